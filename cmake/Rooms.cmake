@@ -1,0 +1,94 @@
+# The building blocks of the house. Every folder under src/ is one room, a static library that names the
+# rooms it uses; its tests lie in the folder of the same name under tests/.
+
+add_library(kq_options INTERFACE)
+target_compile_options(kq_options INTERFACE -Wall -Wextra -Wshadow -Wno-missing-field-initializers
+    -Wno-gnu-statement-expression -Wno-missing-designated-field-initializers)
+target_include_directories(kq_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
+
+if(KQ_BUILD STREQUAL "release")
+    add_compile_options(-O2 -g1)
+elseif(KQ_BUILD STREQUAL "check")
+    add_compile_options(-O1 -g1 -fsanitize=address,undefined -fno-sanitize-recover=undefined
+        -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=address,undefined)
+elseif(KQ_BUILD STREQUAL "thread")
+    add_compile_options(-O1 -g1 -fsanitize=thread)
+    add_link_options(-fsanitize=thread)
+elseif(KQ_BUILD STREQUAL "fuzz")
+    add_compile_options(-O1 -g1 -fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=undefined)
+    add_link_options(-fsanitize=address,undefined)
+else()
+    message(FATAL_ERROR "KQ_BUILD is release, check, thread or fuzz, not '${KQ_BUILD}'")
+endif()
+
+# The headers that nearly every file reads, compiled once. The timestamp stays out of it for ccache.
+add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Xclang$<SEMICOLON>-fno-pch-timestamp>)
+set(KQ_COMMON_HEADERS <expected> <string> <string_view> <vector> <map> <memory> <functional> <chrono>
+    <optional> <algorithm> <span> <nlohmann/json.hpp> <boost/asio/awaitable.hpp>)
+
+# kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
+#
+# Without SOURCES it takes every .cpp file of the folder. Its tests, if there are any, become one program.
+function(kq_room folder)
+    cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES;SOURCES" ${ARGN})
+    string(REPLACE "/" "_" name ${folder})
+    if(NOT ROOM_SOURCES)
+        file(GLOB ROOM_SOURCES CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${folder}/*.cpp)
+    endif()
+    list(TRANSFORM ROOM_USES REPLACE "/" "_")
+    list(TRANSFORM ROOM_USES PREPEND kq_)
+    if(ROOM_SOURCES)
+        add_library(kq_${name} STATIC ${ROOM_SOURCES})
+        target_link_libraries(kq_${name} PUBLIC kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
+        target_precompile_headers(kq_${name} PRIVATE ${KQ_COMMON_HEADERS})
+    else()
+        add_library(kq_${name} INTERFACE)
+        target_link_libraries(kq_${name} INTERFACE kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
+    endif()
+    set_property(GLOBAL APPEND PROPERTY KQ_ROOMS ${folder})
+endfunction()
+
+# kq_test(<name> SOURCES file... USES room... [LIBRARIES library...] [THREADS])
+#
+# THREADS: also built and run under the thread sanitizer; all others are left out of that build.
+function(kq_test name)
+    cmake_parse_arguments(TEST "THREADS" "" "SOURCES;USES;LIBRARIES" ${ARGN})
+    if(KQ_BUILD STREQUAL "release" OR KQ_BUILD STREQUAL "fuzz" OR (KQ_BUILD STREQUAL "thread" AND NOT TEST_THREADS))
+        return()
+    endif()
+    list(TRANSFORM TEST_USES REPLACE "/" "_")
+    list(TRANSFORM TEST_USES PREPEND kq_)
+    add_executable(test_${name} ${TEST_SOURCES})
+    target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
+    target_precompile_headers(test_${name} PRIVATE ${KQ_COMMON_HEADERS} <gtest/gtest.h> <gmock/gmock.h>)
+    add_test(NAME ${name} COMMAND test_${name} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+endfunction()
+
+# kq_fuzz(<name> SOURCES file... USES room...): a libFuzzer target; its first inputs lie in tests/fuzz/<name>/.
+function(kq_fuzz name)
+    cmake_parse_arguments(FUZZ "" "" "SOURCES;USES" ${ARGN})
+    if(NOT KQ_BUILD STREQUAL "fuzz")
+        return()
+    endif()
+    list(TRANSFORM FUZZ_USES REPLACE "/" "_")
+    list(TRANSFORM FUZZ_USES PREPEND kq_)
+    add_executable(fuzz_${name} ${FUZZ_SOURCES})
+    target_link_libraries(fuzz_${name} PRIVATE ${FUZZ_USES})
+    target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+endfunction()
+
+# kq_bench(<name> SOURCES file... USES room...): benchmarks, run by ./bench.
+function(kq_bench name)
+    cmake_parse_arguments(BENCH "" "" "SOURCES;USES;LIBRARIES" ${ARGN})
+    if(NOT KQ_BUILD STREQUAL "release")
+        return()
+    endif()
+    list(TRANSFORM BENCH_USES REPLACE "/" "_")
+    list(TRANSFORM BENCH_USES PREPEND kq_)
+    add_executable(bench_${name} ${BENCH_SOURCES})
+    target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(bench_${name} PRIVATE ${BENCH_USES} ${BENCH_LIBRARIES} benchmark::benchmark_main)
+    target_precompile_headers(bench_${name} PRIVATE ${KQ_COMMON_HEADERS})
+endfunction()

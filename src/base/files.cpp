@@ -1,0 +1,110 @@
+#include "base/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <mutex>
+#include <system_error>
+
+#include "base/log.h"
+
+namespace kq {
+namespace {
+
+std::unexpected<Error> system_error(int code) { return fail(std::generic_category().message(code)); }
+
+struct Descriptor {
+    int number;
+    ~Descriptor() {
+        if (number >= 0) ::close(number);
+    }
+};
+
+}  // namespace
+
+Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
+    Descriptor input{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    if (input.number < 0) return system_error(errno);
+    struct stat info {};
+    if (::fstat(input.number, &info) != 0) return system_error(errno);
+    if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+    if (std::uint64_t(info.st_size) > limit) return system_error(EFBIG);
+
+    std::string content;
+    char piece[65536];
+    for (;;) {
+        auto count = ::read(input.number, piece, sizeof piece);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return system_error(errno);
+        if (count == 0) return content;
+        content.append(piece, std::size_t(count));
+        if (content.size() > limit) return system_error(EFBIG);
+    }
+}
+
+Result<> write_file(const fs::path& file, std::string_view content) {
+    static std::atomic<unsigned> counter{0};
+    fs::path beside = file;
+    beside += ".new-" + std::to_string(::getpid()) + "-" + std::to_string(counter++);
+    int error = 0;
+    {
+        Descriptor output{::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+        if (output.number < 0) return system_error(errno);
+        while (!content.empty() && !error) {
+            auto count = ::write(output.number, content.data(), content.size());
+            if (count >= 0)
+                content.remove_prefix(std::size_t(count));
+            else if (errno != EINTR)
+                error = errno;
+        }
+        if (!error && ::fdatasync(output.number) != 0) error = errno;
+    }
+    if (!error && ::rename(beside.c_str(), file.c_str()) != 0) error = errno;
+    if (!error) return {};
+    ::unlink(beside.c_str());
+    return system_error(error);
+}
+
+Json read_json_file(const fs::path& folder, std::string_view name) {
+    auto text = read_file(folder / name);
+    return text ? parse_json(*text).value_or(Json()) : Json();
+}
+
+Result<> write_json_file(const fs::path& folder, std::string_view name, const Json& value) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    return write_file(folder / name, json_text(value, true) + "\n");
+}
+
+Result<Json> update_json_file(const fs::path& folder, std::string_view name,
+                              const std::function<void(Json&)>& change) {
+    static std::mutex files;
+    std::lock_guard lock(files);
+
+    Json value;
+    std::error_code error;
+    fs::path file = folder / name;
+    if (fs::exists(file, error)) {
+        auto text = TRY(read_file(file));
+        if (auto parsed = parse_json(text)) {
+            value = std::move(*parsed);
+        } else {
+            auto seconds = std::chrono::duration_cast<std::chrono::seconds>(
+                std::chrono::system_clock::now().time_since_epoch());
+            fs::path aside = file;
+            aside += ".damaged-" + std::to_string(seconds.count());
+            fs::rename(file, aside, error);
+            if (error) return fail(error.message());
+            log_warning("[main] " + file.string() + " is damaged and was kept as " + aside.string());
+        }
+    }
+    change(value);
+    TRY(write_json_file(folder, name, value));
+    return value;
+}
+
+}  // namespace kq

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+namespace kq {
+
+// Objects keep their keys in byte order; integers and floating-point numbers stay apart.
+using Json = nlohmann::json;
+
+// Reads one JSON text. Nesting deeper than 128 levels is an error, like anything that is not JSON.
+Result<Json> parse_json(std::string_view text);
+
+// Compact text, or with two spaces per level. Bytes that are no UTF-8 become U+FFFD.
+std::string json_text(const Json& value, bool indented = false);
+
+// Lenient readers for what pages and files hold: a member that is missing or of another kind counts as
+// absent, and so does every member of a value that is no object.
+const Json* member(const Json& object, std::string_view key);  // nullptr when absent or null
+std::string text_at(const Json& object, std::string_view key);
+std::optional<std::string> optional_text_at(const Json& object, std::string_view key);
+std::optional<std::int64_t> integer_at(const Json& object, std::string_view key);
+std::optional<double> number_at(const Json& object, std::string_view key);
+bool flag_at(const Json& object, std::string_view key, bool fallback = false);
+std::vector<std::int64_t> integers_at(const Json& object, std::string_view key);  // non-negative ones, in order
+
+// The value itself when it is a text, else its member `key`, else "".
+std::string text_or_member(const Json& value, std::string_view key);
+
+}  // namespace kq

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+namespace kq {
+
+enum class LogLevel { debug, info, warning, error };
+
+struct LogRecord {
+    LogLevel level;
+    std::string_view target;   // the part of the program that speaks, "talvori_kq::ipc"
+    std::string_view message;  // begins with its area in brackets: "[audio] device lost"
+};
+
+void log_record(const LogRecord& record);
+
+inline void log_debug(std::string_view message) { log_record({LogLevel::debug, "talvori_kq", message}); }
+inline void log_info(std::string_view message) { log_record({LogLevel::info, "talvori_kq", message}); }
+inline void log_warning(std::string_view message) { log_record({LogLevel::warning, "talvori_kq", message}); }
+inline void log_error(std::string_view message) { log_record({LogLevel::error, "talvori_kq", message}); }
+
+// Where the records go: any thread may call the sink. Until one is set, warnings and errors go to the
+// standard error stream.
+void set_log_sink(std::function<void(const LogRecord&)> sink);
+
+}  // namespace kq

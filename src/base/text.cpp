@@ -1,0 +1,76 @@
+#include "base/text.h"
+
+#include <QByteArray>
+#include <QString>
+
+namespace kq {
+namespace {
+
+// The length of the white space character that `text` begins with (or ends with), else 0.
+std::size_t leading_space(std::string_view text) {
+    auto is = [&](std::string_view bytes) { return text.starts_with(bytes); };
+    if (text.empty()) return 0;
+    unsigned char first = text[0];
+    if (first == ' ' || (first >= 0x09 && first <= 0x0d)) return 1;
+    if (is("\xc2\x85") || is("\xc2\xa0")) return 2;
+    if (is("\xe1\x9a\x80") || is("\xe2\x80\xa8") || is("\xe2\x80\xa9") || is("\xe2\x80\xaf") ||
+        is("\xe2\x81\x9f") || is("\xe3\x80\x80"))
+        return 3;
+    if (is("\xe2\x80") && text.size() > 2 && (unsigned char)text[2] >= 0x80 && (unsigned char)text[2] <= 0x8a)
+        return 3;
+    return 0;
+}
+
+}  // namespace
+
+std::string_view trim(std::string_view text) {
+    while (auto length = leading_space(text)) text.remove_prefix(length);
+    while (!text.empty()) {
+        std::size_t length = 1;
+        while (length < text.size() && length < 3 && ((unsigned char)text[text.size() - length] & 0xc0) == 0x80)
+            ++length;
+        if (leading_space(text.substr(text.size() - length)) != length) break;
+        text.remove_suffix(length);
+    }
+    return text;
+}
+
+std::string lower(std::string_view text) {
+    return QString::fromUtf8(text.data(), qsizetype(text.size())).toLower().toStdString();
+}
+
+std::string ascii_lower(std::string_view text) {
+    std::string result(text);
+    for (char& c : result)
+        if (c >= 'A' && c <= 'Z') c = char(c - 'A' + 'a');
+    return result;
+}
+
+std::string first_characters(std::string_view text, std::size_t count) {
+    std::size_t end = 0;
+    for (; end < text.size(); ++end)
+        if (((unsigned char)text[end] & 0xc0) != 0x80 && count-- == 0) break;
+    return std::string(text.substr(0, end));
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+    std::vector<std::string_view> pieces;
+    for (;;) {
+        auto end = text.find(separator);
+        pieces.push_back(text.substr(0, end));
+        if (end == text.npos) return pieces;
+        text.remove_prefix(end + 1);
+    }
+}
+
+void replace_all(std::string& text, std::string_view from, std::string_view to) {
+    if (from.empty()) return;
+    for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
+        text.replace(at, from.size(), to);
+}
+
+std::string base64(std::string_view bytes) {
+    return QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size())).toBase64().toStdString();
+}
+
+}  // namespace kq

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/json.h"
+
+namespace kq {
+
+// What happened, on its way to the pages: the record {channel, args} that every page of ours receives.
+struct IpcEvent {
+    std::string channel;              // "connection:on-tree-changed"
+    Json args = Json::array();
+    std::string window;               // label of the only window that gets it; empty = all of ours
+};
+
+// The one stream of events to the pages. Events leave in the order in which they were emitted, whatever the
+// thread; those emitted before the pages exist wait for them. Emitting never waits and never fails.
+class Events {
+  public:
+    // Where events go from now on; called on the emitting thread, one event at a time.
+    void connect(std::function<void(IpcEvent)> deliver);
+    void emit(IpcEvent event);
+
+  private:
+    struct State;
+    std::shared_ptr<State> state = make_state();
+    static std::shared_ptr<State> make_state();
+};
+
+// The usual event with one argument.
+inline void emit_event(Events& events, std::string channel, Json argument) {
+    events.emit({std::move(channel), Json::array({std::move(argument)}), ""});
+}
+
+}  // namespace kq

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "base/json.h"
+#include "runtime/task.h"
+
+namespace kq {
+
+// One call of a page, with everything that it depends on.
+struct IpcRequest {
+    std::string channel;        // "connection:set-own-nickname"
+    Json payload;               // any JSON value
+    std::string window;         // label of the calling window: "main"
+    std::string connection_id;  // the tab it is meant for; empty = the active one
+
+    std::string text(std::string_view key) const { return text_at(payload, key); }
+    std::optional<std::int64_t> integer(std::string_view key) const { return integer_at(payload, key); }
+    bool flag(std::string_view key) const { return flag_at(payload, key); }
+};
+
+// Answers one channel. The request lives until the answer is there.
+using Handler = std::function<Task<Json>(IpcRequest& request)>;
+
+// The one door for page requests: a table from channel names to handlers, filled by the features at start.
+// Requests run side by side; one that waits delays no other.
+class Router {
+  public:
+    void add(std::string channel, Handler handler);  // each name once
+
+    // Asked before every handler: an error text refuses the request.
+    void set_guard(std::function<Result<>(const IpcRequest&)> guard);
+    // The tab that a window belongs to, for requests that name none.
+    void set_window_connection(std::function<std::string(const std::string& window)> look_up);
+
+    // An unknown channel is logged once and answered with [] when its name contains "list", else with null.
+    Task<Json> dispatch(std::string channel, Json payload, std::string window);
+
+  private:
+    std::unordered_map<std::string, Handler> handlers;
+    std::set<std::string> unknown_channels;
+    std::function<Result<>(const IpcRequest&)> guard;
+    std::function<std::string(const std::string&)> window_connection;
+};
+
+}  // namespace kq

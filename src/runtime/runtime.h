@@ -1,0 +1,121 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <type_traits>
+
+#include "runtime/task.h"
+
+namespace boost::asio {
+class io_context;
+}
+
+namespace kq {
+
+using Clock = std::chrono::steady_clock;
+using Time = Clock::time_point;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+// The thread that owns all application state, and the pool for work that blocks.
+//
+// Everything that runs here runs alone: between two waits a task cannot be interrupted, so state needs no
+// lock. Other threads reach the state through post(). A task never blocks: files, look-ups and long
+// calculations go to on_pool().
+//
+// With simulated time (tests) the clock stands still while there is work and jumps to the next timer when
+// there is none: an hour passes in milliseconds and every run takes the same course.
+class Runtime {
+  public:
+    enum class Timing { real, simulated };
+    explicit Runtime(Timing timing = Timing::real);
+    ~Runtime();
+    Runtime(const Runtime&) = delete;
+
+    void run();            // on the calling thread, until stop()
+    void stop();           // any thread
+    void run_until_idle();  // simulated time: until no work and no timer is left
+    void run_for(Clock::duration duration);  // simulated time
+
+    Time now() const;
+
+    void post(std::move_only_function<void()> work);  // any thread; runs soon, in order
+    void spawn(Task<> task);                          // any thread; nobody waits for it, its error is logged
+    // The same for a lambda: what it captures lives as long as the task. (Captures of a lambda that is called
+    // on the spot would be gone at the first wait.)
+    template <std::invocable Function>
+    void spawn(Function function) {
+        spawn([](Function kept) -> Task<> { co_return co_await kept(); }(std::move(function)));
+    }
+    boost::asio::awaitable<void> sleep_until(Time time);
+    boost::asio::awaitable<void> sleep_for(Clock::duration duration) { return sleep_until(now() + duration); }
+
+    // Runs a function that blocks on the pool and gives its result back here. The function may return a
+    // value or a Result; it must not touch application state.
+    template <class Function>
+    auto on_pool(Function function);
+
+    boost::asio::io_context& io();  // for the sockets of this room
+
+  private:
+    friend class Signal;
+    struct State;
+    void run_on_pool(std::move_only_function<void()> work, std::move_only_function<void()> done);
+    std::unique_ptr<State> state;
+};
+
+// One task waits here until notify() is called or the time is up. A notify() while nobody waits is kept for
+// the next wait. Runtime thread only.
+class Signal {
+  public:
+    explicit Signal(Runtime& runtime) : runtime(runtime) {}
+    ~Signal();
+    Signal(const Signal&) = delete;
+
+    boost::asio::awaitable<bool> wait(Time until = Time::max());  // false when the time was up first
+    void notify();
+
+  private:
+    Runtime& runtime;
+    std::uint64_t waiting = 0;  // the suspended task, 0 = none
+    bool notified = false;
+};
+
+template <class T>
+struct ResultOf {
+    using type = Result<T>;
+};
+template <class T>
+struct ResultOf<Result<T>> {
+    using type = Result<T>;
+};
+
+template <class Function>
+auto Runtime::on_pool(Function function) {
+    using Outcome = typename ResultOf<std::invoke_result_t<Function&>>::type;
+    return [](Runtime& runtime, Function work) -> boost::asio::awaitable<Outcome> {
+        struct Job {
+            Job(Runtime& runtime, Function work) : work(std::move(work)), done(runtime) {}
+            Function work;
+            Signal done;
+            std::optional<Outcome> outcome;
+        };
+        auto job = std::make_shared<Job>(runtime, std::move(work));
+        runtime.run_on_pool(
+            [job] {
+                if constexpr (std::is_void_v<std::invoke_result_t<Function&>>) {
+                    job->work();
+                    job->outcome.emplace();
+                } else {
+                    job->outcome.emplace(job->work());
+                }
+            },
+            [job] { job->done.notify(); });
+        co_await job->done.wait();
+        co_return std::move(*job->outcome);
+    }(*this, std::move(function));
+}
+
+}  // namespace kq

@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <thread>
+
+#include "base/files.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+struct Folder {
+    fs::path path = fs::temp_directory_path() / ("kq-base-" + std::to_string(::getpid()));
+    Folder() { fs::create_directories(path); }
+    ~Folder() { fs::remove_all(path); }
+};
+
+TEST(Json, ReadersTakeWrongKindsAsAbsent) {
+    auto value = *parse_json(R"({"text":"a","int":-3,"real":2.5,"huge":18446744073709551615,"flag":true,
+                                 "list":[1,-2,"x",3.0,4],"nothing":null})");
+    EXPECT_EQ(text_at(value, "text"), "a");
+    EXPECT_EQ(text_at(value, "int"), "");
+    EXPECT_EQ(integer_at(value, "int"), -3);
+    EXPECT_EQ(integer_at(value, "real"), std::nullopt);
+    EXPECT_EQ(integer_at(value, "huge"), std::nullopt);
+    EXPECT_EQ(integers_at(value, "list"), (std::vector<std::int64_t>{1, 4}));
+    EXPECT_FALSE(flag_at(value, "int"));
+    EXPECT_TRUE(flag_at(value, "nothing", true));
+    EXPECT_EQ(text_at(Json::array({1}), "text"), "");
+}
+
+TEST(Json, DeepNestingAndBrokenTextAreErrors) {
+    EXPECT_TRUE(parse_json(std::string(128, '[') + std::string(128, ']')));
+    EXPECT_FALSE(parse_json(std::string(129, '[') + std::string(129, ']')));
+    EXPECT_FALSE(parse_json(std::string(1'000'000, '[')));
+    EXPECT_FALSE(parse_json("{} x"));
+    EXPECT_EQ(json_text(Json("a\xff")), "\"a\xef\xbf\xbd\"");
+}
+
+TEST(Text, TrimsUnicodeSpaceAndCutsBetweenCharacters) {
+    EXPECT_EQ(trim("\xc2\xa0 \t\xe2\x80\x83 a b \xe3\x80\x80\n"), "a b");
+    EXPECT_EQ(trim("  \xc2\x85 "), "");
+    EXPECT_EQ(lower("ÄÖ ẞ İ"), "äö ß i̇");
+    EXPECT_EQ(first_characters("äöü", 2), "äö");
+    EXPECT_EQ(split("a,,b", ','), (std::vector<std::string_view>{"a", "", "b"}));
+}
+
+TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {
+    EXPECT_EQ(parse_integer("+7"), 7);
+    EXPECT_EQ(parse_integer("-9223372036854775808"), INT64_MIN);
+    for (auto bad : {"", "-", "+-1", " 1", "1 ", "0x1", "9223372036854775808"}) EXPECT_FALSE(parse_integer(bad)) << bad;
+    EXPECT_EQ(saturate<int>(1e300), INT_MAX);
+    EXPECT_EQ(saturate<std::uint16_t>(-1), 0);
+    EXPECT_EQ(saturate<std::int64_t>(NAN), 0);
+    EXPECT_EQ(clamp_finite(double(NAN), 1.0, 2.0), 1.0);
+}
+
+TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
+    Folder folder;
+    std::ofstream(folder.path / "a.json") << "{\"key\": ";
+    ASSERT_TRUE(update_json_file(folder.path, "a.json", [](Json& value) {
+        EXPECT_TRUE(value.is_null());
+        value["n"] = 0;
+    }));
+    int damaged = 0;
+    for (auto& entry : fs::directory_iterator(folder.path))
+        damaged += entry.path().filename().string().starts_with("a.json.damaged-");
+    EXPECT_EQ(damaged, 1);
+
+    std::vector<std::jthread> writers;
+    for (int writer = 0; writer < 4; ++writer)
+        writers.emplace_back([&] {
+            for (int i = 0; i < 25; ++i)
+                ASSERT_TRUE(update_json_file(folder.path, "a.json", [](Json& value) {
+                    value["n"] = value["n"].get<int>() + 1;
+                }));
+        });
+    writers.clear();
+    EXPECT_EQ(read_json_file(folder.path, "a.json")["n"], 100);
+    EXPECT_EQ(fs::status(folder.path / "a.json").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST(Files, WhatIsNoPlainFileOrTooLargeIsRefused) {
+    Folder folder;
+    ASSERT_TRUE(write_file(folder.path / "a", "12345"));
+    EXPECT_EQ(read_file(folder.path / "a", 5), "12345");
+    EXPECT_FALSE(read_file(folder.path / "a", 4));
+    EXPECT_FALSE(read_file(folder.path));
+    EXPECT_FALSE(read_file("/dev/zero"));
+    EXPECT_FALSE(write_file(folder.path / "missing" / "a", "x"));
+}
+
+}  // namespace
+}  // namespace kq
