@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+
+namespace kq {
+
+// One record of the protocol: property name ("client_nickname") to its text, unescaped.
+using PropertyMap = std::unordered_map<std::string, std::string>;
+
+// One entry of a command text. A text with several entries gives one Command each, all with its name.
+struct Command {
+    std::string name;
+    PropertyMap params;
+};
+
+// Parameters in the order in which they are sent. The key "|" starts the next entry; an empty value stands for
+// the key alone.
+using Parameters = std::vector<std::pair<std::string, std::string>>;
+
+// Reads one command text. Entries after the first inherit who did what to whom (cfid, ctid, reasonid,
+// reasonmsg, invokerid, invokername, invokeruid) from it.
+std::vector<Command> parse_commands(std::string_view text);
+
+std::string build_command_text(std::string_view name, const Parameters& params,
+                               const std::vector<std::string>& switches = {});
+
+std::string escape_value(std::string_view value);
+std::string unescape_value(std::string_view value);
+
+}  // namespace kq

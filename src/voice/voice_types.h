@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "protocol/voice_packet.h"
+
+namespace kq {
+
+// One encoded 20 ms frame of the user's voice on its way to the transmitting connection.
+struct UplinkFrame {
+    std::string payload;  // one Opus frame; empty = the spurt has ended
+    std::optional<WhisperTargets> whisper;  // none = everybody in the channel
+    bool starts_spurt = false;
+};
+
+// Somebody starts or stops talking.
+struct TalkUpdate {
+    std::optional<std::string> connection_id;  // none = the user himself
+    std::uint16_t client_id = 0;
+    bool talking = false;
+    bool whispering = false;
+};
+
+// What the tabs tell the voice engine about themselves, after each change.
+struct VoiceRouting {
+    bool muted = false;
+    bool deafened = false;
+    bool mic_elsewhere = false;   // the microphone is open on another tab than the active one
+    bool can_transmit = false;    // some tab carries the microphone
+    bool any_connected = false;   // devices are needed at all
+    std::vector<std::string> deafened_connections;
+    bool operator==(const VoiceRouting&) const = default;
+};
+
+}  // namespace kq
