@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -24,38 +25,60 @@ struct Position {
 };
 
 struct WindowOptions {
-    std::string label;      // "settings"; one window each
-    std::string page;       // "index.html#/settings" of our own pages, or an outside address
-    bool outside = false;   // an outside address: browser data of its own, no way to the program
+    std::string label;  // "settings"; one window each
+    std::string page;   // "index.html#/settings" of our own pages, or an outside address
     std::string title;
     Size size;
     Size minimum_size;
+    std::optional<Position> position;  // of the outer frame; none = the window manager decides
     std::string background;
     bool native_frame = false;
-    bool visible = true;
-    bool opens_popouts = false;  // its page may open "popout.html" with window.open
-    std::string owner;           // label of the window it belongs to; empty = none
+    bool visible = true;  // a window that opens visible takes the focus
+    bool maximizable = true;
+    bool minimizable = true;
+    std::string owner;  // label of the window it belongs to; empty = none
+
+    // An outside address: the page has browser data of its own, in this folder or (empty) only in memory, and
+    // no way to the program. `may_load` is asked for every address of the main frame, on the thread of the
+    // window loop; what it refuses, and what the page wants to open in a new window, becomes an
+    // `outside_link`.
+    bool outside = false;
+    std::string data_folder;
+    std::function<bool(const std::string& address)> may_load;
+
+    // Its page may open "popout.html" or "about:blank" with window.open and write into it. The new window is
+    // made like this one, with a number after the label; its page cannot call the program.
+    std::shared_ptr<const WindowOptions> popouts;
 };
 
 struct WindowState {
     bool visible = false;
+    bool focused = false;
     bool minimized = false;
     bool maximized = false;
     bool fullscreen = false;
+    bool always_on_top = false;
+    std::string title;
     Position position;  // of the outer frame
-    Size size;          // of the page
-    std::string route;  // what follows "#" in the page's address
+    Size outer_size;
+    Position inner_position;  // of the page
+    Size size;
+    double scale = 1;     // physical pixels per logical pixel
+    std::string address;  // of the page
+    std::string route;    // what follows "#" in it
     bool operator==(const WindowState&) const = default;
 };
 
 struct WindowEvent {
     enum class Kind {
         resized,
+        moved,
         focused,
+        lost_focus,
         close_requested,  // only of windows with keep_on_close; all others close by themselves
         destroyed,        // exactly once
         page_loaded,      // also after a reload
-        page_died,        // the page's process has crashed or hangs for good
+        page_died,        // the page's process has crashed, or it no longer reacts to a close request
         title_changed,    // text = the page's title
         popout_opened,    // text = label of the new window
         outside_link,     // text = an address that does not belong to our pages and was not followed
@@ -72,7 +95,8 @@ struct WindowChange {
     std::optional<Size> minimum_size;
     std::optional<Position> position;
     std::optional<std::string> background;
-    std::optional<std::string> route;  // taken to the page by its hash; the page is not loaded again
+    std::optional<std::string> route;    // taken to the page by its hash; the page is not loaded again
+    std::optional<std::string> address;  // outside windows: goes there; the address it shows is loaded again
     std::optional<bool> visible;
     std::optional<bool> minimized;
     std::optional<bool> maximized;
@@ -80,10 +104,10 @@ struct WindowChange {
     std::optional<bool> always_on_top;
     std::optional<bool> keep_on_close;  // the user's close request only becomes an event
     bool focus = false;
-    bool attention = false;      // flashes in the taskbar until it has the focus
+    bool attention = false;  // flashes in the taskbar until it has the focus
     bool end_attention = false;
-    bool start_move = false;     // the pointer drags the window from now on
-    std::string start_resize;    // an edge: "n", "ne", "e", "se", "s", "sw", "w", "nw"
+    bool start_move = false;   // the pointer drags the window from now on
+    std::string start_resize;  // an edge: "n", "ne", "e", "se", "s", "sw", "w", "nw"
     bool operator==(const WindowChange&) const = default;
 };
 
@@ -104,17 +128,39 @@ struct FileFilter {
     bool operator==(const FileFilter&) const = default;
 };
 struct FileDialog {
+    enum class Kind { open, open_several, save, folder };
+    Kind kind = Kind::open;
     std::string window;  // the window it belongs to
     std::string title;
-    bool save = false;
-    bool several = false;
-    std::string file_name;  // suggested when saving
+    std::string start;  // folder or file that it begins with; a bare name is suggested in the last folder
     std::vector<FileFilter> filters;
+    bool operator==(const FileDialog&) const = default;
+};
+struct MessageDialog {
+    enum class Kind { info, warning, error };
+    Kind kind = Kind::info;
+    std::string window;
+    std::string title;
+    std::string text;
+    std::vector<std::string> buttons;  // the last one also answers for a closed dialog
+    bool operator==(const MessageDialog&) const = default;
+};
+
+struct Tray {
+    std::string icon_png;
+    std::string tooltip;
+    std::vector<MenuItem> menu;
+    bool operator==(const Tray&) const = default;
 };
 
 struct Screen {
+    std::string name;
     Position position;
     Size size;
+    Position work_position;  // without the desktop's panels
+    Size work_size;
+    double scale = 1;
+    bool operator==(const Screen&) const = default;
 };
 
 // Windows, dialogs, menus and the system's own programs, behind one interface. Call it from the runtime
@@ -132,27 +178,51 @@ class Desktop {
     virtual boost::asio::awaitable<std::vector<std::string>> window_labels() = 0;
     // The screen that shows the window, else the main one.
     virtual boost::asio::awaitable<std::optional<Screen>> screen_of(std::string label) = 0;
+    virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first
+    virtual boost::asio::awaitable<Position> cursor_position() = 0;
 
     // Hands an event to our own pages: to all of them, or to the one it names.
     virtual void deliver(IpcEvent event) = 0;
 
     // The chosen paths; none when the dialog was cancelled.
     virtual boost::asio::awaitable<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
+    virtual boost::asio::awaitable<std::string> show_message(MessageDialog dialog) = 0;  // the chosen button
     // Shows a menu at a position in the window's page; the id of the chosen item, none when it was closed.
-    virtual boost::asio::awaitable<std::optional<std::string>> popup_menu(std::string window, std::vector<MenuItem> items,
+    virtual boost::asio::awaitable<std::optional<std::string>> popup_menu(std::string window,
+                                                                          std::vector<MenuItem> items,
                                                                           Position position) = 0;
+    // Shows the tray icon or changes it, none removes it; false when the desktop has no place for one.
+    virtual boost::asio::awaitable<bool> set_tray(std::optional<Tray> tray) = 0;
     // Opens an address or a folder with the system's default program. Callers have checked what it is.
     virtual void open_with_system(std::string address) = 0;
 
     virtual void quit() = 0;  // closes all windows without asking and ends the window loop with code 0
 };
 
-// What the desktop reports; the functions are called on the runtime thread.
+struct TrayEvent {
+    enum class Kind { clicked, double_clicked, item_chosen };
+    Kind kind;
+    std::string item;
+};
+
+// What a page loads from one of the program's schemes.
+struct PageFile {
+    std::string content;
+    std::string type;  // "image/png"
+};
+
+// What the desktop reports; the functions are called on the runtime thread. Each `answer` is called once,
+// there.
 struct DesktopCallbacks {
+    using Answer = std::function<void(Result<Json>)>;
+
     std::function<void(WindowEvent)> window_event;
-    // A page of ours calls a channel. `answer` is called once.
-    std::function<void(std::string window, std::string channel, Json payload, std::function<void(Result<Json>)> answer)>
-        page_request;
+    std::function<void(TrayEvent)> tray_event;
+    // A page of ours calls a channel, or one of the commands for its window, dialogs and the like.
+    std::function<void(std::string window, std::string channel, Json payload, Answer answer)> page_request;
+    std::function<void(std::string window, std::string command, Json arguments, Answer answer)> shell_command;
+    // A page loads "fnm-soundpack://...", "fnm-catalog-img://..." or "tkqplugin://...".
+    std::function<void(std::string address, std::function<void(Result<PageFile>)> answer)> file_request;
     // A second start of the program handed over its arguments.
     std::function<void(std::vector<std::string> arguments)> second_start;
 };

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <map>
+
+#include "desktop/desktop.h"
+
+namespace kq {
+
+// A desktop without a screen: keeps the windows' states, notes every order, and answers what the test has
+// set.
+class FakeDesktop : public Desktop {
+  public:
+    std::map<std::string, WindowOptions> windows;  // the open ones
+    std::map<std::string, WindowState> states;     // of the open ones; tests may change them
+    std::vector<std::pair<std::string, WindowChange>> changes;
+    std::vector<IpcEvent> events;
+    std::vector<FileDialog> file_dialogs;
+    std::vector<MessageDialog> messages;
+    std::vector<std::vector<MenuItem>> menus;
+    std::vector<std::string> opened_with_system;
+    std::optional<Tray> tray;
+    bool has_quit = false;
+
+    std::string open_error;                 // not empty: no window can be opened
+    std::vector<std::string> chosen_files;  // answers every file dialog
+    std::string chosen_button;
+    std::optional<std::string> chosen_item;
+    bool has_tray = true;
+    std::vector<Screen> all_screens = {{"screen", {0, 0}, {1920, 1080}, {0, 0}, {1920, 1040}, 1}};
+    Position cursor;
+
+    template <class T>
+    using Answer = boost::asio::awaitable<T>;
+
+    Task<> open_window(WindowOptions options) override {
+        if (!open_error.empty()) co_return fail(open_error);
+        WindowState& state = states[options.label];
+        state = {.visible = options.visible,
+                 .focused = options.visible,
+                 .title = options.title,
+                 .position = options.position.value_or(Position{}),
+                 .outer_size = options.size,
+                 .size = options.size,
+                 .address = options.page};
+        if (auto hash = options.page.find('#'); hash != std::string::npos)
+            state.route = options.page.substr(hash + 1);
+        windows[options.label] = options;
+        co_return Result<>();
+    }
+    void change_window(std::string label, WindowChange change) override {
+        if (auto found = states.find(label); found != states.end()) {
+            WindowState& state = found->second;
+            auto take = [](auto& value, const auto& next) { value = next.value_or(value); };
+            take(state.title, change.title);
+            take(state.size, change.size);
+            take(state.position, change.position);
+            take(state.route, change.route);
+            take(state.address, change.address);
+            take(state.visible, change.visible);
+            take(state.minimized, change.minimized);
+            take(state.maximized, change.maximized);
+            take(state.fullscreen, change.fullscreen);
+            take(state.always_on_top, change.always_on_top);
+            state.focused |= change.focus;
+        }
+        changes.emplace_back(std::move(label), std::move(change));
+    }
+    void close_window(std::string label) override {
+        windows.erase(label);
+        states.erase(label);
+    }
+    Answer<std::optional<WindowState>> window_state(std::string label) override {
+        auto found = states.find(label);
+        co_return found == states.end() ? std::nullopt : std::optional(found->second);
+    }
+    Answer<std::vector<std::string>> window_labels() override {
+        std::vector<std::string> labels;
+        for (const auto& [label, options] : windows) labels.push_back(label);
+        co_return labels;
+    }
+    Answer<std::optional<Screen>> screen_of(std::string) override {
+        co_return all_screens.empty() ? std::nullopt : std::optional(all_screens.front());
+    }
+    Answer<std::vector<Screen>> screens() override { co_return all_screens; }
+    Answer<Position> cursor_position() override { co_return cursor; }
+    void deliver(IpcEvent event) override { events.push_back(std::move(event)); }
+    Answer<std::vector<std::string>> choose_files(FileDialog dialog) override {
+        file_dialogs.push_back(std::move(dialog));
+        co_return chosen_files;
+    }
+    Answer<std::string> show_message(MessageDialog dialog) override {
+        messages.push_back(std::move(dialog));
+        co_return chosen_button;
+    }
+    Answer<std::optional<std::string>> popup_menu(std::string, std::vector<MenuItem> items,
+                                                  Position) override {
+        menus.push_back(std::move(items));
+        co_return chosen_item;
+    }
+    Answer<bool> set_tray(std::optional<Tray> next) override {
+        if (has_tray) tray = std::move(next);
+        co_return has_tray;
+    }
+    void open_with_system(std::string address) override { opened_with_system.push_back(std::move(address)); }
+    void quit() override { has_quit = true; }
+};
+
+}  // namespace kq
