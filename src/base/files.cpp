@@ -15,7 +15,9 @@
 namespace kq {
 namespace {
 
-std::unexpected<Error> system_error(int code) { return fail(std::generic_category().message(code)); }
+std::unexpected<Error> system_error(int code) {
+    return fail(std::generic_category().message(code));
+}
 
 struct Descriptor {
     int number;
@@ -24,12 +26,28 @@ struct Descriptor {
     }
 };
 
+// Renames a damaged file, over no earlier one.
+Result<> keep_aside(const fs::path& file) {
+    auto seconds =
+        std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch());
+    for (auto number = seconds.count();; ++number) {
+        fs::path aside = file;
+        aside += ".damaged-" + std::to_string(number);
+        std::error_code error;
+        if (fs::exists(aside, error)) continue;
+        fs::rename(file, aside, error);
+        if (error) return fail(error.message());
+        log_warning("[main] " + file.string() + " is damaged and was kept as " + aside.string());
+        return {};
+    }
+}
+
 }  // namespace
 
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
     Descriptor input{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
     if (input.number < 0) return system_error(errno);
-    struct stat info {};
+    struct stat info{};
     if (::fstat(input.number, &info) != 0) return system_error(errno);
     if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
     if (std::uint64_t(info.st_size) > limit) return system_error(EFBIG);
@@ -81,7 +99,8 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 }
 
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
-                              const std::function<void(Json&)>& change) {
+                              const std::function<void(Json&)>& change,
+                              const std::function<bool(const Json&)>& expected) {
     static std::mutex files;
     std::lock_guard lock(files);
 
@@ -90,20 +109,15 @@ Result<Json> update_json_file(const fs::path& folder, std::string_view name,
     fs::path file = folder / name;
     if (fs::exists(file, error)) {
         auto text = TRY(read_file(file));
-        if (auto parsed = parse_json(text)) {
+        auto parsed = parse_json(text);
+        if (parsed && (!expected || expected(*parsed)))
             value = std::move(*parsed);
-        } else {
-            auto seconds = std::chrono::duration_cast<std::chrono::seconds>(
-                std::chrono::system_clock::now().time_since_epoch());
-            fs::path aside = file;
-            aside += ".damaged-" + std::to_string(seconds.count());
-            fs::rename(file, aside, error);
-            if (error) return fail(error.message());
-            log_warning("[main] " + file.string() + " is damaged and was kept as " + aside.string());
-        }
+        else
+            TRY(keep_aside(file));
     }
+    Json before = value;
     change(value);
-    TRY(write_json_file(folder, name, value));
+    if (value != before) TRY(write_json_file(folder, name, value));
     return value;
 }
 

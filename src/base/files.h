@@ -16,7 +16,8 @@ namespace fs = std::filesystem;
 // A regular file of at most `limit` bytes. The error text is the system's.
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 20);
 
-// Replaces the file: written beside it, flushed, renamed. Nobody ever sees half of it. Readable by the user only.
+// Replaces the file: written beside it, flushed, renamed. Nobody ever sees half of it. Readable by the user
+// only.
 Result<> write_file(const fs::path& file, std::string_view content);
 
 // null when the file is missing, unreadable or no JSON.
@@ -27,8 +28,14 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 
 // The one way to change a JSON file that several places write: reads it, lets `change` work on the value
 // (null when there is no file) and writes it back, with no other update_json_file of the process in between.
-// A file that exists but cannot be understood is first kept aside as "<name>.damaged-<time>", and null is passed.
-// A file that exists but cannot be read is left alone: that is an error.
-Result<Json> update_json_file(const fs::path& folder, std::string_view name, const std::function<void(Json&)>& change);
+// A value that `change` leaves as it is, is not written.
+//
+// A file that exists but cannot be understood (no JSON, or not what `expected` accepts) is first kept aside
+// as
+// "<name>.damaged-<time>", and null is passed. A file that exists but cannot be read is left alone: that is
+// an error.
+Result<Json> update_json_file(const fs::path& folder, std::string_view name,
+                              const std::function<void(Json&)>& change,
+                              const std::function<bool(const Json&)>& expected = {});
 
 }  // namespace kq

@@ -58,15 +58,18 @@ TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {
 
 TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
     Folder folder;
-    std::ofstream(folder.path / "a.json") << "{\"key\": ";
-    ASSERT_TRUE(update_json_file(folder.path, "a.json", [](Json& value) {
+    auto start = [](Json& value) {
         EXPECT_TRUE(value.is_null());
         value["n"] = 0;
-    }));
+    };
+    for (auto content : {"{\"key\": ", "[\"no object\"]"}) {
+        std::ofstream(folder.path / "a.json") << content;
+        ASSERT_TRUE(update_json_file(folder.path, "a.json", start, [](const Json& value) { return value.is_object(); }));
+    }
     int damaged = 0;
     for (auto& entry : fs::directory_iterator(folder.path))
         damaged += entry.path().filename().string().starts_with("a.json.damaged-");
-    EXPECT_EQ(damaged, 1);
+    EXPECT_EQ(damaged, 2);
 
     std::vector<std::jthread> writers;
     for (int writer = 0; writer < 4; ++writer)
