@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <optional>
 
 #include "runtime/runtime.h"
@@ -16,9 +17,21 @@ class Queue {
     // false when the reader has closed the queue: the item is dropped.
     bool push(T item) {
         if (closed) return false;
-        items.push_back(std::move(item));
-        arrived.notify();
+        if (reader) {
+            auto kept = reader;  // the reader may close the queue
+            kept(std::move(item));
+        } else {
+            items.push_back(std::move(item));
+            arrived.notify();
+        }
         return true;
+    }
+
+    // In place of pop(): every item goes straight to `function`, within push() and so without any delay.
+    // Items that wait go first.
+    void set_reader(std::function<void(T)> function) {
+        while (auto item = pop_now()) function(std::move(*item));
+        if (!closed) reader = std::move(function);
     }
 
     // The next item; none when the queue is closed and empty, or the time is up.
@@ -37,12 +50,14 @@ class Queue {
 
     void close() {
         closed = true;
+        reader = nullptr;
         arrived.notify();
     }
     bool is_closed() const { return closed; }
 
   private:
     std::deque<T> items;
+    std::function<void(T)> reader;
     Signal arrived;
     bool closed = false;
 };

@@ -61,6 +61,21 @@ TEST(Runtime, QueueKeepsOrderAndTellsItsEnd) {
     EXPECT_TRUE(ended);
 }
 
+TEST(Runtime, QueueHandsItemsStraightToItsReader) {
+    Runtime runtime(Runtime::Timing::simulated);
+    Queue<int> queue(runtime);
+    std::vector<int> read;
+    queue.push(1);
+    queue.set_reader([&](int item) {
+        read.push_back(item);
+        if (item == 3) queue.close();
+    });
+    queue.push(2);
+    queue.push(3);
+    EXPECT_FALSE(queue.push(4));
+    EXPECT_EQ(read, (std::vector{1, 2, 3}));
+}
+
 TEST(Runtime, QueueReaderGivesUpInTime) {
     Runtime runtime(Runtime::Timing::simulated);
     Queue<int> queue(runtime);
@@ -119,7 +134,8 @@ TEST(Runtime, OtherThreadsPostInOrderAndThePoolAnswers) {
         for (int i = 0; i < 1000; ++i) runtime.post([&seen, i] { seen.push_back(i); });
         runtime.spawn([](Runtime& runtime) -> Task<> {
             for (int i = 0; i < 50; ++i)
-                EXPECT_EQ(co_await runtime.on_pool([i]() -> Result<int> { return i ? Result<int>(i) : fail("none"); }),
+                EXPECT_EQ(co_await runtime.on_pool(
+                              [i]() -> Result<int> { return i ? Result<int>(i) : fail("none"); }),
                           i ? Result<int>(i) : fail("none"));
             co_await runtime.sleep_for(5ms);
             runtime.stop();
