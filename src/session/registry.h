@@ -8,7 +8,6 @@
 
 #include "base/files.h"
 #include "ipc/events.h"
-#include "ipc/router.h"
 #include "runtime/runtime.h"
 #include "session/session.h"
 
@@ -19,9 +18,10 @@ struct MuteState {
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
+    bool operator==(const MuteState&) const = default;
 };
 
-// What the tabs ask of the voice engine.
+// What the tabs ask of the voice engine. Called on the runtime thread; none of them waits.
 struct VoiceControls {
     std::function<void(const VoiceRouting&)> apply_routing = [](auto&) {};
     std::function<void(const std::string& connection_id)> remove_connection = [](auto&) {};
@@ -34,43 +34,42 @@ struct VoiceControls {
     std::function<void()> forget_whisper = [] {};
 };
 
+using NotificationHook = std::function<void(Tab& tab, const Command& command)>;
+
 // All open connections. Runtime thread only.
 struct TabRegistry {
-    TabRegistry(Runtime& runtime_, Events& events_, fs::path data_dir_);
+    TabRegistry(Runtime& runtime, Events& events, fs::path data_dir);  // reads the mute preference
 
     Runtime& runtime;
     Events& events;
     fs::path data_dir;
     VoiceControls voice;
+    // What features do with the server's notifications, in this order, after the session has followed them.
+    std::vector<NotificationHook> notification_hooks;
 
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // connection id
     std::optional<std::string> transmit;     // the tab that carries the microphone
     MuteState preferred;
+    bool saving_preferred = false;
 
     std::shared_ptr<Tab> find(const std::string& id) const;  // null when there is none
     std::shared_ptr<Tab> active_tab() const;
 };
 
-// The tab that a page's request is meant for: the one it names, else the active one. Null when there is none;
-// a request that names a tab which is gone never reaches another.
-std::shared_ptr<Tab> current_tab(const TabRegistry& registry, const IpcRequest& request);
-
-// Adds a tab with the mute flags that fit the others. The connection is the caller's business.
+// Adds a tab in the state "connecting", with the mute flags that fit the others, and makes it the active one
+// if there is none. Starting the connection is the caller's business, and so are emit_connections_changed and
+// sync_voice_routing afterwards.
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
-                             const std::string& nickname, const std::string& privilege_key, bool has_other_tabs);
+                             const std::string& nickname, const std::string& privilege_key,
+                             bool has_other_tabs);
 
+// Takes the tab out of the list, silences it and tells its connection to end. When it was the active one, the
+// last tab in the list takes its place.
+void close_tab(TabRegistry& registry, const std::string& id);
+
+// "connection:on-connections-changed", after tabs were opened, closed, activated or went away.
 void emit_connections_changed(TabRegistry& registry);
 Json connections_snapshot(const TabRegistry& registry);
-
-// Decides which tab carries the microphone and tells the voice engine. Called after every change that matters.
-void sync_voice_routing(TabRegistry& registry);
-void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame);
-WhisperTargets resolve_whisper_targets(const TabRegistry& registry, const std::vector<std::string>& unique_ids,
-                                       const std::vector<std::uint64_t>& channel_ids);
-
-// Mutes, with what follows for the other tabs and for the server's view of us.
-void set_input_muted(TabRegistry& registry, bool muted);
-void set_output_muted(TabRegistry& registry, bool muted);
 
 }  // namespace kq

@@ -1,44 +1,30 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
 #include <utility>
-#include <variant>
 #include <vector>
 
 #include "base/json.h"
-#include "protocol/command.h"
-#include "runtime/queue.h"
-#include "runtime/reply.h"
-#include "voice/voice_types.h"
+#include "session/channel_tree.h"
+#include "session/records.h"
+#include "session/requests.h"
 
 namespace kq {
 
 struct TabRegistry;
 
-// The answer of the server to one request: its rows, or its error text.
-using CommandReply = Result<std::vector<PropertyMap>>;
-
-// A command for the server.
-struct Request {
-    std::string command;
-    Parameters params;
-    std::vector<std::string> switches;
-    ReplySender<CommandReply> reply;  // empty when nobody waits for the answer
-};
-
-// What a tab hands to its connection task, in order.
-struct Disconnect {};
-using Outgoing = std::variant<Request, UplinkFrame, Disconnect>;
-
-// The state of one connection, as the server and the user have left it.
+// The state of one connection, as the server and the user have left it. Whoever changes it calls
+// publish_session_state (session/publication.h) afterwards.
 struct Session {
     std::string id;  // connection id of the tab; never changes
     std::string address;
     std::string label;
-    std::string nickname;
+    std::string nickname;              // as asked for at connect
     std::string state = "connecting";  // "connecting", "connected", "reconnecting", "disconnected", "error"
     std::string error;
     std::string away_message;
@@ -52,12 +38,12 @@ struct Session {
     std::string hostbutton_url;
     std::string hostbutton_gfx_url;
     std::string hostbutton_tooltip;
-    std::vector<PropertyMap> channels;
-    std::vector<PropertyMap> clients;
-    std::vector<PropertyMap> staged_channels;  // received before the connection was complete
-    std::vector<Json> chat_history;
-    std::vector<PropertyMap> server_groups;
-    std::vector<PropertyMap> channel_groups;
+    RecordList channels{"cid"};
+    RecordList clients{"clid"};
+    RecordList staged_channels{"cid"};  // received before the connection was complete
+    RecordList server_groups{"sgid"};
+    RecordList channel_groups{"cgid"};
+    std::deque<Json> chat_history;  // the messages as the pages got them, the newest 10,000
     std::string privilege_key;
     std::vector<std::pair<std::string, std::string>> host_messages;  // (text, level), logged once connected
 
@@ -65,20 +51,17 @@ struct Session {
         std::string reason_msg;
         std::string invoker_name;
         std::int64_t reason_id = 0;
-        std::int64_t ban_time = 0;
+        std::int64_t ban_time = 0;  // seconds
     };
-    std::optional<LeaveReason> leave_reason;  // the own kick or ban
+    std::optional<LeaveReason> leave_reason;  // why the server has removed us
 
     struct Uptime {
-        std::uint64_t seconds = 0;
+        std::int64_t seconds = 0;
         Time received;
     };
     std::optional<Uptime> uptime;
 
-    Json last_tree = Json::array();  // as last sent to the pages
-    Json last_server_info;
-    Json last_state;
-    std::set<std::int64_t> talking;
+    std::set<std::int64_t> talking;  // client ids
     std::set<std::int64_t> whispering;
     std::set<std::int64_t> camera_live;
     std::set<std::int64_t> screen_live;
@@ -92,8 +75,8 @@ struct Session {
     std::int64_t hostbanner_gfx_interval = 0;
     std::int64_t icon_id = 0;
     std::uint64_t connect_count = 0;
-    std::int64_t sounds_from_ms = 0;         // no event sound before this wall-clock time
-    std::int64_t sounds_muted_until_ms = 0;  // nor until this one, after the own client was moved
+    Time sounds_from;         // no event sound before: set to 5 seconds after each completed connect
+    Time sounds_muted_until;  // few event sounds before: the own client has just been moved
 
     struct MuteFlags {
         bool input = false;
@@ -105,32 +88,27 @@ struct Session {
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
+
+    bool is_connected() const { return state == "connected"; }
 };
 
 // One server connection. Held by the registry, its connection task and running requests.
-struct Tab {
+struct Tab : std::enable_shared_from_this<Tab> {
     Tab(TabRegistry& tabs, std::string id);
 
     Session session;
     TabRegistry& registry;
-    Queue<Outgoing> outgoing;
-    bool closed = false;  // closed or replaced: silent from now on, whatever still arrives
+    Queue<Outgoing> outgoing;  // read by the connection task alone
+    bool closed = false;       // closed or replaced: silent from now on, whatever still arrives
+
+    // What the pages know, kept by publish_session_state.
+    ChannelTree tree;
+    Json last_state;
+    Json last_server_info;
+    bool publication_due = false;
 };
 
-// Sends an event about the tab to the pages, with the connection id in the payload. A closed tab is silent.
+// Sends an event about the tab to the pages; "connectionId" is added to the payload. A closed tab is silent.
 void emit_tab_event(Tab& tab, const std::string& event, Json payload);
-
-// Sends a command and waits up to 15 seconds for the answer. Errors: "Nicht verbunden", "Verbindung
-// geschlossen", "Command timeout: <command>", or the server's own text.
-Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
-                                            std::vector<std::string> switches = {});
-// The same without waiting: the caller waits on the receiver, or drops it.
-Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command, Parameters params = {});
-
-// Property readers: 0 or false when the key is missing or the text is no such value.
-std::int64_t prop_i64(const PropertyMap& map, const std::string& key);  // blanks make it invalid
-std::int64_t prop_int(const PropertyMap& map, const std::string& key);  // blanks around it are fine
-std::int32_t prop_signed(const PropertyMap& map, const std::string& key);
-bool prop_flag(const PropertyMap& map, const std::string& key);
 
 }  // namespace kq

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace kq {
+
+std::int64_t unix_milliseconds();  // the wall clock; 0 before 1970
+std::string random_uuid();         // version 4: 36 lower-case characters
+
+}  // namespace kq

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "session/session.h"
+
+namespace kq {
+
+// One line in the tab's event log. Levels: "info", "warn", "error", "system" (the connection itself).
+void log_event(Tab& tab, std::string text, std::string_view level);
+
+// The lines of what happens on the server; `notification` says who did it and why.
+void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_t to,
+                      const PropertyMap& notification);
+void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_t to,
+                        const PropertyMap& notification);
+void log_client_left(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_t reason,
+                     const PropertyMap& notification);
+void log_channel_change(Tab& tab, std::string_view name, const std::string& channel,
+                        const PropertyMap& notification);
+
+// Clients are named by a link that the pages make clickable.
+std::string client_link(std::int64_t clid, std::string_view nickname, std::string_view unique_id);
+std::string client_display_name(const Session& session, std::int64_t clid, const PropertyMap& notification);
+std::string client_display_name_by_id(const Session& session, std::int64_t clid);
+std::string invoker_display_name(const PropertyMap& notification);  // "" when there is none
+std::string channel_display_name(const Session& session, std::int64_t cid);
+
+std::string format_duration_short(std::int64_t seconds);  // "1d 2h 3m 4s"
+std::string strip_bbcode(std::string_view text);
+std::string percent_encode(std::string_view text);
+
+}  // namespace kq

@@ -1,0 +1,88 @@
+#include "session/records.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+// More than any server holds: client ids have 16 bits.
+constexpr std::size_t most_records = 65'536;
+
+std::string_view value_of(const PropertyMap& map, const std::string& key) {
+    auto found = map.find(key);
+    return found == map.end() ? std::string_view() : found->second;
+}
+
+}  // namespace
+
+std::int64_t prop_i64(const PropertyMap& map, const std::string& key) {
+    return parse_integer(value_of(map, key)).value_or(0);
+}
+
+std::int64_t prop_int(const PropertyMap& map, const std::string& key) {
+    return parse_integer(trim(value_of(map, key))).value_or(0);
+}
+
+std::int32_t prop_signed(const PropertyMap& map, const std::string& key) {
+    return std::int32_t(std::uint32_t(prop_int(map, key)));
+}
+
+bool prop_flag(const PropertyMap& map, const std::string& key) {
+    auto text = trim(value_of(map, key));
+    if (text.size() > 4) return false;
+    auto word = ascii_lower(text);
+    return word == "1" || word == "on" || word == "true";
+}
+
+std::string prop_text(const PropertyMap& map, const std::string& key) {
+    return std::string(value_of(map, key));
+}
+
+const PropertyMap* RecordList::find(std::int64_t id) const {
+    auto found = by_id.find(id);
+    return found == by_id.end() ? nullptr : &found->second->properties;
+}
+
+PropertyMap* RecordList::change(std::int64_t id) {
+    auto found = by_id.find(id);
+    if (found == by_id.end()) return nullptr;
+    found->second->revision = ++last_revision;
+    return &found->second->properties;
+}
+
+void RecordList::set(std::int64_t id, const std::string& key, std::string value) {
+    if (auto record = change(id)) (*record)[key] = std::move(value);
+}
+
+void RecordList::merge(const PropertyMap& properties) {
+    auto id = prop_int(properties, id_key);
+    if (auto record = change(id)) {
+        for (const auto& [key, value] : properties) (*record)[key] = value;
+    } else if (records.size() < most_records) {
+        records.push_back({id, properties, ++last_revision});
+        by_id.emplace(id, std::prev(records.end()));
+    }
+}
+
+void RecordList::assign(const std::vector<PropertyMap>& list) {
+    clear();
+    for (const PropertyMap& properties : list)
+        if (!by_id.contains(prop_int(properties, id_key))) merge(properties);
+}
+
+void RecordList::remove(std::int64_t id) {
+    auto found = by_id.find(id);
+    if (found == by_id.end()) return;
+    records.erase(found->second);
+    by_id.erase(found);
+    ++last_revision;
+}
+
+void RecordList::clear() {
+    records.clear();
+    by_id.clear();
+    ++last_revision;
+}
+
+}  // namespace kq

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "protocol/command.h"
+
+namespace kq {
+
+// Property readers: 0, false or "" when the key is missing or the text is no such value.
+std::int64_t prop_i64(const PropertyMap& map, const std::string& key);     // blanks make it invalid
+std::int64_t prop_int(const PropertyMap& map, const std::string& key);     // blanks around it are fine
+std::int32_t prop_signed(const PropertyMap& map, const std::string& key);  // the low 32 bits
+bool prop_flag(const PropertyMap& map, const std::string& key);            // "1", "on", "true"
+std::string prop_text(const PropertyMap& map, const std::string& key);     // as received
+
+// What the server says about things of one kind (channels, clients or groups), in the order of their arrival.
+// Each id occurs once. Changes go through the list, so that the channel tree knows what to look at again.
+class RecordList {
+  public:
+    struct Record {
+        std::int64_t id = 0;
+        PropertyMap properties;
+        std::uint64_t revision = 0;  // another one after every change
+    };
+
+    explicit RecordList(std::string id_key) : id_key(std::move(id_key)) {}  // "cid", "clid", "sgid", "cgid"
+    RecordList(const RecordList&) = delete;
+
+    const PropertyMap* find(std::int64_t id) const;  // null when there is none
+    PropertyMap* change(std::int64_t id);            // to write into it at once, never to keep
+    void set(std::int64_t id, const std::string& key,
+             std::string value);  // nothing when there is no such record
+
+    // Writes every property into the record of the same id, or appends a new record.
+    void merge(const PropertyMap& properties);
+    void assign(const std::vector<PropertyMap>& records);
+    void remove(std::int64_t id);
+    template <class Predicate>
+    void remove_if(Predicate predicate) {
+        for (auto next = records.begin(); next != records.end();) {
+            auto record = next++;
+            if (predicate(*record)) remove(record->id);
+        }
+    }
+    void clear();
+
+    auto begin() const { return records.begin(); }
+    auto end() const { return records.end(); }
+    std::size_t size() const { return records.size(); }
+    bool empty() const { return records.empty(); }
+    std::uint64_t revision() const { return last_revision; }  // another one after every change of any record
+
+  private:
+    std::string id_key;
+    std::list<Record> records;
+    std::unordered_map<std::int64_t, std::list<Record>::iterator> by_id;
+    std::uint64_t last_revision = 0;
+};
+
+}  // namespace kq

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "session/session.h"
+
+namespace kq {
+
+// Takes over those properties of the virtual server that are there and readable, and publishes them.
+void apply_server_properties(Tab& tab, const PropertyMap& properties);
+void apply_server_uptime(Tab& tab, const PropertyMap& properties);
+
+// The lists that a new connection asks for. Clients that have announced themselves meanwhile keep what they
+// said.
+void apply_channel_and_client_lists(Tab& tab, const std::vector<PropertyMap>& channels,
+                                    const std::vector<PropertyMap>& clients);
+
+std::string license_class_code(std::int64_t license_class);  // "none", "NPG", "CGL", "ATHP", "ATS"
+
+}  // namespace kq
