@@ -1,0 +1,54 @@
+import type { Events, Requests, WindowCommands } from './channels';
+
+export interface EventRecord {
+  channel: string;
+  args: unknown[];
+}
+
+// The page's door to the backend, put there by the program before any script of ours runs.
+export interface Door {
+  label: string;
+  ipc(channel: string, payload: unknown): Promise<unknown>;
+  on(listener: (event: EventRecord) => void): () => void;
+  shell(command: string, args: unknown): Promise<unknown>;
+}
+
+declare global {
+  interface Window {
+    kq: Door;
+  }
+}
+
+type Payload<C extends keyof Requests> = Requests[C][0] extends null ? [] : [payload: Requests[C][0]];
+
+export function request<C extends keyof Requests>(channel: C, ...[payload]: Payload<C>): Promise<Requests[C][1]> {
+  return window.kq.ipc(channel, payload ?? null) as Promise<Requests[C][1]>;
+}
+
+// For requests whose failure the user need not hear of; the log still gets to know.
+export function send<C extends keyof Requests>(channel: C, ...payload: Payload<C>): void {
+  request(channel, ...payload).catch((error: unknown) => console.warn(channel, errorText(error)));
+}
+
+type Listener = (value: never) => void;
+const listeners = new Map<string, Set<Listener>>();
+
+export function onEvent<E extends keyof Events>(event: E, listener: (value: Events[E]) => void): () => void {
+  if (listeners.size === 0) {
+    window.kq.on(({ channel, args }) => listeners.get(channel)?.forEach((each) => each(args[0] as never)));
+  }
+  const those = listeners.get(event) ?? new Set();
+  listeners.set(event, those.add(listener));
+  return () => those.delete(listener);
+}
+
+export function tellWindow<C extends keyof WindowCommands>(
+  command: C,
+  ...[args]: WindowCommands[C] extends null ? [] : [args: WindowCommands[C]]
+): void {
+  window.kq.shell(command, args ?? {}).catch((error: unknown) => console.warn(command, errorText(error)));
+}
+
+export function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,64 @@
+import './styles/tokens.css';
+import './styles/base.css';
+import { type ComponentType, StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { I18nProvider } from 'react-aria-components';
+import { errorText, onEvent, request, send } from './backend/backend';
+import { parseRoute } from './route';
+import { settings } from './stores/settings';
+import { currentLanguage, loadLanguage } from './texts';
+import { loadWindow, type WindowProps } from './windows';
+
+function reportError(kind: string, error: unknown): void {
+  const stack = error instanceof Error ? (error.stack ?? '') : '';
+  send('app:log-renderer-error', { window: window.kq.label, kind, message: errorText(error), stack });
+}
+window.addEventListener('error', (event) => reportError('error', event.error ?? event.message));
+window.addEventListener('unhandledrejection', (event) => reportError('unhandledrejection', event.reason));
+
+const root = createRoot(document.getElementById('root')!);
+let Window: ComponentType<WindowProps>;
+
+function render(): void {
+  const language = currentLanguage();
+  root.render(
+    <StrictMode>
+      <I18nProvider locale={language}>
+        {/* A new route or language starts the page afresh; what must outlive that is kept in the stores. */}
+        <Window key={`${language} ${location.hash}`} params={parseRoute(location.hash).params} />
+      </I18nProvider>
+    </StrictMode>,
+  );
+}
+
+async function showRoute(): Promise<void> {
+  Window = await loadWindow(parseRoute(location.hash).name);
+  render();
+}
+
+async function showLanguage(code: string): Promise<void> {
+  if (code === currentLanguage()) return;
+  await loadLanguage(code);
+  render();
+}
+
+function showColorScheme(): void {
+  document.documentElement.dataset.scheme = settings.get().colorScheme;
+}
+
+async function start(): Promise<void> {
+  showColorScheme();
+  settings.subscribe(showColorScheme);
+  const chosen = settings.get().language;
+  // The main window tells the backend which language holds; the others only ask when nothing is chosen.
+  const language =
+    chosen && window.kq.label !== 'main'
+      ? chosen
+      : (await request('app:sync-application-language', chosen ? { language: chosen } : {})).language;
+  await loadLanguage(language);
+  onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
+  window.addEventListener('hashchange', () => void showRoute());
+  await showRoute();
+}
+
+void start();

@@ -1,0 +1,32 @@
+import { Store } from './store';
+
+// What the pages remember themselves, because the backend forgets it when the program ends.
+export interface Settings {
+  language: string | null; // null = the system's
+  colorScheme: 'dark' | 'light';
+  firstStartDone: boolean;
+  nickname: string;
+}
+
+const defaults: Settings = { language: null, colorScheme: 'dark', firstStartDone: false, nickname: '' };
+const storageKey = 'kq.settings';
+
+function read(): Settings {
+  try {
+    return { ...defaults, ...(JSON.parse(localStorage.getItem(storageKey) ?? '{}') as Partial<Settings>) };
+  } catch {
+    return defaults;
+  }
+}
+
+export const settings = new Store<Settings>(typeof localStorage === 'undefined' ? defaults : read());
+
+export function changeSettings(part: Partial<Settings>): void {
+  settings.change(part);
+  localStorage.setItem(storageKey, JSON.stringify(settings.get()));
+}
+
+// Another window has changed something.
+if (typeof window !== 'undefined') {
+  window.addEventListener('storage', ({ key }) => key === storageKey && settings.set(read()));
+}

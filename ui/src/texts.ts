@@ -1,0 +1,59 @@
+import { useSyncExternalStore } from 'react';
+
+// Texts are kept beside the frontend, one file a language, because the backend reads the same ones.
+type Table = Partial<Record<string, string>>;
+export type TextKey = keyof typeof import('../../locales/de.json');
+
+const files = import.meta.glob<Table>('../../locales/*.json', { import: 'default' });
+const load = (language: string): Promise<Table> => files[`../../locales/${language}.json`]?.() ?? Promise.resolve({});
+
+const names: Record<string, string> = {
+  de: 'Deutsch',
+  en: 'English',
+  nl: 'Nederlands',
+  pt: 'Português',
+  hu: 'Magyar',
+  es: 'Español',
+  ru: 'Русский',
+  be: 'Беларуская',
+  fa: 'فارسی',
+  it: 'Italiano',
+  tr: 'Türkçe',
+  pl: 'Polski',
+};
+export const languages = Object.entries(names)
+  .map(([code, name]) => ({ code, name }))
+  .filter(({ code }) => `../../locales/${code}.json` in files);
+
+let tables: Table[] = [];
+let language = 'de';
+const listeners = new Set<() => void>();
+
+export async function loadLanguage(code: string): Promise<void> {
+  // English and German hold every text; the others fall back to English.
+  const loaded = await Promise.all((code === 'de' || code === 'en' ? [code] : [code, 'en']).map(load));
+  tables = loaded;
+  language = code;
+  document.documentElement.lang = code;
+  document.documentElement.dir = code === 'fa' ? 'rtl' : 'ltr';
+  listeners.forEach((listener) => listener());
+}
+
+export function currentLanguage(): string {
+  return language;
+}
+
+export function useLanguage(): string {
+  return useSyncExternalStore(
+    (listener) => (listeners.add(listener), () => listeners.delete(listener)),
+    currentLanguage,
+  );
+}
+
+export function fillPlaceholders(text: string, values: Record<string, string | number>): string {
+  return text.replace(/\{([\p{L}\p{N}_]+)\}/gu, (whole, name: string) => String(values[name] ?? whole));
+}
+
+export function t(key: TextKey, values: Record<string, string | number> = {}): string {
+  return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, values);
+}
