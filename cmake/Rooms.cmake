@@ -92,3 +92,21 @@ function(kq_bench name)
     target_link_libraries(bench_${name} PRIVATE ${BENCH_USES} ${BENCH_LIBRARIES} benchmark::benchmark_main)
     target_precompile_headers(bench_${name} PRIVATE ${KQ_COMMON_HEADERS})
 endfunction()
+
+# kq_embed(<room> <name> <file>): the file's bytes become part of the room's library, reachable as
+# extern "C" const char name[], name_end[].
+function(kq_embed room name file)
+    set(source ${CMAKE_CURRENT_BINARY_DIR}/${name}.S)
+    file(CONFIGURE OUTPUT ${source} CONTENT [[
+.section .rodata
+.globl @name@, @name@_end
+@name@:
+.incbin "@file@"
+@name@_end:
+.byte 0
+.section .note.GNU-stack,"",%progbits
+]] @ONLY)
+    set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS ${file})
+    string(REPLACE "/" "_" room ${room})
+    target_sources(kq_${room} PRIVATE ${source})
+endfunction()

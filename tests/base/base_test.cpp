@@ -6,15 +6,10 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "support/temporary_folder.h"
 
 namespace kq {
 namespace {
-
-struct Folder {
-    fs::path path = fs::temp_directory_path() / ("kq-base-" + std::to_string(::getpid()));
-    Folder() { fs::create_directories(path); }
-    ~Folder() { fs::remove_all(path); }
-};
 
 TEST(Json, ReadersTakeWrongKindsAsAbsent) {
     auto value = *parse_json(R"({"text":"a","int":-3,"real":2.5,"huge":18446744073709551615,"flag":true,
@@ -49,7 +44,8 @@ TEST(Text, TrimsUnicodeSpaceAndCutsBetweenCharacters) {
 TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {
     EXPECT_EQ(parse_integer("+7"), 7);
     EXPECT_EQ(parse_integer("-9223372036854775808"), INT64_MIN);
-    for (auto bad : {"", "-", "+-1", " 1", "1 ", "0x1", "9223372036854775808"}) EXPECT_FALSE(parse_integer(bad)) << bad;
+    for (auto bad : {"", "-", "+-1", " 1", "1 ", "0x1", "9223372036854775808"})
+        EXPECT_FALSE(parse_integer(bad)) << bad;
     EXPECT_EQ(saturate<int>(1e300), INT_MAX);
     EXPECT_EQ(saturate<std::uint16_t>(-1), 0);
     EXPECT_EQ(saturate<std::int64_t>(NAN), 0);
@@ -57,7 +53,7 @@ TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {
 }
 
 TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
-    Folder folder;
+    TemporaryFolder folder;
     auto start = [](Json& value) {
         EXPECT_TRUE(value.is_null());
         value["n"] = 0;
@@ -75,17 +71,17 @@ TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
     for (int writer = 0; writer < 4; ++writer)
         writers.emplace_back([&] {
             for (int i = 0; i < 25; ++i)
-                ASSERT_TRUE(update_json_file(folder.path, "a.json", [](Json& value) {
-                    value["n"] = value["n"].get<int>() + 1;
-                }));
+                ASSERT_TRUE(update_json_file(folder.path, "a.json",
+                                             [](Json& value) { value["n"] = value["n"].get<int>() + 1; }));
         });
     writers.clear();
     EXPECT_EQ(read_json_file(folder.path, "a.json")["n"], 100);
-    EXPECT_EQ(fs::status(folder.path / "a.json").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_EQ(fs::status(folder.path / "a.json").permissions(),
+              fs::perms::owner_read | fs::perms::owner_write);
 }
 
 TEST(Files, WhatIsNoPlainFileOrTooLargeIsRefused) {
-    Folder folder;
+    TemporaryFolder folder;
     ASSERT_TRUE(write_file(folder.path / "a", "12345"));
     EXPECT_EQ(read_file(folder.path / "a", 5), "12345");
     EXPECT_FALSE(read_file(folder.path / "a", 4));

@@ -1,0 +1,107 @@
+#include "base/settings.h"
+
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view settings_file = "settings.json";
+
+fs::path folder_from(const char* variable) {
+    const char* value = std::getenv(variable);
+    return value ? value : "";
+}
+
+fs::path home_folder() {
+    if (auto home = folder_from("HOME"); home.is_absolute()) return home;
+    const passwd* user = ::getpwuid(::getuid());
+    return user ? user->pw_dir : "/";
+}
+
+std::string random_hwid() {
+    std::random_device random;
+    std::string text;
+    for (int i = 0; i < 64; ++i) {
+        if (i == 32) text += ',';
+        text += "0123456789abcdef"[random() % 16];
+    }
+    return text;
+}
+
+void add_missing_settings(Json& settings) {
+    if (settings.is_null()) settings = Json::object();
+    if (!settings.contains("hwid")) settings["hwid"] = random_hwid();
+    Json defaults{{"updateChannel", "beta"},
+                  {"quitMessage", ""},
+                  {"bookmarks", Json::array()},
+                  {"nicknames", Json::array()},
+                  {"view", default_view_preferences()}};
+    for (auto& [name, value] : defaults.items())
+        if (!settings.contains(name)) settings[name] = value;
+}
+
+}  // namespace
+
+fs::path data_dir() {
+    fs::path folder = folder_from("TALVORI_KQ_DATA");
+    if (folder.empty()) {
+        fs::path data = folder_from("XDG_DATA_HOME");
+        if (!data.is_absolute()) data = home_folder() / ".local/share";
+        folder = data / "Talvori KQ";
+    }
+    std::error_code ignored;
+    fs::create_directories(folder.parent_path(), ignored);
+    ::mkdir(folder.c_str(), 0700);
+    for (const char* name : {"logs", "plugins", "themes", "soundpacks", "icons", "downloads"})
+        fs::create_directories(folder / name, ignored);
+    return folder;
+}
+
+Json load_settings(const fs::path& data_dir) {
+    Json settings = read_json_file(data_dir, settings_file);
+    if (settings.is_object() && settings.contains("hwid")) return settings;
+    if (auto stored = update_json_file(data_dir, settings_file, add_missing_settings))
+        return std::move(*stored);
+    log_warning("[main] the settings cannot be read or stored; this run uses its own");
+    Json own;
+    add_missing_settings(own);
+    return own;
+}
+
+Json default_view_preferences() {
+    return {{"showToolbar", true},      {"showServerTabs", true},     {"showStatusBar", true},
+            {"showMasterVolume", true}, {"showHostBanner", true},     {"channelTreePoppedOut", false},
+            {"showInfoPanel", true},    {"showSeasonalEffects", true}};
+}
+
+Services read_services(const Json& settings) {
+    const Json* table = member(settings, "services");
+    auto address = [&](std::string_view name) {
+        std::string text(trim(table ? text_at(*table, name) : ""));
+        while (text.ends_with('/')) text.pop_back();
+        return text;
+    };
+    return {.forum = address("forum"),
+            .server_list = address("serverList"),
+            .updates = address("updates"),
+            .news = address("news"),
+            .catalog = address("catalog"),
+            .licence = address("licence"),
+            .reports = address("reports"),
+            .games = address("games")};
+}
+
+Result<std::string> service_url(const std::string& service, std::string_view path) {
+    if (service.empty()) return fail("Dienst nicht eingerichtet");
+    return service + std::string(path);
+}
+
+}  // namespace kq

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/files.h"
+
+namespace kq {
+
+// Where the program keeps its files: the folder named by TALVORI_KQ_DATA, else "Talvori KQ" among the user's
+// application data. Created with its sub-folders when missing, readable by the user only.
+fs::path data_dir();
+
+// The object of "settings.json" with everything that each installation has: "hwid", "updateChannel",
+// "quitMessage", "bookmarks", "nicknames" and "view". What is missing is added and stored. Changes go through
+// update_json_file(data_dir, "settings.json", ...); both may block.
+Json load_settings(const fs::path& data_dir);
+
+// What the main window shows, as long as the user has not changed it: the member "view" of the settings.
+Json default_view_preferences();
+
+// Base addresses of the outside services, without a slash at the end. A service without an address is not
+// used: whoever needs it fails at once, without any network traffic.
+struct Services {
+    std::string forum;        // login, badges
+    std::string server_list;  // public servers
+    std::string updates;
+    std::string news;
+    std::string catalog;  // themes, sound packs, plugins
+    std::string licence;  // licence class of a server
+    std::string reports;  // problem reports and feature requests
+    std::string games;    // programs that the activity display knows
+};
+
+// From the member "services" of the settings: {"forum": "https://forum.example.org"}.
+Services read_services(const Json& settings);
+
+// The address of one page of a service; an error when the service has no address.
+Result<std::string> service_url(const std::string& service, std::string_view path);
+
+}  // namespace kq

@@ -1,0 +1,134 @@
+#include "base/translations.h"
+
+#include <QList>
+#include <QString>
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+
+#include "base/json.h"
+#include "base/text.h"
+
+// The files of locales/, see CMakeLists.txt.
+extern "C" const char kq_locale_de[], kq_locale_de_end[], kq_locale_en[], kq_locale_en_end[];
+
+namespace kq {
+namespace {
+
+struct Language {
+    std::string_view code;
+    std::vector<std::string_view> names;  // in lower case; found anywhere in a text
+};
+
+const std::array<Language, 12> languages{{
+    {"en", {"english", "🇬🇧"}},
+    {"de", {"deutsch", "🇩🇪"}},
+    {"nl", {"niederländisch", "dutch", "🇳🇱"}},
+    {"pt", {"portugiesisch", "portuguese", "🇵🇹"}},
+    {"hu", {"ungarisch", "hungarian", "🇭🇺"}},
+    {"es", {"spanisch", "spanish", "🇪🇸"}},
+    {"ru", {"russisch", "russian", "🇷🇺"}},
+    {"be", {"belarusian", "belarusisch", "беларус", "🇧🇾"}},
+    {"fa", {"persian", "farsi", "persisch", "فارسی", "🇮🇷"}},
+    {"it", {"italienisch", "italian", "🇮🇹"}},
+    {"tr", {"türkisch", "turkish", "🇹🇷"}},
+    {"pl", {"polnisch", "polish", "🇵🇱"}},
+}};
+
+bool is_supported(std::string_view code) {
+    return std::ranges::any_of(languages, [&](const Language& language) { return language.code == code; });
+}
+
+std::mutex locale_lock;
+std::string chosen_locale;
+
+using Table = std::map<std::string, std::string, std::less<>>;
+
+Table read_table(std::string_view document) {
+    Table table;
+    Json texts = parse_json(document).value_or(Json::object());
+    for (auto& [key, text] : texts.items())
+        if (text.is_string()) table.emplace(key, text.get<std::string>());
+    return table;
+}
+
+const std::map<std::string, Table, std::less<>>& tables() {
+    static const std::map<std::string, Table, std::less<>> all{
+        {"de", read_table({kq_locale_de, kq_locale_de_end})},
+        {"en", read_table({kq_locale_en, kq_locale_en_end})},
+    };
+    return all;
+}
+
+std::string_view find_text(std::string_view key) {
+    for (const std::string& code : {current_locale(), std::string("en"), std::string("de")})
+        if (auto table = tables().find(code); table != tables().end())
+            if (auto entry = table->second.find(key); entry != table->second.end()) return entry->second;
+    return key;
+}
+
+bool is_placeholder_name(std::string_view text) {
+    auto characters = QString::fromUtf8(text.data(), qsizetype(text.size())).toUcs4();
+    return !characters.empty() &&
+           std::ranges::all_of(characters, [](uint c) { return QChar::isLetterOrNumber(c) || c == '_'; });
+}
+
+}  // namespace
+
+std::string lookup_translation(std::string_view key,
+                               std::initializer_list<std::pair<std::string_view, std::string_view>> values) {
+    std::string_view rest = find_text(key);
+    std::string result;
+    for (;;) {
+        auto open = rest.find('{');
+        result += rest.substr(0, open);
+        if (open == rest.npos) return result;
+        rest.remove_prefix(open + 1);
+        auto name = rest.substr(0, rest.find('}'));
+        auto value = std::ranges::find(values, name, [](auto& pair) { return pair.first; });
+        if (name.size() == rest.size() || !is_placeholder_name(name) || value == values.end()) {
+            result += '{';
+            continue;
+        }
+        result += value->second;
+        rest.remove_prefix(name.size() + 1);
+    }
+}
+
+std::string current_locale() {
+    {
+        std::lock_guard lock(locale_lock);
+        if (!chosen_locale.empty()) return chosen_locale;
+    }
+    return normalise_language_code(system_locale());
+}
+
+void set_locale(std::string_view language) {
+    auto code = normalise_language_code(language);
+    std::lock_guard lock(locale_lock);
+    chosen_locale = std::move(code);
+}
+
+std::string system_locale() {
+    const char* value = std::getenv("LANG");
+    return value && *value ? value : "de-DE";
+}
+
+std::string normalise_language_code(std::string_view text) {
+    auto code = ascii_lower(text.substr(0, text.find_first_of("-_")));
+    return is_supported(code) ? code : "de";
+}
+
+std::string resolve_language(std::string_view text) {
+    text = trim(text);
+    if (is_supported(text)) return std::string(text);
+    auto lowered = lower(text);
+    for (const Language& language : languages)
+        for (std::string_view name : language.names)
+            if (lowered.contains(name)) return std::string(language.code);
+    return "de";
+}
+
+}  // namespace kq

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace kq {
+
+// The text of a key of locales/*.json in the chosen language (else English, else German, else the key), with
+// each "{name}" replaced by its value. Any thread.
+std::string lookup_translation(
+    std::string_view key, std::initializer_list<std::pair<std::string_view, std::string_view>> values = {});
+
+// The language code in use: the chosen one, else that of the system.
+std::string current_locale();
+void set_locale(std::string_view language);
+
+std::string system_locale();                                 // as the system names it: "en_US.UTF-8"
+std::string normalise_language_code(std::string_view text);  // "pt_BR" gives "pt"; an unknown one "de"
+std::string resolve_language(std::string_view text);         // a code, a language's name or its flag
+
+}  // namespace kq

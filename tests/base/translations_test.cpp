@@ -1,0 +1,65 @@
+#include "base/translations.h"
+
+#include <gtest/gtest.h>
+
+#include <regex>
+#include <set>
+
+#include "base/files.h"
+
+namespace kq {
+namespace {
+
+std::multiset<std::string> placeholders(const std::string& text) {
+    static const std::regex name(R"(\{\w+\})");
+    std::multiset<std::string> found;
+    for (std::sregex_iterator match(text.begin(), text.end(), name), end; match != end; ++match)
+        found.insert(match->str());
+    return found;
+}
+
+TEST(Translations, BothLanguagesHaveTheSameKeysAndPlaceholders) {
+    Json german = read_json_file("locales", "de.json");
+    Json english = read_json_file("locales", "en.json");
+    ASSERT_TRUE(german.is_object() && english.is_object());
+    for (auto& [key, text] : german.items()) {
+        ASSERT_TRUE(english.contains(key)) << key << " is missing in en.json";
+        EXPECT_EQ(placeholders(text), placeholders(english[key])) << key;
+    }
+    for (auto& [key, text] : english.items())
+        EXPECT_TRUE(german.contains(key)) << key << " is missing in de.json";
+    // Sorted and one entry a line, so that changes from several hands merge.
+    for (auto language : {"de", "en"})
+        EXPECT_EQ(*read_file(fs::path("locales") / (std::string(language) + ".json")),
+                  json_text(read_json_file("locales", std::string(language) + ".json"), true) + "\n");
+}
+
+TEST(Translations, FillsPlaceholdersAndFallsBack) {
+    set_locale("en-US");
+    EXPECT_EQ(lookup_translation("log.pokeSent", {{"name", "{name} {x}"}}), "You poked {name} {x}.");
+    EXPECT_EQ(lookup_translation("log.pokeSent"), "You poked {name}.");
+    set_locale("nl");
+    EXPECT_EQ(lookup_translation("tray.quit"), "Quit");
+    set_locale("de");
+    EXPECT_EQ(lookup_translation("tray.quit"), "Beenden");
+    EXPECT_EQ(
+        lookup_translation("no {{x}} {} { x} {a-b} {ä_1} {open", {{"x", "1"}, {"ä_1", "2"}, {"open", "3"}}),
+        "no {1} {} { x} {a-b} 2 {open");
+}
+
+TEST(Translations, RecognisesLanguages) {
+    for (auto [text, code] :
+         {std::pair{"en-US", "en"}, {"pt_BR", "pt"}, {"EN", "en"}, {"xx", "de"}, {"", "de"}, {"C", "de"}})
+        EXPECT_EQ(normalise_language_code(text), code) << text;
+    for (auto [text, code] : {std::pair{" tr ", "tr"},
+                              {"Italian", "it"},
+                              {"🇵🇱 Polski", "pl"},
+                              {"TÜRKISCH", "tr"},
+                              {"EN", "de"},
+                              {"Nederlands", "de"},
+                              {"Deutsch (Schweiz)", "de"}})
+        EXPECT_EQ(resolve_language(text), code) << text;
+}
+
+}  // namespace
+}  // namespace kq

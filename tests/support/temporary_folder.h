@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+namespace kq {
+
+// An empty folder for one test, gone afterwards.
+struct TemporaryFolder {
+    std::filesystem::path path;
+    TemporaryFolder() {
+        auto name = (std::filesystem::temp_directory_path() / "kq-test-XXXXXX").string();
+        path = ::mkdtemp(name.data());
+    }
+    ~TemporaryFolder() { std::filesystem::remove_all(path); }
+    TemporaryFolder(const TemporaryFolder&) = delete;
+};
+
+}  // namespace kq
