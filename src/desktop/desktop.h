@@ -104,6 +104,7 @@ struct WindowChange {
     std::optional<bool> always_on_top;
     std::optional<bool> keep_on_close;  // the user's close request only becomes an event
     bool focus = false;
+    bool close = false;      // as if the user had closed it: keep_on_close counts
     bool attention = false;  // flashes in the taskbar until it has the focus
     bool end_attention = false;
     bool start_move = false;   // the pointer drags the window from now on
