@@ -73,4 +73,11 @@ std::string base64(std::string_view bytes) {
     return QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size())).toBase64().toStdString();
 }
 
+std::optional<std::string> from_base64(std::string_view text) {
+    auto decoded = QByteArray::fromBase64Encoding(QByteArray::fromRawData(text.data(), qsizetype(text.size())),
+                                                  QByteArray::AbortOnBase64DecodingErrors);
+    if (!decoded) return {};
+    return decoded.decoded.toStdString();
+}
+
 }  // namespace kq

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,5 +16,6 @@ std::string first_characters(std::string_view text, std::size_t count);  // cut 
 std::vector<std::string_view> split(std::string_view text, char separator);  // "" gives one empty piece
 void replace_all(std::string& text, std::string_view from, std::string_view to);
 std::string base64(std::string_view bytes);
+std::optional<std::string> from_base64(std::string_view text);  // none when anything in it is no Base64
 
 }  // namespace kq

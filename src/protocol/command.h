@@ -6,25 +6,25 @@
 #include <utility>
 #include <vector>
 
-#include "base/result.h"
-
 namespace kq {
 
 // One record of the protocol: property name ("client_nickname") to its text, unescaped.
 using PropertyMap = std::unordered_map<std::string, std::string>;
 
-// One entry of a command text. A text with several entries gives one Command each, all with its name.
+// One entry of a command text. A text with several entries gives one Command each, all with its name. A line
+// that begins with a parameter has no name of its own: the whole first word ("cid=1") then stands in its
+// place.
 struct Command {
     std::string name;
     PropertyMap params;
 };
 
-// Parameters in the order in which they are sent. The key "|" starts the next entry; an empty value stands for
-// the key alone.
+// Parameters in the order in which they are sent. The key "|" starts the next entry; an empty value stands
+// for the key alone.
 using Parameters = std::vector<std::pair<std::string, std::string>>;
 
-// Reads one command text. Entries after the first inherit who did what to whom (cfid, ctid, reasonid,
-// reasonmsg, invokerid, invokername, invokeruid) from it.
+// Reads one command text; switch words ("-uid") become keys without value. Entries after the first inherit
+// who did what to whom (cfid, ctid, reasonid, reasonmsg, invokerid, invokername, invokeruid) from it.
 std::vector<Command> parse_commands(std::string_view text);
 
 std::string build_command_text(std::string_view name, const Parameters& params,
@@ -32,5 +32,8 @@ std::string build_command_text(std::string_view name, const Parameters& params,
 
 std::string escape_value(std::string_view value);
 std::string unescape_value(std::string_view value);
+
+// What an "error" line says, in words for the user.
+std::string describe_server_error(const PropertyMap& error);
 
 }  // namespace kq

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -15,12 +14,15 @@ namespace kq {
 
 using LinkTime = std::chrono::steady_clock::time_point;
 
-// What a link wants from the one who drives it. The rule: after every call on a link, send the datagrams,
-// look at what arrived, and call tick() again no later than `wake_at`.
+// What a link wants from the one who drives it. The rule: after every call on a link, take its output, send
+// the datagrams, look at what arrived, and call tick() again no later than `wake_at`.
 struct LinkOutput {
-    struct Opened {};  // keys are agreed; commands may be sent
+    struct Opened {  // keys are agreed; commands may be sent
+        bool operator==(const Opened&) const = default;
+    };
     struct Closed {
-        Error reason;  // the other side is gone, silent, or does not speak our language
+        Error reason;  // "Getrennt" after our own close(); "Timeout: ..." when the other side fell silent
+        bool operator==(const Closed&) const = default;
     };
     using Arrival = std::variant<Opened, std::string /* one command text */, VoicePacket, Closed>;
 
@@ -33,30 +35,36 @@ struct LinkStatistics {
     std::chrono::microseconds ping{0};
     std::chrono::microseconds ping_deviation{0};
     std::uint64_t packets_sent = 0, packets_received = 0, bytes_sent = 0, bytes_received = 0;
-    double loss = 0;  // share of the other side's packets that did not arrive, 0 to 1
+    double loss = 0;  // share of the other side's packets that did not arrive lately, 0 to 1
 };
+
+class Conversation;
 
 // One end of a connection. It does no input or output, has no thread and no clock: datagrams and the time
 // go in, datagrams and messages come out. Commands arrive once and in order, or the link closes with a
 // reason; voice arrives as it comes.
 class Link {
   public:
-    // The client's end. `key_offset` is the identity's proof of work.
-    static Link connect(const Identity& identity, LinkTime now);
-    // The server's end is made by a LinkServer (protocol/link_server.h), which answers the opening packets.
+    // The client's end. Fails when the identity's key cannot be read. The server's end comes from a
+    // LinkServer.
+    static Result<Link> connect(const Identity& identity, LinkTime now);
 
     Link(Link&&) noexcept;
     Link& operator=(Link&&) noexcept;
     ~Link();
 
-    void receive(std::string_view datagram, LinkTime now);
+    // false when the datagram is not from the other end of this link; it has then changed nothing.
+    bool receive(std::string_view datagram, LinkTime now);
     void tick(LinkTime now);
-    void send_command(std::string_view text, LinkTime now);
-    void send_voice(const VoicePacket& packet, LinkTime now);
-    void send_whisper(const VoicePacket& packet, const WhisperTargets& targets, LinkTime now);
-    void close(LinkTime now);  // says good-bye after everything sent so far
+
+    // Errors: not open, or too long (4 MiB for a command, one packet for voice and its whisper targets).
+    Result<> send_command(std::string_view text, LinkTime now);
+    Result<> send_voice(const VoicePacket& packet, LinkTime now);
+
+    void close(LinkTime now);  // says good-bye once everything sent so far has arrived, or after two seconds
 
     void set_client_id(std::uint16_t id);  // written into every packet from now on
+    const std::string& peer_key() const;   // server's end: the client's proven public key, see identity.h
     LinkStatistics statistics() const;
 
     LinkOutput take_output();
@@ -65,6 +73,7 @@ class Link {
     friend class LinkServer;
     struct State;
     explicit Link(std::unique_ptr<State> state);
+    Link(Conversation conversation, std::string peer_key);
     std::unique_ptr<State> state;
 };
 

@@ -8,21 +8,23 @@ namespace kq {
 
 enum class Codec : std::uint8_t { opus_voice = 4, opus_music = 5 };
 
-// One frame of somebody's voice, as the server passes it on.
-struct VoicePacket {
-    std::uint16_t client_id = 0;  // who talks
-    std::uint16_t sequence = 0;   // counts up by one for each packet of a talker
-    Codec codec = Codec::opus_voice;
-    bool whisper = false;
-    bool starts_spurt = false;  // set on the first packets of a spurt
-    std::string payload;        // one Opus frame; empty = the spurt has ended
-};
-
 // Who hears a whisper.
 struct WhisperTargets {
     std::vector<std::uint64_t> channel_ids;
     std::vector<std::uint16_t> client_ids;
     bool operator==(const WhisperTargets&) const = default;
+};
+
+// One frame of somebody's voice.
+struct VoicePacket {
+    std::uint16_t client_id = 0;  // who talks; the server writes it, whatever the talker claims
+    std::uint16_t sequence = 0;   // counts up by one for each packet of a talker
+    Codec codec = Codec::opus_voice;
+    bool whisper = false;
+    bool starts_spurt = false;  // set on the first packets of a spurt
+    std::string payload;        // one Opus frame; empty = the spurt has ended
+    WhisperTargets targets;     // of a whisper on its way to the server
+    bool operator==(const VoicePacket&) const = default;
 };
 
 }  // namespace kq

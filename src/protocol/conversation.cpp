@@ -1,0 +1,292 @@
+#include "protocol/conversation.h"
+
+#include "protocol/bytes.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::duration_cast;
+using std::chrono::microseconds;
+
+constexpr std::size_t piece_header_size = 6;
+constexpr std::size_t max_piece_size = max_payload_size - piece_header_size;
+constexpr std::uint64_t max_window = 256;           // pieces; the receiver keeps no more that come early
+constexpr std::size_t max_queued_bytes = 32 << 20;  // a reader who is so far behind is given up
+constexpr int max_attempts = 25;                    // about 45 seconds
+
+constexpr auto ping_interval = 1s;
+constexpr auto anxious_after =
+    3s;  // no packet for that long: ping more often, so that loss alone ends no link
+constexpr auto anxious_interval = 250ms;
+constexpr auto silence_limit = 15s;
+constexpr auto longest_resend_delay = 2s;
+constexpr auto good_bye_time = 2s;
+
+}  // namespace
+
+Conversation::Conversation(const SessionKeys& keys, LinkTime now)
+    : sealer(keys.sending),
+      opener(keys.receiving),
+      now(now),
+      started(now),
+      last_shrink(now),
+      last_received(now),
+      next_ping(now),
+      ping(200ms),
+      ping_deviation(50ms) {
+    output.arrivals.push_back(LinkOutput::Opened{});
+}
+
+void Conversation::send(PacketType type, std::string_view payload) {
+    output.datagrams.push_back(sealer.seal({type, false, client_id}, payload));
+    counters.bytes_sent += output.datagrams.back().size();
+    ++counters.packets_sent;
+}
+
+Result<> Conversation::send_command(std::string_view text, LinkTime time) {
+    now = time;
+    if (closed || good_bye_by != LinkTime::max()) return fail("Nicht verbunden");
+    if (text.size() > max_command_size) return fail("Der Befehl ist zu lang");
+    if (queued_bytes > max_queued_bytes) {
+        finish("Timeout: Die Gegenseite nimmt nichts mehr an");
+        return fail("Nicht verbunden");
+    }
+    std::string length;
+    put_number(length, text.size(), 4);
+    queued_bytes += length.size() + text.size();
+    for (auto rest : {std::string_view(length), text})
+        while (!rest.empty()) {
+            if (pieces.empty() || pieces.back().sent || pieces.back().bytes.size() == max_piece_size)
+                pieces.emplace_back();
+            auto& bytes = pieces.back().bytes;
+            auto part = rest.substr(0, max_piece_size - bytes.size());
+            bytes += part;
+            rest.remove_prefix(part.size());
+        }
+    return {};
+}
+
+Result<> Conversation::send_voice(const VoicePacket& voice, LinkTime time) {
+    now = time;
+    if (closed) return fail("Nicht verbunden");
+    auto payload = TRY(voice_payload(voice));
+    PacketHeader header{voice.whisper ? PacketType::whisper : PacketType::voice, voice.starts_spurt,
+                        voice.client_id ? voice.client_id : client_id};
+    output.datagrams.push_back(sealer.seal(header, payload));
+    counters.bytes_sent += output.datagrams.back().size();
+    ++counters.packets_sent;
+    return {};
+}
+
+void Conversation::close(LinkTime time) {
+    now = time;
+    if (good_bye_by == LinkTime::max()) good_bye_by = now + good_bye_time;
+}
+
+void Conversation::finish(std::string reason) {
+    if (std::exchange(closed, true)) return;
+    output.arrivals.push_back(LinkOutput::Closed{{std::move(reason)}});
+}
+
+// Sends every piece that is due, the oldest first, with no more than `window` on their way at once.
+void Conversation::send_pieces() {
+    double on_the_way = 0;
+    bool lost = false;
+    auto number = first_piece;
+    for (auto& piece : pieces) {
+        if (on_the_way >= window) break;
+        ++number;
+        if (piece.arrived) continue;
+        ++on_the_way;
+        if (piece.sent && now < piece.resend_at) {
+            wake_by(piece.resend_at);
+            continue;
+        }
+        if (piece.sent == max_attempts) return finish("Timeout: Die Gegenseite antwortet nicht");
+        lost |= piece.sent > 0;
+        auto delay = (ping + 4 * ping_deviation + 20ms) * (1 << std::min(piece.sent, 8));
+        ++piece.sent;
+        piece.sent_at = now;
+        piece.resend_at = now + std::min<Duration>(delay, longest_resend_delay);
+        wake_by(piece.resend_at);
+        std::string payload;
+        payload.reserve(piece_header_size + piece.bytes.size());
+        put_number(payload, number - 1, piece_header_size);
+        payload += piece.bytes;
+        send(PacketType::command, payload);
+    }
+    if (lost && now - last_shrink > ping) {
+        window = slow_from = std::max(window / 2, 4.0);
+        last_shrink = now;
+    }
+}
+
+void Conversation::read_piece(std::string_view payload) {
+    ByteReader reader{payload};
+    auto number = reader.number(piece_header_size);
+    if (!reader.ok || number >= next_piece + max_window) return;
+    acknowledgement_due = true;
+    if (number < next_piece) return;
+    if (number > next_piece) {
+        early_pieces.try_emplace(number, reader.rest);
+        return;
+    }
+    ++next_piece;
+    read_stream(reader.rest);
+    for (auto piece = early_pieces.begin(); piece != early_pieces.end() && piece->first == next_piece;
+         piece = early_pieces.erase(piece)) {
+        ++next_piece;
+        read_stream(piece->second);
+    }
+}
+
+void Conversation::read_stream(std::string_view bytes) {
+    if (closed) return;
+    stream += bytes;
+    ByteReader reader{stream};
+    while (reader.rest.size() >= 4) {
+        auto command = reader;
+        auto length = command.number(4);
+        if (length > max_command_size) return finish("Die Gegenseite hat einen zu langen Befehl gesendet");
+        if (command.rest.size() < length) break;
+        output.arrivals.push_back(std::string(command.take(length)));
+        reader = command;
+    }
+    stream.erase(0, stream.size() - reader.rest.size());
+}
+
+// The number of the next piece in order, then a bit for each piece after it that came early.
+void Conversation::send_acknowledgement() {
+    std::string payload;
+    put_number(payload, next_piece, piece_header_size);
+    for (auto& [number, bytes] : early_pieces) {
+        auto bit = number - next_piece - 1;
+        payload.resize(std::max(payload.size(), std::size_t(piece_header_size + bit / 8 + 1)));
+        payload[piece_header_size + bit / 8] |= char(1 << (bit % 8));
+    }
+    send(PacketType::acknowledge, payload);
+}
+
+void Conversation::read_acknowledgement(std::string_view payload) {
+    ByteReader reader{payload};
+    auto next = reader.number(piece_header_size);
+    if (!reader.ok) return;
+    int arrived = 0;
+    auto mark = [&](Piece& piece) {
+        if (!piece.sent || std::exchange(piece.arrived, true)) return;
+        ++arrived;
+        queued_bytes -= piece.bytes.size();
+        piece.bytes = {};
+    };
+    for (std::size_t i = 0; i < pieces.size() && first_piece + i < next; ++i) mark(pieces[i]);
+
+    std::uint64_t last = 0;  // place of the last early piece
+    for (std::size_t bit = 0; bit < reader.rest.size() * 8; ++bit) {
+        if (!(reader.rest[bit / 8] >> (bit % 8) & 1) || next + 1 + bit < first_piece) continue;
+        auto place = next + 1 + bit - first_piece;
+        if (place >= pieces.size()) break;
+        mark(pieces[place]);
+        last = place;
+    }
+    // What was sent before three others that have arrived is lost: no need to wait for its time.
+    for (std::size_t i = 0; i + 3 <= last; ++i)
+        if (!pieces[i].arrived && now - pieces[i].sent_at >= ping) pieces[i].resend_at = now;
+
+    while (!pieces.empty() && pieces.front().arrived) {
+        pieces.pop_front();
+        ++first_piece;
+    }
+    window = std::min<double>(window + (window < slow_from ? arrived : arrived / window), max_window);
+}
+
+void Conversation::read_pong(std::string_view payload) {
+    ByteReader reader{payload};
+    auto time = now - started - microseconds(reader.number(8));
+    if (!reader.ok || time < 0s || time > silence_limit) return;
+    if (!std::exchange(ping_known, true)) {
+        ping = time;
+        ping_deviation = time / 2;
+    }
+    ping_deviation = (3 * ping_deviation + std::chrono::abs(ping - time)) / 4;
+    ping = (7 * ping + time) / 8;
+}
+
+bool Conversation::receive(std::string_view datagram, LinkTime time) {
+    auto packet = opener.open(datagram);
+    if (!packet) return false;
+    now = last_received = time;
+    ++counters.packets_received;
+    counters.bytes_received += datagram.size();
+    if (closed) return true;
+    switch (packet->header.type) {
+        case PacketType::command:
+            read_piece(packet->payload);
+            break;
+        case PacketType::acknowledge:
+            read_acknowledgement(packet->payload);
+            break;
+        case PacketType::ping:
+            send(PacketType::pong, packet->payload.substr(0, 8));
+            break;
+        case PacketType::pong:
+            read_pong(packet->payload);
+            break;
+        case PacketType::voice:
+        case PacketType::whisper:
+            if (auto voice = read_voice(packet->header, packet->payload))
+                output.arrivals.push_back(*std::move(voice));
+            break;
+        case PacketType::close:
+            finish("Die Gegenseite hat die Verbindung beendet");
+            break;
+        default:
+            break;
+    }
+    return true;
+}
+
+void Conversation::keep_alive() {
+    if (now - last_received >= silence_limit) return finish("Timeout: Die Gegenseite antwortet nicht");
+    wake_by(last_received + silence_limit);
+    if (now >= next_ping) {
+        std::string payload;
+        put_number(payload, std::uint64_t(duration_cast<microseconds>(now - started).count()), 8);
+        send(PacketType::ping, payload);
+        next_ping = now + (now - last_received >= anxious_after ? anxious_interval : ping_interval);
+
+        if (auto sent = opener.highest_id - counted_id; sent > 0) {
+            double received = double(opener.opened - counted_opened);
+            counters.loss += (std::max(0.0, 1 - received / double(sent)) - counters.loss) / 8;
+            counted_id = opener.highest_id;
+            counted_opened = opener.opened;
+        }
+    }
+    wake_by(next_ping);
+}
+
+LinkStatistics Conversation::statistics() const {
+    auto result = counters;
+    if (ping_known) {
+        result.ping = duration_cast<microseconds>(ping);
+        result.ping_deviation = duration_cast<microseconds>(ping_deviation);
+    }
+    return result;
+}
+
+LinkOutput Conversation::take_output() {
+    if (!closed) keep_alive();
+    if (!closed) send_pieces();
+    if (std::exchange(acknowledgement_due, false)) send_acknowledgement();
+    if (!closed && good_bye_by != LinkTime::max()) {
+        if (pieces.empty() || now >= good_bye_by) {
+            for (int i = 0; i < 3; ++i) send(PacketType::close, {});  // nobody acknowledges it
+            finish("Getrennt");
+        }
+        wake_by(good_bye_by);
+    }
+    if (closed) output.wake_at = LinkTime::max();
+    return std::exchange(output, {});
+}
+
+}  // namespace kq

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <deque>
+#include <map>
+
+#include "protocol/link.h"
+#include "protocol/packet.h"
+
+namespace kq {
+
+struct SessionKeys {
+    std::string sending, receiving;
+};
+
+// A link whose two ends share their keys: everything after the opening, the same for client and server.
+// Driven like a Link.
+class Conversation {
+  public:
+    static constexpr std::size_t max_command_size = 4 << 20;
+
+    Conversation(const SessionKeys& keys, LinkTime now);
+
+    bool receive(std::string_view datagram, LinkTime now);
+    void tick(LinkTime time) { now = time; }
+    Result<> send_command(std::string_view text, LinkTime now);
+    Result<> send_voice(const VoicePacket& packet, LinkTime now);
+    void close(LinkTime now);
+    LinkStatistics statistics() const;
+    LinkOutput take_output();
+
+    std::uint16_t client_id = 0;
+    Sealer sealer;
+
+  private:
+    using Duration = LinkTime::duration;
+
+    // The commands of one direction form one stream of bytes, which travels in numbered pieces.
+    struct Piece {
+        std::string bytes;
+        int sent = 0;  // how often
+        LinkTime sent_at, resend_at;
+        bool arrived = false;
+    };
+
+    void send(PacketType type, std::string_view payload);
+    void send_pieces();
+    void send_acknowledgement();
+    void keep_alive();
+    void finish(std::string reason);
+    void read_piece(std::string_view payload);
+    void read_stream(std::string_view bytes);
+    void read_acknowledgement(std::string_view payload);
+    void read_pong(std::string_view payload);
+    void wake_by(LinkTime time) { output.wake_at = std::min(output.wake_at, time); }
+
+    Opener opener;
+    LinkOutput output;
+    LinkTime now, started;
+    bool closed = false;
+    LinkTime good_bye_by = LinkTime::max();  // set by close()
+
+    // Sending commands
+    std::deque<Piece> pieces;  // not yet arrived; the last may still grow until it is sent
+    std::uint64_t first_piece = 0;
+    std::size_t queued_bytes = 0;
+    double window = 32;      // pieces that may be on their way at once
+    double slow_from = 256;  // the window's size from which on it grows carefully
+    LinkTime last_shrink;
+
+    // Receiving commands
+    std::uint64_t next_piece = 0;
+    std::map<std::uint64_t, std::string> early_pieces;
+    std::string stream;  // the beginning of a command that is not complete yet
+    bool acknowledgement_due = false;
+
+    // Life signs
+    LinkTime last_received, next_ping;
+    Duration ping, ping_deviation;
+    bool ping_known = false;
+    LinkStatistics counters;
+    std::uint64_t counted_id = 0, counted_opened = 0;
+};
+
+}  // namespace kq

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+namespace Botan {
+class ECDH_PrivateKey;
+}
+
+namespace kq {
+
+// A P-256 key pair.
+class PrivateKey {
+  public:
+    static constexpr std::size_t public_key_size = 33;
+
+    static PrivateKey generate();
+    static Result<PrivateKey> from_text(
+        std::string_view text);  // our own text form, or PKCS #8 (Base64 or PEM)
+    std::string text() const;    // Base64 of the 32-byte number; secret
+
+    std::string public_key() const;  // the compressed point
+
+    // 32 bytes that only the owners of the two keys can calculate. Fails when `other` is no public key.
+    Result<std::string> agree_with(std::string_view other) const;
+
+  private:
+    explicit PrivateKey(std::shared_ptr<const Botan::ECDH_PrivateKey> key) : key(std::move(key)) {}
+    std::shared_ptr<const Botan::ECDH_PrivateKey> key;
+};
+
+}  // namespace kq

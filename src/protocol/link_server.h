@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "protocol/link.h"
+
+namespace kq {
+
+// The server's side of the opening. Datagrams that belong to no link go here. It keeps nothing about anybody
+// who has not shown that he receives at his address and has solved a puzzle.
+class LinkServer {
+  public:
+    LinkServer();
+    ~LinkServer();
+
+    struct Answer {
+        std::string datagram;      // to send back to the address, unless empty
+        std::optional<Link> link;  // a new link; its output has "Opened" and what came with the first packet
+    };
+    // `address` is any text that tells senders apart.
+    Answer receive(std::string_view address, std::string_view datagram, LinkTime now);
+
+    int puzzle_level = 12;  // about 4,000 attempts, a millisecond for the client
+
+  private:
+    // Somebody who has solved his puzzle and has not spoken under the new keys yet. Kept until his cookie is
+    // too old to be used again.
+    struct Guest {
+        std::string accept;
+        std::optional<Link> link;  // none once it has been handed out
+        LinkTime forget_at;
+    };
+
+    std::string cookie(std::string_view address, std::string_view nonce, std::uint64_t time) const;
+    std::uint64_t time_since_start(LinkTime now);
+    std::string invite(std::string_view address, std::string_view datagram, LinkTime now);
+    std::string accept(std::string_view address, std::string_view datagram, LinkTime now);
+
+    std::string secret;
+    std::optional<LinkTime> start;
+    std::map<std::pair<std::string, std::string>, Guest> guests;  // by address and opening packet
+    LinkTime next_sweep;
+};
+
+}  // namespace kq

@@ -1,0 +1,61 @@
+#include "protocol/command.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+using testing::UnorderedElementsAre;
+
+TEST(Command, ValuesSurviveTheWire) {
+    std::string value = "a b/c|d\\s\\ \a\b\t\n\v\f\r=Grüße-";
+    auto text = build_command_text("sendtextmessage",
+                                   {{"msg", value}, {"empty", ""}, {"|", ""}, {"msg", "2"}}, {"uid", "away"});
+    EXPECT_EQ(text, "sendtextmessage msg=" + escape_value(value) + " empty|msg=2 -uid -away");
+    auto commands = parse_commands(text);
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[0].name, "sendtextmessage");
+    EXPECT_THAT(commands[0].params, UnorderedElementsAre(Pair("msg", value), Pair("empty", "")));
+    EXPECT_THAT(commands[1].params,
+                UnorderedElementsAre(Pair("msg", "2"), Pair("-uid", ""), Pair("-away", "")));
+}
+
+TEST(Command, UnknownEscapesStay) {
+    EXPECT_EQ(unescape_value(R"(a\qb\\s\)"), R"(a\qb\s\)");
+    EXPECT_EQ(unescape_value(R"(\q\s)"), R"(\q )");
+}
+
+TEST(Command, LaterEntriesInheritWhoDidWhat) {
+    auto commands = parse_commands(
+        "notifyclientmoved clid=1 ctid=7 reasonid=1 invokername=Ann reasonmsg x=1|clid=2||clid=3 ctid=8");
+    ASSERT_EQ(commands.size(), 3u);
+    EXPECT_THAT(commands[1].params, UnorderedElementsAre(Pair("clid", "2"), Pair("ctid", "7"),
+                                                         Pair("reasonid", "1"), Pair("invokername", "Ann")));
+    EXPECT_EQ(commands[2].params["ctid"], "8");
+}
+
+TEST(Command, ALineWithoutNameBeginsWithItsFirstParameter) {
+    auto commands = parse_commands("cid=1 channel_name=Lobby|cid=2 channel_name=Chess");
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[1].name, "cid=1");
+    EXPECT_THAT(commands[0].params, UnorderedElementsAre(Pair("channel_name", "Lobby")));
+    EXPECT_THAT(commands[1].params, UnorderedElementsAre(Pair("cid", "2"), Pair("channel_name", "Chess")));
+    EXPECT_TRUE(parse_commands("").empty());
+}
+
+TEST(Command, ServerErrorsInWords) {
+    struct {
+        PropertyMap error;
+        std::string text;
+    } cases[] = {
+        {{{"id", "2568"}, {"msg", "insufficient client permissions"}}, "insufficient client permissions"},
+        {{{"id", "770"}, {"msg", "already member"}, {"extra_msg", "of Chess"}}, "already member (of Chess)"},
+        {{{"id", "7"}}, "error 7"},
+        {{{"id", "519"}, {"extra_msg", "23"}}, "Server verlangt Identitäts-Sicherheitslevel 23"},
+        {{{"id", "519"}, {"msg", "x"}}, "Server konnte die Identität nicht validieren"},
+    };
+    for (auto& [error, text] : cases) EXPECT_EQ(describe_server_error(error), text);
+}
+
+}  // namespace
+}  // namespace kq

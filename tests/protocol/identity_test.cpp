@@ -1,0 +1,59 @@
+#include "protocol/identity.h"
+
+#include "protocol/key.h"
+
+namespace kq {
+namespace {
+
+TEST(Identity, KeepsItsKeyAndLevelThroughExport) {
+    auto identity = make_identity();
+    EXPECT_GE(security_level(identity), 8);
+    auto text = export_identity(identity);
+    ASSERT_TRUE(text);
+    EXPECT_EQ(import_identity(" " + *text + "\n"), identity);
+    EXPECT_EQ(import_identity(identity.private_key)->private_key, identity.private_key);
+    EXPECT_EQ(unique_id(identity)->size(), 28u);
+    EXPECT_NE(*unique_id(identity), *unique_id(make_identity()));
+    EXPECT_FALSE(export_identity({identity.private_key, 0}));
+}
+
+TEST(Identity, TakesKeysOfOtherPrograms) {
+    // openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256
+    auto pem = R"(-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgHwhHNPANa9XFUQoF
+4Wn6l3J1r3fqTcJZLz02niMw+mmhRANCAAQjPIJop/7+sd+JA/AXPh1Oaadw1TZ4
+gthQjkGnoUr45mxZ8Le+W9Z4JmKTQj6h9spZtmw+RkwL2RHUZ1euDk7K
+-----END PRIVATE KEY-----
+)";
+    auto identity = import_identity(pem);
+    ASSERT_TRUE(identity);
+    EXPECT_EQ(identity->private_key, "HwhHNPANa9XFUQoF4Wn6l3J1r3fqTcJZLz02niMw+mk=");
+}
+
+TEST(Identity, RefusesWhatIsNoKey) {
+    for (auto text : {"", "  ", "12V", "hello", "AAAA", "AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=",
+                      "//////////////////////////////////////////8="}) {
+        EXPECT_FALSE(import_identity(text)) << text;
+        EXPECT_EQ(security_level({text, 5}), 0) << text;
+    }
+}
+
+TEST(Identity, RaisingTheLevelCanBeStoppedAndHasALimit) {
+    auto identity = make_identity();
+    auto raised = raise_security_level(identity, 12, {});
+    ASSERT_TRUE(raised);
+    EXPECT_GE(security_level(*raised), 12);
+    EXPECT_EQ(raised->private_key, identity.private_key);
+    EXPECT_FALSE(raise_security_level(identity, 60, {}));
+    std::stop_source stop;
+    stop.request_stop();
+    EXPECT_FALSE(raise_security_level(identity, highest_security_level, stop.get_token()));
+}
+
+TEST(Identity, HashesPasswords) {
+    EXPECT_EQ(hash_password(" secret\u00a0"), "5en6G6MezRroT3XKqkdPOmY/BfQ=");
+    for (auto nothing : {"", " \t", "Serverpasswort", " optional "}) EXPECT_EQ(hash_password(nothing), "");
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,240 @@
+#include "protocol/link.h"
+
+#include "protocol/link_server.h"
+#include "rough_network.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+using Arrival = LinkOutput::Arrival;
+
+// A client and a server on a rough wire, in simulated time.
+struct Course {
+    explicit Course(std::uint32_t seed = 1) : wire(seed) {}
+
+    RoughNetwork wire;
+    LinkTime now{1h};
+    Identity identity = make_identity();
+    Link client = *Link::connect(identity, now);
+    LinkServer door;
+    std::optional<Link> server;
+    LinkTime wake[2] = {now, LinkTime::max()};
+    std::vector<Arrival> arrived[2];   // at the client, at the server
+    std::vector<std::string> sent[2];  // datagrams to the client, to the server
+
+    Link* link(int end) { return end == 0 ? &client : server ? &*server : nullptr; }
+
+    void collect(int end) {
+        auto output = link(end)->take_output();
+        for (auto& datagram : output.datagrams) {
+            ASSERT_LE(datagram.size(), 1200u);
+            wire.send(1 - end, datagram, now);
+            sent[1 - end].push_back(datagram);
+        }
+        std::ranges::move(output.arrivals, std::back_inserter(arrived[end]));
+        wake[end] = output.wake_at;
+    }
+
+    void deliver(int end, const std::string& datagram) {
+        if (auto to = link(end); to && to->receive(datagram, now)) return collect(end);
+        if (end == 0) return;
+        auto answer = door.receive("client", datagram, now);
+        if (!answer.datagram.empty()) {
+            EXPECT_LE(answer.datagram.size(), datagram.size());
+            wire.send(0, answer.datagram, now);
+            sent[0].push_back(answer.datagram);
+        }
+        if (answer.link) {
+            server = std::move(answer.link);
+            collect(1);
+        }
+    }
+
+    void run_until(LinkTime end) {
+        for (;;) {
+            auto next = std::min(
+                {wake[0], wake[1], wire.under_way.empty() ? LinkTime::max() : wire.under_way.begin()->first});
+            if (next > end) break;
+            now = std::max(now, next);
+            if (!wire.under_way.empty() && wire.under_way.begin()->first <= now) {
+                auto delivery = wire.under_way.extract(wire.under_way.begin()).mapped();
+                deliver(delivery.to, delivery.datagram);
+            }
+            for (int side : {0, 1})
+                if (wake[side] <= now && link(side)) {
+                    link(side)->tick(now);
+                    collect(side);
+                }
+        }
+        now = end;
+    }
+    void run_for(LinkTime::duration time) { run_until(now + time); }
+
+    void open() {
+        run_for(5s);
+        ASSERT_TRUE(server);
+        ASSERT_EQ(arrived[0], std::vector<Arrival>{LinkOutput::Opened{}});
+        ASSERT_EQ(arrived[1], std::vector<Arrival>{LinkOutput::Opened{}});
+        arrived[0].clear();
+        arrived[1].clear();
+    }
+    void say(int from, std::string_view text) {
+        EXPECT_TRUE(link(from)->send_command(text, now));
+        collect(from);
+    }
+};
+
+TEST(Link, OpensWithAProvenIdentity) {
+    Course course;
+    course.open();
+    EXPECT_EQ(unique_id_of(course.server->peer_key()), *unique_id(course.identity));
+    EXPECT_EQ(security_level_of(course.server->peer_key(), course.identity.key_offset),
+              security_level(course.identity));
+    EXPECT_FALSE(Link::connect({"no key"}, course.now));
+}
+
+struct Weather {
+    double loss, doubling;
+    std::chrono::microseconds delay, jitter;
+};
+
+class RoughLink : public testing::TestWithParam<Weather> {};
+
+// An hour of commands of all lengths in both directions, and voice every now and then.
+TEST_P(RoughLink, CommandsArriveOnceAndInOrder) {
+    auto [loss, doubling, delay, jitter] = GetParam();
+    for (std::uint32_t seed : {1, 2, 3}) {
+        SCOPED_TRACE(seed);
+        Course course(seed);
+        course.wire.loss = loss;
+        course.wire.doubling = doubling;
+        course.wire.delay = delay;
+        course.wire.jitter = jitter;
+        course.open();
+        std::vector<std::string> said[2];
+        for (auto end = course.now + 1h; course.now < end;) {
+            for (int side : {0, 1}) {
+                auto length = course.wire.chance(0.02) ? 100'000 * course.wire.chance_value()
+                                                       : 200 * course.wire.chance_value();
+                said[side].push_back(std::to_string(said[side].size()) +
+                                     std::string(std::size_t(length), 'x'));
+                course.say(side, said[side].back());
+                if (course.wire.chance(0.5)) {
+                    EXPECT_TRUE(course.link(side)->send_voice({.payload = "frame"}, course.now));
+                    course.collect(side);
+                }
+            }
+            course.run_for(std::chrono::milliseconds(int(4000 * course.wire.chance_value())));
+        }
+        course.run_for(30s);
+        for (int side : {0, 1}) {
+            std::erase_if(course.arrived[1 - side],
+                          [](auto& item) { return std::holds_alternative<VoicePacket>(item); });
+            EXPECT_TRUE(std::ranges::equal(course.arrived[1 - side], said[side], {}, [](auto& item) {
+                auto text = std::get_if<std::string>(&item);
+                return text ? *text : "closed: " + std::get<LinkOutput::Closed>(item).reason.text;
+            }));
+            EXPECT_NEAR(course.link(side)->statistics().loss, loss, 0.25);
+            EXPECT_GE(course.link(side)->statistics().ping, 2 * delay);
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Weathers, RoughLink,
+                         testing::Values(Weather{0, 0, 10ms, 0ms}, Weather{0.05, 0.05, 30ms, 40ms},
+                                         Weather{0.2, 0.1, 80ms, 150ms}));
+
+TEST(Link, AFullListTakesFewRoundTrips) {
+    Course course;
+    course.open();
+    auto begin = course.now;
+    std::string list(800'000, 'c');
+    course.say(1, list);
+    while (course.arrived[0].empty() && course.now < begin + 10s) course.run_for(1ms);
+    EXPECT_EQ(course.arrived[0], std::vector<Arrival>{list});
+    EXPECT_LE(course.now - begin, 200ms);
+}
+
+TEST(Link, ForgedAndRepeatedPacketsChangeNothing) {
+    Course course;
+    course.open();
+    course.sent[1].clear();
+    course.say(0, "once");
+    course.run_for(100ms);
+    ASSERT_EQ(course.arrived[1].size(), 1u);
+    auto before = course.server->statistics().packets_received;
+    for (auto datagram : course.sent[1]) {
+        EXPECT_FALSE(course.server->receive(datagram, course.now));  // again
+        datagram[8] += 64;                                           // under another id
+        EXPECT_FALSE(course.server->receive(datagram, course.now));
+        EXPECT_FALSE(course.server->receive(datagram.substr(0, datagram.size() / 2), course.now));
+        EXPECT_FALSE(course.server->receive(datagram + std::string(1200, 'x'), course.now));
+        EXPECT_FALSE(course.server->receive("", course.now));
+    }
+    EXPECT_EQ(course.server->statistics().packets_received, before);
+    course.say(0, "twice");
+    course.run_for(100ms);
+    EXPECT_EQ(course.arrived[1], (std::vector<Arrival>{"once", "twice"}));
+}
+
+TEST(Link, TheServerKeepsNothingBeforeThePuzzleIsSolved) {
+    Course course;
+    course.open();
+    // The whole opening again, from elsewhere and too late.
+    for (auto& datagram : course.sent[1]) {
+        auto answer = course.door.receive("elsewhere", datagram, course.now);
+        EXPECT_FALSE(answer.link);
+        bool is_hello = &datagram == &course.sent[1][0];
+        EXPECT_EQ(answer.datagram.empty(), !is_hello);
+        EXPECT_EQ(course.door.receive("client", datagram, course.now + 20s).datagram.empty(), !is_hello);
+    }
+}
+
+TEST(Link, EndsWithAReason) {
+    Course course;
+    course.open();
+    course.say(0, "last words");
+    course.client.close(course.now);
+    course.collect(0);
+    course.run_for(1s);
+    EXPECT_EQ(course.arrived[1],
+              (std::vector<Arrival>{"last words",
+                                    LinkOutput::Closed{{"Die Gegenseite hat die Verbindung beendet"}}}));
+    EXPECT_EQ(course.arrived[0], (std::vector<Arrival>{LinkOutput::Closed{{"Getrennt"}}}));
+    EXPECT_FALSE(course.client.send_command("more", course.now));
+
+    Course silent;
+    silent.open();
+    silent.wire.loss = 1;
+    silent.say(0, "anybody?");
+    silent.run_for(20s);
+    EXPECT_EQ(silent.arrived[0],
+              (std::vector<Arrival>{LinkOutput::Closed{{"Timeout: Die Gegenseite antwortet nicht"}}}));
+
+    Course unreachable;
+    unreachable.wire.loss = 1;
+    unreachable.run_for(11s);
+    EXPECT_EQ(unreachable.arrived[0],
+              (std::vector<Arrival>{LinkOutput::Closed{{"Timeout: Der Server antwortet nicht"}}}));
+}
+
+TEST(Link, CarriesVoiceAndWhispersAtOnce) {
+    Course course;
+    course.open();
+    course.client.set_client_id(7);
+    VoicePacket voice{0, 65535, Codec::opus_music, false, true, std::string(1100, 'v')};
+    VoicePacket whisper{0, 0, Codec::opus_voice, true, false, "", {{1, ~0ull}, {2, 3}}};
+    auto sent_at = course.now;
+    EXPECT_TRUE(course.client.send_voice(voice, course.now));
+    EXPECT_TRUE(course.client.send_voice(whisper, course.now));
+    course.collect(0);
+    course.run_until(sent_at + course.wire.delay);
+    voice.client_id = whisper.client_id = 7;
+    EXPECT_EQ(course.arrived[1], (std::vector<Arrival>{voice, whisper}));
+    whisper.targets.channel_ids.resize(200);
+    EXPECT_FALSE(course.client.send_voice(whisper, course.now));
+}
+
+}  // namespace
+}  // namespace kq
