@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+namespace kq {
+
+class Runtime;
+
+// A UDP socket. What arrives goes to a function, on the runtime thread, until the socket is destroyed. Like
+// the network itself it promises nothing: what cannot be sent now is lost, and errors of single datagrams are
+// ignored.
+class UdpSocket {
+  public:
+    using Receiver = std::function<void(std::string_view datagram)>;
+    // `sender` is the address in a short binary form, good for comparing and answering.
+    using ServerReceiver = std::function<void(std::string_view datagram, std::string_view sender)>;
+
+    // To one address ("192.0.2.1:9987" or "[2001:db8::1]:9987"); only its datagrams arrive.
+    static Result<UdpSocket> connect(Runtime& runtime, const std::string& address, Receiver receiver);
+    // For everybody who sends to the address; port 0 takes a free one.
+    static Result<UdpSocket> listen(Runtime& runtime, const std::string& address, ServerReceiver receiver);
+
+    UdpSocket(UdpSocket&&) noexcept;
+    UdpSocket& operator=(UdpSocket&&) noexcept;
+    ~UdpSocket();
+
+    void send(std::string_view datagram,
+              std::string_view receiver = {});  // receiver: of a listening socket only
+    std::uint16_t port() const;                 // our own
+
+  private:
+    struct State;
+    explicit UdpSocket(std::shared_ptr<State> state);
+    static Result<UdpSocket> open(Runtime& runtime, const std::string& address, bool connected,
+                                  ServerReceiver receiver);
+    std::shared_ptr<State> state;
+};
+
+}  // namespace kq
