@@ -106,7 +106,6 @@ struct WindowChange {
     bool focus = false;
     bool close = false;      // as if the user had closed it: keep_on_close counts
     bool attention = false;  // flashes in the taskbar until it has the focus
-    bool end_attention = false;
     bool start_move = false;   // the pointer drags the window from now on
     std::string start_resize;  // an edge: "n", "ne", "e", "se", "s", "sw", "w", "nw"
     bool operator==(const WindowChange&) const = default;

@@ -1,0 +1,21 @@
+# The frontend inside the program: built when its sources have changed, then packed into `kq_frontend`.
+
+enable_language(ASM)
+set(ui ${CMAKE_SOURCE_DIR}/ui)
+set(output ${CMAKE_BINARY_DIR}/frontend)
+file(GLOB_RECURSE ui_sources CONFIGURE_DEPENDS ${ui}/src/* ${ui}/public/* ${CMAKE_SOURCE_DIR}/locales/*)
+list(APPEND ui_sources ${ui}/index.html ${ui}/vite.config.ts ${ui}/tsconfig.json)
+
+set(installed ${ui}/node_modules/.package-lock.json)
+add_custom_command(OUTPUT ${installed}
+    DEPENDS ${ui}/package.json ${ui}/package-lock.json
+    WORKING_DIRECTORY ${ui}
+    COMMAND npm ci --no-audit --no-fund --loglevel=error
+    COMMAND ${CMAKE_COMMAND} -E touch ${installed})
+add_custom_command(OUTPUT ${output}/files.s
+    DEPENDS ${installed} ${ui_sources} ${CMAKE_SOURCE_DIR}/scripts/embed.mjs
+    WORKING_DIRECTORY ${ui}
+    COMMAND npm run build --silent -- --outDir ${output}/dist --emptyOutDir --logLevel warn
+    COMMAND node ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${output}/files.s ${output}/dist)
+
+add_library(kq_frontend STATIC ${output}/files.s)

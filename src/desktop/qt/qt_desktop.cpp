@@ -1,0 +1,394 @@
+#include "desktop/qt/qt_desktop.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QDesktopServices>
+#include <QFileDialog>
+#include <QMenu>
+#include <QMessageBox>
+#include <QPixmap>
+#include <QPushButton>
+#include <QScreen>
+#include <QSystemTrayIcon>
+#include <QTimer>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEngineProfile>
+#include <map>
+
+#include "desktop/qt/main_thread.h"
+#include "desktop/qt/schemes.h"
+#include "desktop/qt/window.h"
+#include "runtime/reply.h"
+
+namespace kq {
+namespace {
+
+template <class T>
+using Awaitable = boost::asio::awaitable<T>;
+
+QString text(std::string_view utf8) {
+    return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
+}
+Position position_of(QPoint point) {
+    return {double(point.x()), double(point.y())};
+}
+Size size_of(QSize size) {
+    return {double(size.width()), double(size.height())};
+}
+
+QPixmap picture(const std::string& png) {
+    QPixmap image;
+    image.loadFromData(reinterpret_cast<const uchar*>(png.data()), static_cast<uint>(png.size()));
+    return image;
+}
+
+Screen screen_record(const QScreen& screen) {
+    return {screen.name().toStdString(),
+            position_of(screen.geometry().topLeft()),
+            size_of(screen.geometry().size()),
+            position_of(screen.availableGeometry().topLeft()),
+            size_of(screen.availableGeometry().size()),
+            screen.devicePixelRatio()};
+}
+
+void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
+               const std::function<void(std::string)>& chosen) {
+    for (const MenuItem& item : items) {
+        if (item.separator) {
+            menu.addSeparator();
+            continue;
+        }
+        QString label = text(item.label).replace('&', "&&");
+        QAction* action;
+        if (item.submenu.empty()) {
+            action = menu.addAction(label);
+            QObject::connect(action, &QAction::triggered, [chosen, id = item.id] { chosen(id); });
+        } else {
+            QMenu* submenu = menu.addMenu(label);
+            fill_menu(*submenu, item.submenu, chosen);
+            action = submenu->menuAction();
+        }
+        action->setEnabled(item.enabled);
+        action->setCheckable(item.checked.has_value());
+        action->setChecked(item.checked.value_or(false));
+        if (!item.icon_png.empty()) action->setIcon(picture(item.icon_png));
+    }
+}
+
+class QtDesktop : public Desktop {
+  public:
+    QtDesktop(Runtime& runtime, const DesktopCallbacks& callbacks, const Assets& assets,
+              std::filesystem::path folder)
+        : runtime(runtime), callbacks(callbacks), own_profile(std::make_unique<QWebEngineProfile>("pages")) {
+        own_profile->setPersistentStoragePath(QString::fromStdString(folder / "pages"));
+        own_profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
+        serve_schemes(*own_profile, assets, runtime, callbacks);
+    }
+
+    ~QtDesktop() override {
+        for (auto& [label, window] : std::exchange(windows, {})) delete window;  // before their profiles
+    }
+
+    Task<> open_window(WindowOptions options) override {
+        auto error = co_await ask<std::string>(
+            [this, options = std::move(options)](auto answer) { answer(make(options)); });
+        if (!error.empty()) co_return fail(error);
+        co_return Result<>();
+    }
+
+    void change_window(std::string label, WindowChange change) override {
+        order(std::move(label), [change = std::move(change)](Window& window) { window.change(change); });
+    }
+
+    void close_window(std::string label) override {
+        order(std::move(label), [](Window& window) { window.close_now(); });
+    }
+
+    Awaitable<std::optional<WindowState>> window_state(std::string label) override {
+        return ask<std::optional<WindowState>>([this, label = std::move(label)](auto answer) {
+            if (Window* window = find(label)) answer(window->state());
+        });
+    }
+
+    Awaitable<std::vector<std::string>> window_labels() override {
+        return ask<std::vector<std::string>>([this](auto answer) {
+            std::vector<std::string> labels;
+            for (auto& [label, window] : windows) labels.push_back(label);
+            answer(std::move(labels));
+        });
+    }
+
+    Awaitable<std::optional<Screen>> screen_of(std::string label) override {
+        return ask<std::optional<Screen>>([this, label = std::move(label)](auto answer) {
+            Window* window = find(label);
+            QScreen* screen = window ? window->screen() : QGuiApplication::primaryScreen();
+            if (screen) answer(screen_record(*screen));
+        });
+    }
+
+    Awaitable<std::vector<Screen>> screens() override {
+        return ask<std::vector<Screen>>([](auto answer) {
+            std::vector<Screen> all;
+            for (QScreen* screen : QGuiApplication::screens()) all.push_back(screen_record(*screen));
+            answer(std::move(all));
+        });
+    }
+
+    Awaitable<Position> cursor_position() override {
+        return ask<Position>([](auto answer) { answer(position_of(QCursor::pos())); });
+    }
+
+    void deliver(IpcEvent event) override {
+        // Written once, for all pages.
+        auto record = QString::fromStdString(
+            json_text({{"channel", std::move(event.channel)}, {"args", std::move(event.args)}}));
+        on_main_thread([this, record, only = std::move(event.window)] {
+            for (auto& [label, window] : windows)
+                if (window->bridge() && (only.empty() || only == label)) window->bridge()->deliver(record);
+        });
+    }
+
+    Awaitable<std::vector<std::string>> choose_files(FileDialog wanted) override {
+        return ask<std::vector<std::string>>([this, wanted = std::move(wanted)](auto answer) {
+            auto* dialog = new QFileDialog(find(wanted.window), text(wanted.title), text(wanted.start));
+            dialog->setAttribute(Qt::WA_DeleteOnClose);
+            bool saves = wanted.kind == FileDialog::Kind::save;
+            dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+            switch (wanted.kind) {
+                case FileDialog::Kind::open:
+                    dialog->setFileMode(QFileDialog::ExistingFile);
+                    break;
+                case FileDialog::Kind::open_several:
+                    dialog->setFileMode(QFileDialog::ExistingFiles);
+                    break;
+                case FileDialog::Kind::save:
+                    dialog->setFileMode(QFileDialog::AnyFile);
+                    break;
+                case FileDialog::Kind::folder:
+                    dialog->setFileMode(QFileDialog::Directory);
+                    break;
+            }
+            QStringList filters;
+            for (const FileFilter& filter : wanted.filters) {
+                QStringList patterns;
+                for (const std::string& extension : filter.extensions)
+                    patterns << (extension == "*" ? "*" : "*." + text(extension));
+                filters << text(filter.name) + " (" + patterns.join(' ') + ")";
+            }
+            if (!filters.isEmpty()) dialog->setNameFilters(filters);
+            QObject::connect(dialog, &QFileDialog::finished, [dialog, answer](int result) {
+                std::vector<std::string> files;
+                if (result == QDialog::Accepted)
+                    for (const QString& file : dialog->selectedFiles()) files.push_back(file.toStdString());
+                answer(std::move(files));
+            });
+            dialog->open();
+        });
+    }
+
+    Awaitable<std::string> show_message(MessageDialog wanted) override {
+        return ask<std::string>([this, wanted = std::move(wanted)](auto answer) {
+            static constexpr QMessageBox::Icon icons[] = {QMessageBox::Information, QMessageBox::Warning,
+                                                          QMessageBox::Critical};
+            auto* box = new QMessageBox(find(wanted.window));
+            box->setAttribute(Qt::WA_DeleteOnClose);
+            box->setIcon(icons[int(wanted.kind)]);
+            box->setWindowTitle(text(wanted.title));
+            box->setTextFormat(Qt::PlainText);
+            box->setText(text(wanted.text));
+            for (const std::string& label : wanted.buttons) {
+                bool is_last = &label == &wanted.buttons.back();
+                auto* button = box->addButton(text(label).replace('&', "&&"),
+                                              is_last ? QMessageBox::RejectRole : QMessageBox::AcceptRole);
+                if (is_last) box->setEscapeButton(button);
+                if (&label == &wanted.buttons.front()) box->setDefaultButton(button);
+                QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
+            }
+            box->open();
+        });
+    }
+
+    Awaitable<std::optional<std::string>> popup_menu(std::string label, std::vector<MenuItem> items,
+                                                     Position position) override {
+        return ask<std::optional<std::string>>(
+            [this, label = std::move(label), items = std::move(items), position](auto answer) {
+                Window* window = find(label);
+                if (!window) return;
+                auto* menu = new QMenu(window);
+                fill_menu(*menu, items, [answer](std::string id) { answer(std::move(id)); });
+                // The menu hides before it tells what was chosen; without an answer by then there was no
+                // choice.
+                QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
+                menu->popup(window->mapToGlobal(QPoint(qRound(position.x), qRound(position.y))));
+            });
+    }
+
+    Awaitable<bool> set_tray(std::optional<Tray> wanted) override {
+        return ask<bool>([this, wanted = std::move(wanted)](auto answer) {
+            if (!wanted) {
+                tray.reset();
+                return answer(true);
+            }
+            if (!QSystemTrayIcon::isSystemTrayAvailable()) return answer(false);
+            if (!tray) make_tray();
+            tray->icon.setIcon(picture(wanted->icon_png));
+            tray->icon.setToolTip(text(wanted->tooltip));
+            if (wanted->menu != tray->items) {
+                tray->menu.clear();
+                fill_menu(tray->menu, wanted->menu, [this](std::string id) {
+                    tell_tray({TrayEvent::Kind::item_chosen, std::move(id)});
+                });
+                tray->items = wanted->menu;
+            }
+            tray->icon.show();
+            answer(true);
+        });
+    }
+
+    void open_with_system(std::string address) override {
+        on_main_thread(
+            [address = text(address)] { QDesktopServices::openUrl(QUrl::fromUserInput(address)); });
+    }
+
+    void quit() override {
+        // Not QApplication::quit(): that would ask the windows first.
+        on_main_thread([] { QCoreApplication::exit(0); });
+    }
+
+  private:
+    struct TrayIcon {
+        QMenu menu;
+        QSystemTrayIcon icon;
+        std::vector<MenuItem> items;
+    };
+
+    // Puts a question to the main thread and waits. A question that is dropped without an answer gives T{}.
+    template <class T, class Question>
+    Awaitable<T> ask(Question question) {
+        auto [sender, receiver] = make_reply<T>(runtime);
+        // The sender belongs to the runtime thread: it is used and dropped there.
+        std::shared_ptr<ReplySender<T>> reply(
+            new ReplySender<T>(std::move(sender)), [&runtime = runtime](ReplySender<T>* last) {
+                runtime.post([owned = std::unique_ptr<ReplySender<T>>(last)] {});
+            });
+        on_main_thread([&runtime = runtime, question = std::move(question), reply = std::move(reply)] {
+            question([&runtime, reply](T value) {
+                runtime.post([reply, value = std::move(value)]() mutable { reply->send(std::move(value)); });
+            });
+        });
+        auto answer = co_await receiver.wait();
+        co_return answer ? std::move(*answer) : T{};
+    }
+
+    void order(std::string label, std::function<void(Window&)> action) {
+        on_main_thread([this, label = std::move(label), action = std::move(action)] {
+            if (Window* window = find(label)) action(*window);
+        });
+    }
+
+    Window* find(const std::string& label) {
+        auto found = windows.find(label);
+        return found == windows.end() ? nullptr : found->second;
+    }
+
+    void report(WindowEvent event) {
+        if (event.kind == WindowEvent::Kind::destroyed) windows.erase(event.window);
+        if (event.kind == WindowEvent::Kind::page_died) revive(event.window);
+        if (callbacks.window_event)
+            runtime.post([this, event = std::move(event)] { callbacks.window_event(event); });
+    }
+
+    // A page that dies again soon after it was loaded anew stays dead.
+    void revive(const std::string& label) {
+        Time now = Clock::now();
+        Time& last = revived[label];
+        if (now - last < seconds(30)) return;
+        last = now;
+        QTimer::singleShot(500, qApp, [this, label] {
+            if (Window* window = find(label)) window->reload();
+        });
+    }
+
+    Window* add_window(const WindowOptions& options, QWebEngineProfile* profile) {
+        auto* window = new Window(options, profile, [this](WindowEvent event) { report(std::move(event)); });
+        windows[options.label] = window;
+        return window;
+    }
+
+    std::string make(const WindowOptions& options) {
+        if (find(options.label)) return "window " + options.label + " exists already";
+        Window* window =
+            add_window(options, options.outside ? outside_profile(options.data_folder) : own_profile.get());
+        if (!options.outside) window->connect_page(runtime, callbacks);
+        if (options.popouts)
+            window->open_popout = [this, look = options.popouts](QWebEngineNewWindowRequest& request) {
+                open_popout(*look, request);
+            };
+        if (Window* owner = find(options.owner)) window->belong_to(owner);
+        window->load_page();
+        if (options.visible) window->open();
+        return "";
+    }
+
+    void open_popout(WindowOptions options, QWebEngineNewWindowRequest& request) {
+        options.label += std::to_string(++popout_count);
+        // Only what its opener may do: stay on its page. It gets no way to the program.
+        Window* popout = add_window(options, own_profile.get());
+        QRect wanted = request.requestedGeometry();
+        if (!wanted.topLeft().isNull()) popout->move(wanted.topLeft());
+        request.openIn(popout->page());
+        popout->open();
+        report({WindowEvent::Kind::popout_opened, options.label, ""});
+    }
+
+    QWebEngineProfile* outside_profile(const std::string& folder) {
+        auto& profile = outside_profiles[folder];
+        if (!profile) {
+            profile = folder.empty() ? std::make_unique<QWebEngineProfile>()
+                                     : std::make_unique<QWebEngineProfile>(
+                                           "outside-" + QString::number(outside_profiles.size()));
+            if (!folder.empty()) profile->setPersistentStoragePath(text(folder));
+        }
+        return profile.get();
+    }
+
+    void make_tray() {
+        tray = std::make_unique<TrayIcon>();
+        tray->icon.setContextMenu(&tray->menu);
+        QObject::connect(&tray->icon, &QSystemTrayIcon::activated,
+                         [this](QSystemTrayIcon::ActivationReason reason) {
+                             if (reason == QSystemTrayIcon::Trigger)
+                                 tell_tray({TrayEvent::Kind::clicked, ""});
+                             if (reason == QSystemTrayIcon::DoubleClick)
+                                 tell_tray({TrayEvent::Kind::double_clicked, ""});
+                         });
+    }
+
+    void tell_tray(TrayEvent event) {
+        if (callbacks.tray_event)
+            runtime.post([this, event = std::move(event)] { callbacks.tray_event(event); });
+    }
+
+    Runtime& runtime;
+    const DesktopCallbacks& callbacks;
+    std::unique_ptr<QWebEngineProfile> own_profile;
+    std::map<std::string, std::unique_ptr<QWebEngineProfile>> outside_profiles;  // by folder
+    std::map<std::string, Window*> windows;
+    std::map<std::string, Time> revived;
+    std::unique_ptr<TrayIcon> tray;
+    int popout_count = 0;
+};
+
+}  // namespace
+
+void prepare_desktop() {
+    register_schemes();
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+}
+
+std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
+                                         const Assets& assets, std::filesystem::path data_folder) {
+    return std::make_unique<QtDesktop>(runtime, callbacks, assets, std::move(data_folder));
+}
+
+}  // namespace kq

@@ -1,0 +1,325 @@
+#include "desktop/qt/window.h"
+
+#include <fmt/format.h>
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QMouseEvent>
+#include <QTimer>
+#include <QWebEngineFullScreenRequest>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEngineSettings>
+#include <QWindow>
+
+#include "base/log.h"
+#include "desktop/qt/schemes.h"
+
+namespace kq {
+namespace {
+
+constexpr int edge_width = 5;
+constexpr int corner_width = 14;
+constexpr seconds patience_with_page{3};
+
+QString text(std::string_view utf8) {
+    return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
+}
+QSize pixels(Size size) {
+    return {qRound(size.width), qRound(size.height)};
+}
+QPoint pixels(Position position) {
+    return {qRound(position.x), qRound(position.y)};
+}
+Size size_of(QSize size) {
+    return {double(size.width()), double(size.height())};
+}
+Position position_of(QPoint point) {
+    return {double(point.x()), double(point.y())};
+}
+
+Qt::Edges edges_named(std::string_view name) {
+    Qt::Edges edges;
+    if (name.contains('n')) edges |= Qt::TopEdge;
+    if (name.contains('s')) edges |= Qt::BottomEdge;
+    if (name.contains('w')) edges |= Qt::LeftEdge;
+    if (name.contains('e')) edges |= Qt::RightEdge;
+    return edges;
+}
+
+Qt::Edges edges_at(QPoint point, QSize size) {
+    int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
+    bool on_edge = std::min({point.x(), point.y(), right, bottom}) < edge_width;
+    if (!on_edge) return {};
+    Qt::Edges edges;  // near a corner both of its edges count
+    if (point.x() < corner_width) edges |= Qt::LeftEdge;
+    if (right < corner_width) edges |= Qt::RightEdge;
+    if (point.y() < corner_width) edges |= Qt::TopEdge;
+    if (bottom < corner_width) edges |= Qt::BottomEdge;
+    return edges;
+}
+
+Qt::CursorShape cursor_for(Qt::Edges edges) {
+    if (edges == (Qt::TopEdge | Qt::LeftEdge) || edges == (Qt::BottomEdge | Qt::RightEdge))
+        return Qt::SizeFDiagCursor;
+    if (edges == (Qt::TopEdge | Qt::RightEdge) || edges == (Qt::BottomEdge | Qt::LeftEdge))
+        return Qt::SizeBDiagCursor;
+    return edges & (Qt::TopEdge | Qt::BottomEdge) ? Qt::SizeVerCursor : Qt::SizeHorCursor;
+}
+
+}  // namespace
+
+// Decides where a page may go. Our own pages stay our own; what leads elsewhere is reported and not followed.
+class Window::Page : public QWebEnginePage {
+  public:
+    Page(QWebEngineProfile* profile, Window* window) : QWebEnginePage(profile, window), window(window) {
+        connect(this, &QWebEnginePage::newWindowRequested, window,
+                [window](QWebEngineNewWindowRequest& request) {
+                    QUrl address = request.requestedUrl();
+                    bool is_popout = address == QUrl("about:blank") ||
+                                     (is_own_page(address) && address.path() == "/popout.html");
+                    if (window->open_popout && is_popout)
+                        window->open_popout(request);
+                    else
+                        window->tell(WindowEvent::Kind::outside_link, address.toString(QUrl::FullyEncoded));
+                });
+        connect(this, &QWebEnginePage::featurePermissionRequested, window,
+                [this](const QUrl& origin, Feature feature) {
+                    bool allowed = is_own_page(origin) && feature != Geolocation;
+                    setFeaturePermission(origin, feature,
+                                         allowed ? PermissionGrantedByUser : PermissionDeniedByUser);
+                });
+        connect(this, &QWebEnginePage::fullScreenRequested, window,
+                [window](QWebEngineFullScreenRequest request) {
+                    request.accept();
+                    window->change({.fullscreen = request.toggleOn()});
+                });
+    }
+
+  protected:
+    bool acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) override {
+        if (!is_main_frame || address == QUrl("about:blank")) return true;
+        const WindowOptions& options = window->wanted;
+        auto name = address.toString(QUrl::FullyEncoded);
+        if (options.outside ? !options.may_load || options.may_load(name.toStdString())
+                            : is_own_page(address))
+            return true;
+        window->tell(WindowEvent::Kind::outside_link, name);
+        return false;
+    }
+
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
+                                  const QString& source) override {
+        if (window->wanted.outside) return;  // the page's own affair
+        auto record = fmt::format("[{}] {} ({}:{})", window->wanted.label, message.toStdString(),
+                                  source.toStdString(), line);
+        log_record(
+            {level == ErrorMessageLevel ? LogLevel::warning : LogLevel::debug, "talvori_kq::page", record});
+    }
+
+  private:
+    Window* window;
+};
+
+Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
+    : wanted(std::move(options)), report(std::move(report)) {
+    setAttribute(Qt::WA_DeleteOnClose);
+    Qt::WindowFlags flags = Qt::Window;
+    if (!wanted.native_frame) flags |= Qt::FramelessWindowHint;
+    if (!wanted.maximizable || !wanted.minimizable) {
+        flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowSystemMenuHint |
+                 Qt::WindowCloseButtonHint;
+        flags.setFlag(Qt::WindowMaximizeButtonHint, wanted.maximizable);
+        flags.setFlag(Qt::WindowMinimizeButtonHint, wanted.minimizable);
+    }
+    setWindowFlags(flags);
+
+    auto* page = new Page(profile, this);
+    setPage(page);
+    auto& settings = *page->settings();
+    settings.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, true);
+    settings.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
+    if (!wanted.outside) {
+        settings.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
+        settings.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
+        settings.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, true);
+        settings.setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
+        setContextMenuPolicy(Qt::NoContextMenu);
+    }
+
+    change({.title = wanted.title,
+            .size = wanted.size,
+            .minimum_size = wanted.minimum_size,
+            .position = wanted.position,
+            .background = wanted.background});
+
+    connect(page, &QWebEnginePage::loadFinished, this,
+            [this](bool) { tell(WindowEvent::Kind::page_loaded); });
+    connect(page, &QWebEnginePage::titleChanged, this, [this](const QString& title) {
+        // A page without a title of its own is named after its address.
+        if (!title.isEmpty() && !url().toString().endsWith(title))
+            tell(WindowEvent::Kind::title_changed, title);
+    });
+    connect(page, &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
+        if (status != QWebEnginePage::NormalTerminationStatus) tell(WindowEvent::Kind::page_died);
+    });
+    connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
+}
+
+Window::~Window() {
+    tell(WindowEvent::Kind::destroyed);
+}
+
+void Window::tell(WindowEvent::Kind kind, const QString& detail) {
+    report({kind, wanted.label, detail.toStdString()});
+}
+
+void Window::connect_page(Runtime& runtime, const DesktopCallbacks& callbacks) {
+    page_bridge = new PageBridge(page(), wanted.label, runtime, callbacks);
+}
+
+void Window::load_page() {
+    load(wanted.outside ? QUrl(text(wanted.page)) : own_page(wanted.page));
+}
+
+void Window::belong_to(Window* owner) {
+    winId();  // makes the native window
+    owner->winId();
+    windowHandle()->setTransientParent(owner->windowHandle());
+}
+
+void Window::open() {
+    show();
+    raise();
+    activateWindow();
+}
+
+void Window::change(const WindowChange& change) {
+    if (change.title) setWindowTitle(text(*change.title));
+    if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size));
+    if (change.size) resize(pixels(*change.size));
+    if (change.position) move(pixels(*change.position));
+    if (change.background) {
+        QColor colour(text(*change.background));
+        page()->setBackgroundColor(colour);
+        QPalette colours = palette();
+        colours.setColor(QPalette::Window, colour);
+        setPalette(colours);
+    }
+    if (change.route) {
+        auto hash = QString::fromStdString(json_text("#" + *change.route));
+        page()->runJavaScript("window.location.hash = " + hash + ";");
+    }
+    if (change.address) {
+        QUrl address(text(*change.address));
+        if (address.matches(url(), QUrl::RemoveFragment))
+            reload();
+        else
+            load(address);
+    }
+    if (change.keep_on_close) keep_on_close = *change.keep_on_close;
+    if (change.always_on_top) {
+        // Through the native window: the widget would hide itself to take the flag.
+        overrideWindowFlags(windowFlags().setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top));
+        winId();
+        windowHandle()->setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top);
+    }
+    auto set_state = [this](Qt::WindowState state, std::optional<bool> on) {
+        if (on) setWindowState(windowState().setFlag(state, *on));
+    };
+    set_state(Qt::WindowMinimized, change.minimized);
+    set_state(Qt::WindowMaximized, change.maximized);
+    set_state(Qt::WindowFullScreen, change.fullscreen);
+    if (change.visible) setVisible(*change.visible);
+    if (change.focus) {
+        raise();
+        activateWindow();
+    }
+    if (change.attention) QApplication::alert(this, 0);
+    if (change.start_move && windowHandle()) windowHandle()->startSystemMove();
+    if (!change.start_resize.empty() && windowHandle())
+        windowHandle()->startSystemResize(edges_named(change.start_resize));
+}
+
+WindowState Window::state() const {
+    return {.visible = isVisible(),
+            .focused = isActiveWindow(),
+            .minimized = isMinimized(),
+            .maximized = isMaximized(),
+            .fullscreen = isFullScreen(),
+            .always_on_top = windowFlags().testFlag(Qt::WindowStaysOnTopHint),
+            .title = windowTitle().toStdString(),
+            .position = position_of(frameGeometry().topLeft()),
+            .outer_size = size_of(frameGeometry().size()),
+            .inner_position = position_of(geometry().topLeft()),
+            .size = size_of(size()),
+            .scale = devicePixelRatioF(),
+            .address = url().toString(QUrl::FullyEncoded).toStdString(),
+            .route = url().fragment(QUrl::FullyEncoded).toStdString()};
+}
+
+void Window::close_now() {
+    closing = true;
+    close();
+}
+
+void Window::closeEvent(QCloseEvent* event) {
+    if (closing || !keep_on_close) return event->accept();
+    event->ignore();
+    tell(WindowEvent::Kind::close_requested);
+    // Whoever answers the request may count on the page, so a page that hangs must be told from a slow user.
+    auto alive = std::make_shared<bool>(false);
+    page()->runJavaScript("1", [alive](const QVariant&) { *alive = true; });
+    QTimer::singleShot(patience_with_page, this, [this, alive] {
+        if (!*alive) tell(WindowEvent::Kind::page_died);
+    });
+}
+
+bool Window::event(QEvent* event) {
+    switch (event->type()) {
+        case QEvent::Resize:
+            tell(WindowEvent::Kind::resized);
+            break;
+        case QEvent::Move:
+            tell(WindowEvent::Kind::moved);
+            break;
+        case QEvent::WindowActivate:
+            tell(WindowEvent::Kind::focused);
+            break;
+        case QEvent::WindowDeactivate:
+            tell(WindowEvent::Kind::lost_focus);
+            break;
+        // The widget that shows the page, which gets the pointer before the page does.
+        case QEvent::ChildAdded:
+            static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
+            break;
+        default:
+            break;
+    }
+    return QWebEngineView::event(event);
+}
+
+// The edges of a window without a native frame resize it.
+bool Window::eventFilter(QObject* receiver, QEvent* event) {
+    bool is_pointer = event->type() == QEvent::MouseMove || event->type() == QEvent::MouseButtonPress;
+    if (!is_pointer || wanted.native_frame || isMaximized() || isFullScreen() || !receiver->isWidgetType())
+        return QWebEngineView::eventFilter(receiver, event);
+    auto* shown = static_cast<QWidget*>(receiver);
+    auto* mouse = static_cast<QMouseEvent*>(event);
+    Qt::Edges edges = edges_at(shown->mapTo(this, mouse->position().toPoint()), size());
+
+    if (event->type() == QEvent::MouseButtonPress) {
+        if (!edges || mouse->button() != Qt::LeftButton) return false;
+        windowHandle()->startSystemResize(edges);
+        return true;
+    }
+    if (mouse->buttons() != Qt::NoButton) return false;
+    if (edges) {
+        if (!cursor_of_page) cursor_of_page = shown->cursor();
+        shown->setCursor(cursor_for(edges));
+        return true;
+    }
+    if (cursor_of_page) shown->setCursor(*std::exchange(cursor_of_page, std::nullopt));
+    return false;
+}
+
+}  // namespace kq

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <QWebEngineProfile>
+#include <QWebEngineView>
+
+#include "desktop/qt/page_bridge.h"
+
+namespace kq {
+
+// A top-level window that one page fills. Lives on the main thread and deletes itself when it is closed.
+class Window : public QWebEngineView {
+    Q_OBJECT
+  public:
+    // What happens in it goes to `report`; `destroyed` comes last and once.
+    using Report = std::function<void(WindowEvent)>;
+    Window(WindowOptions options, QWebEngineProfile* profile, Report report);
+    ~Window() override;
+
+    // Gives the page its way to the program, and loads it.
+    void connect_page(Runtime& runtime, const DesktopCallbacks& callbacks);
+    void load_page();
+    void belong_to(Window* owner);
+    void open();
+
+    void change(const WindowChange& change);
+    void close_now();
+    WindowState state() const;
+    const WindowOptions& options() const { return wanted; }
+    PageBridge* bridge() const { return page_bridge; }  // none for outside pages and pop-outs
+
+    std::function<void(QWebEngineNewWindowRequest&)> open_popout;
+
+  protected:
+    bool event(QEvent* event) override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
+
+  private:
+    class Page;
+    void tell(WindowEvent::Kind kind, const QString& text = {});
+
+    WindowOptions wanted;
+    Report report;
+    PageBridge* page_bridge = nullptr;
+    bool keep_on_close = false;
+    bool closing = false;
+    std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
+};
+
+}  // namespace kq
