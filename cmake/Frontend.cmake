@@ -1,6 +1,5 @@
 # The frontend inside the program: built when its sources have changed, then packed into `kq_frontend`.
 
-enable_language(ASM)
 set(ui ${CMAKE_SOURCE_DIR}/ui)
 set(output ${CMAKE_BINARY_DIR}/frontend)
 file(GLOB_RECURSE ui_sources CONFIGURE_DEPENDS ${ui}/src/* ${ui}/public/* ${CMAKE_SOURCE_DIR}/locales/*)
@@ -12,10 +11,10 @@ add_custom_command(OUTPUT ${installed}
     WORKING_DIRECTORY ${ui}
     COMMAND npm ci --no-audit --no-fund --loglevel=error
     COMMAND ${CMAKE_COMMAND} -E touch ${installed})
-add_custom_command(OUTPUT ${output}/files.s
+add_custom_command(OUTPUT ${output}/files.S
     DEPENDS ${installed} ${ui_sources} ${CMAKE_SOURCE_DIR}/scripts/embed.mjs
     WORKING_DIRECTORY ${ui}
     COMMAND npm run build --silent -- --outDir ${output}/dist --emptyOutDir --logLevel warn
-    COMMAND node ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${output}/files.s ${output}/dist)
+    COMMAND node ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${output}/files.S ${output}/dist)
 
-add_library(kq_frontend STATIC ${output}/files.s)
+add_library(kq_frontend STATIC ${output}/files.S)

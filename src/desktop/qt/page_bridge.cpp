@@ -9,15 +9,20 @@
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
 
+extern "C" const char kq_page_bridge[], kq_page_bridge_end[];  // page_bridge.js
+
 namespace kq {
 namespace {
 
 constexpr int most_early_events = 1000;
 
-QString resource_text(const char* name) {
-    QFile file(name);
-    (void)file.open(QIODevice::ReadOnly);
-    return QString::fromUtf8(file.readAll());
+// What the page calls is Qt's own script, and ours on top of it.
+QString script_text(const std::string& window) {
+    QFile channel(":/qtwebchannel/qwebchannel.js");
+    (void)channel.open(QIODevice::ReadOnly);
+    QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
+    return "(label => {" + channel.readAll() + ours + "})(" + QByteArray::fromStdString(json_text(window)) +
+           ")";
 }
 
 }  // namespace
@@ -34,9 +39,7 @@ PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, Runtime& 
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
     script.setWorldId(QWebEngineScript::MainWorld);
     script.setRunsOnSubFrames(false);
-    script.setSourceCode("(label => {" + resource_text(":/qtwebchannel/qwebchannel.js") +
-                         resource_text(":/desktop/page_bridge.js") + "})(" +
-                         QString::fromStdString(json_text(window)) + ")");
+    script.setSourceCode(script_text(window));
     page->scripts().insert(script);
 
     connect(page, &QWebEnginePage::loadStarted, this, [this] { listening = false; });

@@ -15,6 +15,7 @@
 #include <QWebEngineProfile>
 #include <map>
 
+#include "base/log.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/window.h"
@@ -73,6 +74,12 @@ void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
         action->setChecked(item.checked.value_or(false));
         if (!item.icon_png.empty()) action->setIcon(picture(item.icon_png));
     }
+}
+
+void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+    static constexpr LogLevel levels[] = {LogLevel::debug, LogLevel::warning, LogLevel::error,
+                                          LogLevel::error, LogLevel::info};
+    log_record({levels[type], context.category ? context.category : "qt", message.toStdString()});
 }
 
 class QtDesktop : public Desktop {
@@ -382,6 +389,9 @@ class QtDesktop : public Desktop {
 }  // namespace
 
 void prepare_desktop() {
+    qInstallMessageHandler(log_qt_message);
+    // The engine's own lines on the standard error stream help nobody who uses the program.
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--log-level=3 " + qgetenv("QTWEBENGINE_CHROMIUM_FLAGS"));
     register_schemes();
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
 }
