@@ -235,6 +235,7 @@ void Window::change(const WindowChange& change) {
         activateWindow();
     }
     if (change.attention) QApplication::alert(this, 0);
+    if (change.close) close();
     if (change.start_move && windowHandle()) windowHandle()->startSystemMove();
     if (!change.start_resize.empty() && windowHandle())
         windowHandle()->startSystemResize(edges_named(change.start_resize));
