@@ -29,8 +29,7 @@ class ChannelTree {
     Json changes() const;
     // A list that holds the root node with everything below it.
     Json whole() const;
-    // One client as the tree shows him, null when it does not.
-    Json client(std::int64_t clid) const;
+    const Json* client(std::int64_t clid) const;  // as the tree shows him; null when it does not
 
   private:
     struct State;

@@ -44,6 +44,9 @@ struct TabRegistry {
     Events& events;
     fs::path data_dir;
     VoiceControls voice;
+    // The licence class of a server that was looked up lately, 0 = unknown. The feature that asks for it sets
+    // this.
+    std::function<std::int64_t(const std::string& address)> cached_license = [](auto&) { return 0; };
     // What features do with the server's notifications, in this order, after the session has followed them.
     std::vector<NotificationHook> notification_hooks;
 

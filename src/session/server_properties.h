@@ -10,7 +10,7 @@ namespace kq {
 
 // Takes over those properties of the virtual server that are there and readable, and publishes them.
 void apply_server_properties(Tab& tab, const PropertyMap& properties);
-void apply_server_uptime(Tab& tab, const PropertyMap& properties);
+void reset_server_properties(Session& session);  // at a new login
 
 // The lists that a new connection asks for. Clients that have announced themselves meanwhile keep what they
 // said.

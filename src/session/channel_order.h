@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "session/records.h"
+
+namespace kq {
+
+// Each channel names the sibling directly above it ("channel_order", 0 for the first one) and its parent.
+// A notification speaks only of the channel that changed; these functions mend its neighbours.
+
+std::int64_t channel_parent_id(const PropertyMap& channel);  // 0 = top level
+
+// Takes the channel out of its siblings' chain, while it still has its old place.
+void unlink_channel_order(RecordList& channels, std::int64_t cid);
+// Puts it directly below the sibling `order` of the parent.
+void move_channel_in_list(RecordList& channels, std::int64_t cid, std::int64_t order, std::int64_t parent);
+
+// The channel and all channels below it.
+std::unordered_set<std::int64_t> collect_channel_subtree(const RecordList& channels, std::int64_t cid);
+
+struct Sibling {
+    std::int64_t cid = 0;
+    std::int64_t order = 0;
+    std::string_view lower_name;
+};
+// The positions of the siblings in the order of their display, also while the server is still sending changes
+// and the chain has gaps, forks or loops.
+std::vector<std::size_t> display_order(const std::vector<Sibling>& siblings);
+
+}  // namespace kq

@@ -1,0 +1,138 @@
+#include "session/mute.h"
+
+#include "session/publication.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+constexpr const char* preference_file = "audio-prefs.json";
+constexpr std::array flag_keys = {"inputMuted", "outputMuted", "micMutedBeforeDeafen"};
+
+// Writes until the file holds the newest choice; one task at a time.
+void save_preference(TabRegistry& registry) {
+    if (std::exchange(registry.saving_preferred, true)) return;
+    registry.runtime.spawn([&registry]() -> Task<> {
+        MuteState written;
+        do {
+            written = registry.preferred;
+            co_await registry.runtime.on_pool([file = registry.data_dir / preference_file, written] {
+                nlohmann::ordered_json json{{flag_keys[0], written.input_muted},
+                                            {flag_keys[1], written.output_muted},
+                                            {flag_keys[2], written.mic_muted_before_deafen}};
+                return write_file(file, json.dump(2));
+            });
+        } while (written != registry.preferred);
+        registry.saving_preferred = false;
+        co_return Result<>();
+    });
+}
+
+void set_microphone(Tab& tab, bool muted) {
+    tab.session.input_muted = tab.registry.preferred.input_muted = muted;
+    if (!muted) mute_other_tabs(tab.registry, tab);
+}
+
+void set_muted_before_deafen(Tab& tab, bool muted) {
+    tab.session.mic_muted_before_deafen = tab.registry.preferred.mic_muted_before_deafen = muted;
+}
+
+// What a change on the active tab ends with.
+void finish_change(Tab& tab) {
+    save_preference(tab.registry);
+    publish_tab_state(tab);
+    sync_voice_routing(tab.registry);
+}
+
+void deafen(Tab& tab) {
+    Session& session = tab.session;
+    if (auto& saved = session.mute_before_away) {
+        // Away both are muted anyway. What the user presses now is what he finds when he comes back.
+        if (!saved->output) set_muted_before_deafen(tab, saved->input);
+        saved->output = true;
+    } else if (!session.output_muted) {
+        set_muted_before_deafen(tab, session.input_muted);
+    }
+    if (!session.input_muted) set_microphone(tab, true);
+    session.output_muted = tab.registry.preferred.output_muted = true;
+}
+
+void undeafen(Tab& tab) {
+    Session& session = tab.session;
+    tab.registry.preferred.output_muted = false;
+    if (!std::exchange(session.output_muted, false)) return;
+    if (!session.mic_muted_before_deafen) set_microphone(tab, false);
+    set_muted_before_deafen(tab, false);
+}
+
+}  // namespace
+
+void set_input_muted(TabRegistry& registry, bool muted) {
+    auto tab = registry.active_tab();
+    if (!tab) {
+        registry.preferred.input_muted = muted;
+        save_preference(registry);
+        return sync_voice_routing(registry);
+    }
+    Session& session = tab->session;
+    if (!muted && session.away) return sync_voice_routing(registry);
+    if (session.output_muted) set_muted_before_deafen(*tab, muted);
+    if (muted && session.mute_before_away) session.mute_before_away->input = true;
+    if (!muted && session.output_muted)
+        undeafen(*tab);  // who wants to speak wants to hear
+    else
+        set_microphone(*tab, muted);
+    finish_change(*tab);
+}
+
+void set_output_muted(TabRegistry& registry, bool deafened) {
+    auto tab = registry.active_tab();
+    if (!tab) {
+        registry.preferred.output_muted = deafened;
+        save_preference(registry);
+        return sync_voice_routing(registry);
+    }
+    if (!deafened && tab->session.away) return sync_voice_routing(registry);
+    deafened ? deafen(*tab) : undeafen(*tab);
+    finish_change(*tab);
+}
+
+void mute_other_tabs(TabRegistry& registry, const Tab& tab) {
+    for (const auto& other : registry.tabs)
+        if (other.get() != &tab && !std::exchange(other->session.input_muted, true))
+            publish_tab_state(*other);
+}
+
+void mute_for_away(Tab& tab) {
+    Session& session = tab.session;
+    if (!session.mute_before_away) session.mute_before_away = {session.input_muted, session.output_muted};
+    session.input_muted = session.output_muted = true;
+    publish_tab_state(tab);
+    sync_voice_routing(tab.registry);
+}
+
+void restore_mute_after_away(Tab& tab, bool force) {
+    Session& session = tab.session;
+    auto saved = std::exchange(session.mute_before_away, std::nullopt);
+    if (tab.closed || (!saved && !force)) return;
+    auto flags = saved.value_or(Session::MuteFlags{});
+    session.input_muted = flags.input || flags.output;
+    session.output_muted = flags.output;
+    if (!session.input_muted) mute_other_tabs(tab.registry, tab);
+    publish_tab_state(tab);
+    sync_voice_routing(tab.registry);
+}
+
+MuteState load_mute_preference(const fs::path& data_dir) {
+    Json json = read_json_file(data_dir, preference_file);
+    if (json.is_array() && json.size() == flag_keys.size()) {
+        Json named;
+        for (std::size_t i = 0; i < flag_keys.size(); ++i) named[flag_keys[i]] = json[i];
+        json = std::move(named);
+    }
+    for (auto key : flag_keys)
+        if (json.is_object() && json.contains(key) && !json[key].is_boolean()) return {};
+    return {flag_at(json, flag_keys[0]), flag_at(json, flag_keys[1]), flag_at(json, flag_keys[2])};
+}
+
+}  // namespace kq

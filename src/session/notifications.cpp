@@ -1,0 +1,348 @@
+#include "session/notifications.h"
+
+#include "base/moment.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "session/channel_order.h"
+#include "session/client_kind.h"
+#include "session/event_log.h"
+#include "session/publication.h"
+#include "session/registry.h"
+#include "session/server_properties.h"
+#include "session/sounds.h"
+
+namespace kq {
+namespace {
+
+constexpr std::size_t kept_messages = 10'000;
+
+std::int64_t number(const Command& entry, const std::string& key) {
+    return prop_i64(entry.params, key);
+}
+std::string text(const Command& entry, const std::string& key) {
+    return prop_text(entry.params, key);
+}
+std::string trimmed(const Command& entry, const std::string& key) {
+    return std::string(trim(text(entry, key)));
+}
+
+// Event-log lines speak of people and music bots, and of clients that have never been seen.
+bool is_logged(const Session& session, std::int64_t clid) {
+    auto client = session.clients.find(clid);
+    return !client || is_shown_kind(client_type_exact(*client));
+}
+
+void choose_sound(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    auto now = tab.registry.runtime.now();
+    if (!session.is_connected() || now < session.sounds_from) return;
+    auto key = sound_event_key(session, entry, now < session.sounds_muted_until);
+    if (entry.name == "notifyclientmoved" && number(entry, "clid") == session.own_clid)
+        session.sounds_muted_until = now + milliseconds(1500);
+    if (!key.empty()) emit_tab_event(tab, "connection:on-sound-event", {{"key", key}});
+}
+
+void server_greets(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    session.server_uid = text(entry, "virtualserver_unique_identifier");
+    session.license_class = tab.registry.cached_license(session.address);
+    session.license = license_class_code(session.license_class);
+    session.own_clid = number(entry, "aclid");
+    reset_server_properties(session);
+    apply_server_properties(tab, entry.params);
+
+    session.host_messages.clear();
+    auto greet = [&](const char* key, const char* level) {
+        auto message = strip_bbcode(text(entry, key));
+        if (auto shown = trim(message); !shown.empty()) session.host_messages.emplace_back(shown, level);
+    };
+    greet("virtualserver_welcomemessage", "info");
+    auto mode = number(entry, "virtualserver_hostmessage_mode");
+    if (mode > 0) greet("virtualserver_hostmessage", mode == 3 ? "error" : "info");
+}
+
+void channel_listed(Tab& tab, const Command& entry) {
+    if (number(entry, "cid") < 1) return;
+    if (!tab.session.is_connected()) return tab.session.staged_channels.merge(entry.params);
+    tab.session.channels.merge(entry.params);
+    publish_session_state(tab);
+}
+
+void channel_changed(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    auto cid = number(entry, "cid");
+    auto known = session.channels.find(cid);
+    if (session.is_connected() && !known && entry.name != "notifychanneledited")
+        log_channel_change(tab, entry.name, text(entry, "channel_name"), entry.params);
+
+    std::pair place{number(entry, "channel_order"), channel_parent_id(entry.params)};
+    bool moves = true;
+    if (known) {
+        std::pair old_place{prop_i64(*known, "channel_order"), channel_parent_id(*known)};
+        if (!entry.params.contains("channel_order")) place.first = old_place.first;
+        if (!entry.params.contains("cpid") && !entry.params.contains("pid")) place.second = old_place.second;
+        moves = place != old_place;
+        if (moves) unlink_channel_order(session.channels, cid);
+    }
+    session.channels.merge(entry.params);
+    if (moves) move_channel_in_list(session.channels, cid, place.first, place.second);
+    publish_session_state(tab);
+}
+
+// Nobody stays in a channel that we do not see; the own client keeps his place until he is moved.
+template <class Predicate>
+void remove_clients_in(Session& session, Predicate is_gone) {
+    session.clients.remove_if([&](const auto& client) {
+        return client.id != session.own_clid && is_gone(prop_i64(client.properties, "cid"));
+    });
+}
+
+void channel_removed(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    auto cid = number(entry, "cid");
+    if (session.is_connected() && session.channels.find(cid))
+        log_channel_change(tab, entry.name, channel_display_name(session, cid), entry.params);
+    auto subtree = collect_channel_subtree(session.channels, cid);
+    unlink_channel_order(session.channels, cid);
+    session.channels.remove_if([&](const auto& channel) { return subtree.contains(channel.id); });
+    remove_clients_in(session, [&](std::int64_t channel) { return subtree.contains(channel); });
+    publish_session_state(tab);
+}
+
+void channel_moved(Tab& tab, const Command& entry) {
+    RecordList& channels = tab.session.channels;
+    auto cid = number(entry, "cid");
+    if (auto channel = channels.find(cid)) {
+        auto order =
+            entry.params.contains("order") ? number(entry, "order") : prop_i64(*channel, "channel_order");
+        auto parent = entry.params.contains("cpid") ? number(entry, "cpid") : channel_parent_id(*channel);
+        unlink_channel_order(channels, cid);
+        move_channel_in_list(channels, cid, order, parent);
+    }
+    publish_session_state(tab);
+}
+
+void channel_unsubscribed(Tab& tab, const Command& entry) {
+    auto cid = number(entry, "cid");
+    if (cid < 1) return;
+    remove_clients_in(tab.session, [&](std::int64_t channel) { return channel == cid; });
+    publish_session_state(tab);
+}
+
+void server_edited(Tab& tab, const Command& entry) {
+    apply_server_properties(tab, entry.params);
+}
+
+void server_group_listed(Tab& tab, const Command& entry) {
+    if (number(entry, "sgid") > 0) tab.session.server_groups.merge(entry.params);
+    publish_session_state(tab);
+}
+
+void channel_group_listed(Tab& tab, const Command& entry) {
+    if (number(entry, "cgid") > 0) tab.session.channel_groups.merge(entry.params);
+    publish_session_state(tab);
+}
+
+void client_entered(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    PropertyMap client = entry.params;
+    if (auto target = client.find("ctid"); target != client.end()) client.try_emplace("cid", target->second);
+    auto clid = prop_i64(client, "clid"), from = number(entry, "cfid"), to = prop_i64(client, "cid");
+    bool is_new = !session.clients.find(clid);
+    session.clients.remove(clid);
+    session.clients.merge(client);
+
+    bool is_quiet = !session.is_connected() || tab.registry.runtime.now() < session.sounds_from;
+    bool same_channel = from >= 1 && from == to;
+    if (!is_quiet && is_new && !same_channel && clid != session.own_clid &&
+        is_shown_kind(client_type_exact(client)))
+        log_client_entered(tab, clid, from, to, entry.params);
+    publish_session_state(tab);
+}
+
+void client_left(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    auto clid = number(entry, "clid"), reason = number(entry, "reasonid");
+    if (clid == session.own_clid && clid >= 1 && reason != 4) {
+        // The link ends in a moment; its task tells why.
+        session.leave_reason = {trimmed(entry, "reasonmsg"), trimmed(entry, "invokername"), reason,
+                                std::max<std::int64_t>(number(entry, "bantime"), 0)};
+        return;
+    }
+    if (session.is_connected() && clid != session.own_clid && is_logged(session, clid))
+        log_client_left(tab, clid, number(entry, "cfid"), reason, entry.params);
+    session.clients.remove(clid);
+    session.talking.erase(clid);
+    session.whispering.erase(clid);
+    publish_session_state(tab);
+}
+
+void client_moved(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    auto clid = number(entry, "clid"), target = number(entry, "ctid");
+    auto client = session.clients.find(clid);
+    auto from = client ? prop_i64(*client, "cid") : 0;
+    if (session.is_connected() && from >= 1 && from != target && is_logged(session, clid))
+        log_client_moved(tab, clid, from, target, entry.params);
+    session.clients.set(clid, "cid", std::to_string(target));
+    if (clid == session.own_clid) session.own_cid = target;
+    publish_session_state(tab);
+}
+
+void client_updated(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    auto clid = number(entry, "clid");
+    if (auto client = session.clients.find(clid)) {
+        auto old_name = prop_text(*client, "client_nickname"), new_name = text(entry, "client_nickname");
+        session.clients.merge(entry.params);
+        if (session.is_connected() && !old_name.empty() && !new_name.empty() && old_name != new_name)
+            log_event(tab,
+                      clid == session.own_clid
+                          ? lookup_translation("log.ownNicknameChanged", {{"new", new_name}})
+                          : lookup_translation("log.nicknameChanged",
+                                               {{"name", client_display_name_by_id(session, clid)},
+                                                {"old", old_name},
+                                                {"new", new_name}}),
+                      "info");
+    }
+    publish_session_state(tab);
+}
+
+void poked(Tab& tab, const Command& entry) {
+    const Session& session = tab.session;
+    auto name = invoker_display_name(entry.params);
+    if (name.empty()) name = client_display_name_by_id(session, number(entry, "invokerid"));
+    auto plain = strip_bbcode(text(entry, "msg"));
+    auto message = trim(plain);
+    log_event(tab,
+              lookup_translation(message.empty() ? "log.pokeReceivedEmpty" : "log.pokeReceived",
+                                 {{"name", name}, {"message", message}}),
+              "info");
+    finish_publication(tab);
+    emit_tab_event(tab, "connection:on-poke",
+                   {{"invokerId", number(entry, "invokerid")},
+                    {"invokerName", text(entry, "invokername")},
+                    {"invokerUid", text(entry, "invokeruid")},
+                    {"message", text(entry, "msg")},
+                    {"serverName", session.server_name.empty() ? session.address : session.server_name},
+                    {"timestamp", unix_milliseconds()}});
+}
+
+// Messages are filed by the other side of the conversation.
+std::string conversation_id(const Session& session, const Command& entry) {
+    auto mode = number(entry, "targetmode"), partner = number(entry, "invokerid");
+    if (mode == 1) {
+        auto unique_id = text(entry, "invokeruid");
+        if (partner == session.own_clid) {
+            partner = number(entry, "target");
+            auto client = session.clients.find(partner);
+            unique_id = client ? prop_text(*client, "client_unique_identifier") : "";
+        }
+        return unique_id.empty() ? "pm-" + std::to_string(partner) : "pm-uid-" + percent_encode(unique_id);
+    }
+    auto cid = number(entry, "cid") >= 1 ? number(entry, "cid") : session.own_cid;
+    return mode == 3 || cid < 1 ? "server-root" : "ch-" + std::to_string(cid);
+}
+
+void message_arrived(Tab& tab, const Command& entry) {
+    Session& session = tab.session;
+    auto author = number(entry, "invokerid");
+    Json message{{"id", "m-" + random_uuid()},
+                 {"channelId", conversation_id(session, entry)},
+                 {"timestamp", unix_milliseconds()},
+                 {"author", text(entry, "invokername")},
+                 {"text", text(entry, "msg")},
+                 {"targetMode", number(entry, "targetmode")},
+                 {"connectionId", session.id},
+                 {"authorClid", author},
+                 {"authorUid", text(entry, "invokeruid")},
+                 {"own", author == session.own_clid}};
+    session.chat_history.push_back(message);
+    if (session.chat_history.size() > kept_messages) session.chat_history.pop_front();
+    finish_publication(tab);
+    emit_tab_event(tab, "chat:on-message", std::move(message));
+}
+
+void server_group_assigned(Tab& tab, const Command& entry) {
+    RecordList& clients = tab.session.clients;
+    auto clid = number(entry, "clid");
+    auto group = text(entry, "sgid");
+    if (auto client = clients.find(clid)) {
+        std::string groups;
+        auto append = [&](std::string_view id) { groups.append(groups.empty() ? "" : ",").append(id); };
+        for (auto piece : split(prop_text(*client, "client_servergroups"), ','))
+            if (piece = trim(piece); !piece.empty() && piece != group) append(piece);
+        if (entry.name == "notifyservergroupclientadded") append(group);
+        clients.set(clid, "client_servergroups", std::move(groups));
+    }
+    publish_session_state(tab);
+}
+
+void channel_group_assigned(Tab& tab, const Command& entry) {
+    if (auto client = tab.session.clients.change(number(entry, "clid"))) {
+        (*client)["client_channel_group_id"] = text(entry, "cgid");
+        for (auto key : {"cgi", "cid"})
+            if (entry.params.contains(key)) {
+                (*client)["client_channel_group_inherited_channel_id"] = text(entry, key);
+                break;
+            }
+    }
+    publish_session_state(tab);
+}
+
+// The server asks how good the connection is. This client keeps that to itself.
+void statistics_requested(Tab& tab, const Command&) {
+    if (!tab.session.is_connected()) return;
+    constexpr std::array kinds = {"speech", "keepalive", "control"};
+    Parameters answer{{"connection_ping", "0.0000"}, {"connection_ping_deviation", "0.0"}};
+    for (std::string kind : kinds) {
+        for (std::string count : {"packets_sent_", "bytes_sent_", "packets_received_", "bytes_received_"})
+            answer.emplace_back("connection_" + count + kind, "0");
+        answer.emplace_back("connection_server2client_packetloss_" + kind, "0.0000");
+    }
+    answer.emplace_back("connection_server2client_packetloss_total", "0.0000");
+    for (std::string span :
+         {"sent_last_second_", "sent_last_minute_", "received_last_second_", "received_last_minute_"})
+        for (std::string kind : kinds) answer.emplace_back("connection_bandwidth_" + span + kind, "0");
+    send_command(tab, "setconnectioninfo", std::move(answer));
+}
+
+const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handlers = {
+    {"initserver", server_greets},
+    {"channellist", channel_listed},
+    {"notifychannellist", channel_listed},
+    {"notifychannelcreated", channel_changed},
+    {"notifychannelshow", channel_changed},
+    {"notifychanneledited", channel_changed},
+    {"notifychanneldeleted", channel_removed},
+    {"notifychannelhide", channel_removed},
+    {"notifychannelmoved", channel_moved},
+    {"notifychannelunsubscribed", channel_unsubscribed},
+    {"notifyserveredited", server_edited},
+    {"notifyserverupdated", server_edited},
+    {"servergrouplist", server_group_listed},
+    {"notifyservergrouplist", server_group_listed},
+    {"channelgrouplist", channel_group_listed},
+    {"notifychannelgrouplist", channel_group_listed},
+    {"notifycliententerview", client_entered},
+    {"notifyclientleftview", client_left},
+    {"notifyclientmoved", client_moved},
+    {"notifyclientupdated", client_updated},
+    {"notifyclientpoke", poked},
+    {"notifytextmessage", message_arrived},
+    {"notifyservergroupclientadded", server_group_assigned},
+    {"notifyservergroupclientdeleted", server_group_assigned},
+    {"notifyclientchannelgroupchanged", channel_group_assigned},
+    {"notifyconnectioninforequest", statistics_requested},
+};
+
+}  // namespace
+
+void handle_notification(Tab& tab, const Command& command) {
+    if (tab.closed) return;
+    choose_sound(tab, command);
+    if (auto handler = handlers.find(command.name); handler != handlers.end()) handler->second(tab, command);
+    for (const auto& hook : tab.registry.notification_hooks) hook(tab, command);
+}
+
+}  // namespace kq

@@ -1,0 +1,139 @@
+#include "session/publication.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "session/registry.h"
+
+namespace kq {
+namespace {
+
+std::string online_since(std::int64_t total) {
+    auto days = total / 86400;
+    return std::to_string(days) + (days == 1 ? " Tag " : " Tage ") + std::to_string(total % 86400 / 3600) +
+           " Stunden " + std::to_string(total % 3600 / 60) + " Minuten " + std::to_string(total % 60) +
+           " Sekunden";
+}
+
+std::string online_since(const Tab& tab) {
+    auto total = server_uptime_secs(tab);
+    return total ? online_since(*total) : "";
+}
+
+Json server_info(const Tab& tab) {
+    const Session& session = tab.session;
+    auto text_or_null = [](const std::string& text) { return text.empty() ? Json() : Json(text); };
+    return {{"name", session.server_name},
+            {"address", session.address},
+            {"version", session.server_version},
+            {"platform", session.server_platform},
+            {"license", session.license},
+            {"licenseId", std::clamp<std::int64_t>(session.license_class, 0, 4)},
+            {"onlineSince", online_since(tab)},
+            {"currentClients", session.clients_online},
+            {"maxClients", session.max_clients},
+            {"channelCount",
+             session.channels_online > 0 ? session.channels_online : std::int64_t(session.channels.size())},
+            {"bannerUrl", text_or_null(session.hostbanner_gfx_url)},
+            {"bannerMode", std::clamp<std::int64_t>(session.hostbanner_mode, 0, 2)},
+            {"bannerLinkUrl", text_or_null(session.hostbanner_url)},
+            {"bannerInterval", std::max<std::int64_t>(session.hostbanner_gfx_interval, 0)},
+            {"hostButtonUrl", text_or_null(session.hostbutton_url)},
+            {"hostButtonIconUrl", text_or_null(session.hostbutton_gfx_url)},
+            {"hostButtonTooltip", text_or_null(session.hostbutton_tooltip)},
+            {"iconId", std::max<std::int64_t>(session.icon_id, 0)},
+            {"uniqueId", text_or_null(session.server_uid)}};
+}
+
+void publish(Tab& tab, bool whole) {
+    tab.publication_due = false;
+    if (tab.closed) return;
+    Json state{{"state", tab.session.state}, {"error", tab.session.error}};
+    Json info = server_info(tab);
+    tab.tree.update(tab.session);
+
+    if (whole || state != tab.last_state) {
+        tab.last_state = state;
+        emit_tab_event(tab, "connection:on-state-changed", std::move(state));
+        emit_tab_event(tab, "connection:on-tree-changed", {{"tree", tab.tree.whole()}});
+    } else {
+        if (Json changes = tab.tree.changes(); !changes.is_null())
+            emit_tab_event(tab, "connection:on-tree-patched", std::move(changes));
+        if (info == tab.last_server_info) return;
+    }
+    tab.last_server_info = info;
+    emit_tab_event(tab, "connection:on-server-info-changed", {{"serverInfo", std::move(info)}});
+}
+
+Parameters mute_flags(const Session& session) {
+    return {{"client_input_muted", session.input_muted ? "1" : "0"},
+            {"client_output_muted", session.output_muted ? "1" : "0"}};
+}
+
+}  // namespace
+
+void publish_session_state(Tab& tab) {
+    if (std::exchange(tab.publication_due, true)) return;
+    tab.registry.runtime.post([kept = tab.shared_from_this()] { finish_publication(*kept); });
+}
+
+void finish_publication(Tab& tab) {
+    if (tab.publication_due) publish(tab, false);
+}
+
+void publish_whole_session(Tab& tab) {
+    publish(tab, true);
+}
+
+void publish_tab_state(Tab& tab) {
+    publish_session_state(tab);
+    if (!tab.session.is_connected()) return;
+    // Tasks start in the order of their spawning, so the server hears of the changes in their order.
+    tab.registry.runtime.spawn([kept = tab.shared_from_this(), flags = mute_flags(tab.session)]() -> Task<> {
+        auto reply = co_await send_request(kept, "clientupdate", flags);
+        if (!reply) log_warning("mute sync failed: " + reply.error().text);
+        co_return Result<>();
+    });
+}
+
+void reset_session(Tab& tab) {
+    Session& session = tab.session;
+    session.channels.clear();
+    session.clients.clear();
+    session.server_groups.clear();
+    session.channel_groups.clear();
+    session.talking.clear();
+    session.whispering.clear();
+    session.own_clid = session.own_cid = 0;
+    if (!tab.closed) tab.registry.voice.remove_connection(session.id);
+    publish_session_state(tab);
+}
+
+Json tree_json(Tab& tab) {
+    finish_publication(tab);
+    return tab.tree.whole();
+}
+
+void emit_server_uptime(Tab& tab) {
+    if (!tab.session.uptime || !tab.last_server_info.is_object()) return;
+    Json text = online_since(tab);
+    if (std::exchange(tab.last_server_info["onlineSince"], text) == text) return;
+    emit_tab_event(tab, "connection:on-server-info-changed", {{"serverInfo", tab.last_server_info}});
+}
+
+std::optional<std::int64_t> server_uptime_secs(const Tab& tab) {
+    const auto& uptime = tab.session.uptime;
+    if (!uptime) return {};
+    auto elapsed = std::chrono::duration_cast<seconds>(tab.registry.runtime.now() - uptime->received).count();
+    std::int64_t total = 0;
+    if (__builtin_add_overflow(uptime->seconds, std::max<std::int64_t>(elapsed, 0), &total))
+        return std::numeric_limits<std::int64_t>::max();
+    return total;
+}
+
+bool own_client_muted_flag(const Session& session) {
+    auto own = session.clients.find(session.own_clid);
+    return session.output_muted || (own && prop_text(*own, "client_output_muted") == "1");
+}
+
+}  // namespace kq

@@ -1,0 +1,110 @@
+#include "session/sounds.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+struct Sounds {
+    const Session& session;
+    const PropertyMap& params;
+    bool suppressed;
+
+    // -1 when it is missing or no number.
+    std::int64_t number(const std::string& key) const {
+        auto found = params.find(key);
+        return found == params.end() ? -1 : parse_integer(trim(found->second)).value_or(-1);
+    }
+    bool is_own_client() const { return session.own_clid > 0 && number("clid") == session.own_clid; }
+    bool by_me() const { return session.own_clid > 0 && number("invokerid") == session.own_clid; }
+    bool is_own_channel(std::int64_t cid) const { return session.own_cid > 0 && cid == session.own_cid; }
+    std::int64_t channel_of_client() const {
+        auto client = session.clients.find(number("clid"));
+        return client ? prop_i64(*client, "cid") : -1;
+    }
+
+    std::string_view client_moved() const {
+        auto reason = number("reasonid");
+        if (is_own_client())
+            return reason == 0   ? "channel.joined"
+                   : reason == 1 ? "user.moved.self"
+                   : reason == 4 ? "channel.kicked"
+                                 : "";
+        if (is_own_channel(number("ctid")))
+            return reason == 0   ? "user.joined"
+                   : reason == 1 ? "user.joined.moved"
+                   : reason == 4 ? "user.joined.kicked"
+                                 : "";
+        if (is_own_channel(channel_of_client()))
+            return reason == 0   ? "user.left"
+                   : reason == 1 ? "user.left.moved"
+                   : reason == 4 ? "user.left.kicked.channel"
+                                 : "";
+        return "";
+    }
+
+    std::string_view client_left() const {
+        if (number("clid") <= 0 || is_own_client()) return "";
+        auto reason = number("reasonid");
+        if (reason == 6 && by_me()) return "user.banned";
+        auto from = params.contains("cfid") ? number("cfid") : channel_of_client();
+        if (!is_own_channel(from) || suppressed) return "";
+        switch (reason) {
+            case 3:
+                return "user.left.timeout";
+            case 4:
+                return "user.left.kicked.channel";
+            case 5:
+                return "user.left.kicked.server";
+            case 6:
+                return "user.left.banned";
+            case 8:
+                return "user.left.disconnect";
+            default:
+                return "";
+        }
+    }
+
+    std::string_view client_entered() const {
+        if (number("clid") <= 0 || is_own_client() || suppressed) return "";
+        if (!is_own_channel(number(params.contains("ctid") ? "ctid" : "cid"))) return "";
+        auto reason = number("reasonid");
+        if (reason == 4) return "user.joined.kicked";
+        return reason == 0 && number("cfid") <= 0 ? "user.joined.connect" : "";
+    }
+
+    std::string_view channel_edited() const {
+        bool by_others = number("invokerid") > 0 && !by_me();
+        return number("reasonid") == 10 && by_others && is_own_channel(number("cid")) && !suppressed
+                   ? "channel.edited"
+                   : "";
+    }
+};
+
+}  // namespace
+
+std::string_view sound_event_key(const Session& session, const Command& notification, bool suppressed) {
+    constexpr int insufficient_permissions = 2568;
+    const std::string& name = notification.name;
+    Sounds sounds{session, notification.params, suppressed};
+    if (name == "error")
+        return sounds.number("id") == insufficient_permissions ? "error.insufficient_permissions" : "";
+    if (name == "notifyclientmoved") return sounds.client_moved();
+    if (name == "notifyclientleftview") return sounds.client_left();
+    if (name == "notifycliententerview") return sounds.client_entered();
+    if (name == "notifychanneledited") return sounds.channel_edited();
+    if (name == "notifyserveredited") return sounds.by_me() ? "server.edited.self" : "server.edited";
+    if (name == "notifychannelmoved") return sounds.by_me() ? "channel.moved" : "";
+    if (name == "notifychannelcreated") return sounds.by_me() ? "channel.created" : "";
+    if (name == "notifychanneldeleted") return sounds.by_me() ? "channel.deleted" : "";
+    if (name == "notifyservergroupclientadded")
+        return sounds.is_own_client() ? "group.server.assigned.self" : "";
+    if (name == "notifyservergroupclientdeleted")
+        return sounds.is_own_client() ? "group.server.revoked.self" : "";
+    if (name == "notifyclientchannelgroupchanged")
+        return sounds.is_own_client() ? "group.channel.changed.self" : "";
+    return "";
+}
+
+}  // namespace kq

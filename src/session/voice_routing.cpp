@@ -1,0 +1,110 @@
+#include "session/voice_routing.h"
+
+#include <algorithm>
+
+#include "session/publication.h"
+
+namespace kq {
+namespace {
+
+bool has_open_microphone(const Session& session) {
+    return !session.input_muted && !session.output_muted;
+}
+
+void update_talking_state(Tab& tab, std::int64_t clid, bool talking, bool whispering) {
+    Session& session = tab.session;
+    auto mark = [&](std::set<std::int64_t>& marked, bool set) {
+        return set ? marked.insert(clid).second : marked.erase(clid) > 0;
+    };
+    bool talking_changed = mark(session.talking, talking);
+    bool whispering_changed = mark(session.whispering, talking && whispering);
+    if (!talking_changed && !whispering_changed) return;
+
+    finish_publication(tab);
+    if (!tab.tree.update_talking(session, clid)) return publish_session_state(tab);
+    emit_tab_event(tab, "connection:on-talking-changed",
+                   {{"clientId", clid},
+                    {"talking", (*tab.tree.client(clid))["meta"]["talking"]},
+                    {"whispering", session.whispering.contains(clid)}});
+}
+
+void clear_silent_clients(TabRegistry& registry) {
+    for (const auto& tab : std::vector(registry.tabs)) {
+        const Session& session = tab->session;
+        if (session.talking.empty()) continue;
+        auto heard = registry.voice.talking_clients(session.id);
+        bool speaks = registry.active == session.id && registry.voice.is_transmitting();
+        for (auto clid : std::vector(session.talking.begin(), session.talking.end()))
+            if (clid == session.own_clid ? !speaks : !heard.contains(std::uint16_t(clid)))
+                update_talking_state(*tab, clid, false, false);
+    }
+}
+
+}  // namespace
+
+void sync_voice_routing(TabRegistry& registry) {
+    VoiceRouting routing;
+    std::shared_ptr<Tab> speaker;
+    bool open_elsewhere = false;
+    for (const auto& tab : registry.tabs) {
+        const Session& session = tab->session;
+        bool is_active = registry.active == session.id;
+        if (session.output_muted) routing.deafened_connections.push_back(session.id);
+        if (session.is_connected()) routing.any_connected = true;
+        if (!has_open_microphone(session)) continue;
+        if (!is_active) open_elsewhere = true;
+        if (session.is_connected() && (is_active || !speaker)) speaker = tab;
+    }
+    if (auto active = registry.active_tab()) {
+        routing.muted = active->session.input_muted;
+        routing.deafened = active->session.output_muted;
+    } else {
+        routing.muted = registry.preferred.input_muted || registry.preferred.output_muted;
+        routing.deafened = registry.preferred.output_muted;
+    }
+    routing.mic_elsewhere = registry.active && open_elsewhere;
+    routing.can_transmit = speaker != nullptr;
+
+    std::optional<std::string> transmit;
+    if (speaker) transmit = speaker->session.id;
+    if (std::exchange(registry.transmit, transmit) != transmit) registry.voice.forget_whisper();
+    registry.voice.apply_routing(routing);
+}
+
+void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
+    if (!registry.transmit) return;
+    if (auto tab = registry.find(*registry.transmit)) tab->outgoing.push(std::move(frame));
+}
+
+WhisperTargets resolve_whisper_targets(const TabRegistry& registry,
+                                       const std::vector<std::string>& unique_ids,
+                                       const std::vector<std::uint64_t>& channel_ids) {
+    WhisperTargets targets;
+    auto tab = registry.transmit ? registry.find(*registry.transmit) : registry.active_tab();
+    if (!tab) return targets;
+    const Session& session = tab->session;
+    for (const auto& client : session.clients)
+        if (client.id > 0 && client.id != session.own_clid &&
+            std::ranges::find(unique_ids, prop_text(client.properties, "client_unique_identifier")) !=
+                unique_ids.end())
+            targets.client_ids.push_back(std::uint16_t(client.id));
+    for (auto cid : channel_ids)
+        if (session.channels.find(std::int64_t(cid))) targets.channel_ids.push_back(cid);
+    return targets;
+}
+
+void apply_talk_update(TabRegistry& registry, const TalkUpdate& update) {
+    auto tab = update.connection_id ? registry.find(*update.connection_id) : registry.active_tab();
+    if (!tab) return;
+    auto clid = update.connection_id ? update.client_id : tab->session.own_clid;
+    if (clid >= 1) update_talking_state(*tab, clid, update.talking, update.whispering);
+}
+
+Task<> sweep_talking_clients(TabRegistry& registry) {
+    for (;;) {
+        clear_silent_clients(registry);
+        co_await registry.runtime.sleep_for(seconds(1));
+    }
+}
+
+}  // namespace kq

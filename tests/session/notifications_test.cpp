@@ -1,0 +1,195 @@
+#include "session_test.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Lines = std::vector<std::string>;
+
+TEST_F(SessionTest, EveryNotificationHasItsEvents) {
+    struct Case {
+        std::string said;
+        Lines events;
+    };
+    // One story: each case goes on where the one before has ended.
+    const std::vector<Case> story = {
+        // People come, go and move.
+        {"notifycliententerview cfid=0 ctid=1 reasonid=0 clid=13 client_nickname=Dan "
+         "client_unique_identifier=uid13",
+         {"sound user.joined.connect", "info: <13 Dan> connected to your channel Lobby", "tree ch-1 u-13"}},
+        {"notifycliententerview cfid=2 ctid=1 reasonid=1 clid=14 client_nickname=Eve invokerid=12 "
+         "invokername=Cid "
+         "invokeruid=uid12",
+         {"info: <14 Eve> appeared from Rooms to your channel Lobby, moved by <12 Cid>", "tree ch-1 u-14"}},
+        {"notifycliententerview cfid=0 ctid=1 reasonid=0 clid=20 client_nickname=Query client_type=1",
+         {"sound user.joined.connect"}},
+        {"notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=20", {"sound user.left.disconnect"}},
+        {"notifyclientleftview cfid=1 ctid=0 reasonid=8 reasonmsg=bye\\sall clid=13",
+         {"sound user.left.disconnect", "info: <13 Dan> left the server (bye all)", "tree ch-1 -u-13"}},
+        {"notifyclientleftview cfid=1 ctid=0 reasonid=6 bantime=90061 invokerid=10 invokername=me clid=14",
+         {"sound user.banned", "warn: <14 Eve> was banned for 1d 1h 1m 1s by <10 me>.", "tree ch-1 -u-14"}},
+        {"notifyclientleftview cfid=2 ctid=0 reasonid=4 clid=99",
+         {"warn: <99 Client 99> was kicked from channel Rooms."}},
+        {"notifyclientmoved clid=12 ctid=1 reasonid=0",
+         {"sound user.joined", "info: <12 Cid> switched from channel Rooms to Lobby", "tree ch-1 ch-2 u-12"}},
+        {"notifyclientmoved clid=12 ctid=3 reasonid=4 invokerid=11 invokername=Bob reasonmsg=out",
+         {"sound user.left.kicked.channel",
+          "warn: <12 Cid> was kicked from channel Lobby to Inner by <11 Bob> (out)", "tree ch-1 ch-3 u-12"}},
+        {"notifyclientmoved clid=12 ctid=3 reasonid=0", {}},
+        {"notifyclientmoved clid=99 ctid=3 reasonid=0", {}},
+
+        // What people are called, may do and belong to.
+        {"notifyclientupdated clid=11 client_nickname=Bobby",
+         {"info: <11 Bobby>: nickname changed from Bob to Bobby", "tree u-11"}},
+        {"notifyclientupdated clid=10 client_nickname=myself",
+         {"info: You are now known as myself.", "tree u-10"}},
+        {"notifyclientupdated clid=11 client_version=4.2", {}},
+        {"notifyservergrouplist sgid=6 name=Admin namemode=1", {}},
+        {"notifyservergroupclientadded clid=10 sgid=6", {"sound group.server.assigned.self", "tree u-10"}},
+        {"notifyservergroupclientdeleted clid=10 sgid=6", {"sound group.server.revoked.self", "tree u-10"}},
+        {"notifychannelgrouplist cgid=8 name=Op namemode=2", {}},
+        {"notifyclientchannelgroupchanged clid=11 cgid=8 cid=1", {"tree u-11"}},
+
+        // Channels come, change and go.
+        {"notifychannelcreated cid=4 cpid=0 channel_order=1 channel_name=New invokerid=10 invokername=me",
+         {"sound channel.created", "info: Channel New has been created.", "tree server-root ch-4 ch-2",
+          "server info"}},
+        {"notifychanneledited cid=1 reasonid=10 channel_name=Hall invokerid=11 invokername=Bobby",
+         {"sound channel.edited", "tree ch-1"}},
+        {"notifychannelmoved cid=4 cpid=2 order=3 invokerid=10",
+         {"sound channel.moved", "tree server-root ch-2 ch-4"}},
+        {"notifychanneldeleted cid=4 invokerid=11 invokername=Bobby invokeruid=uid11",
+         {"info: Channel New has been deleted by <11 Bobby>.", "tree ch-2 -ch-4", "server info"}},
+        {"notifychannelunsubscribed cid=3", {"tree ch-3 -u-12"}},
+        {"notifychannelhide cid=2",
+         {"info: Channel Rooms has disappeared.", "tree server-root -ch-2 -ch-3", "server info"}},
+        {"notifychannelshow cid=2 cpid=0 channel_order=1 channel_name=Rooms",
+         {"info: Channel Rooms has appeared.", "tree server-root ch-2", "server info"}},
+
+        // The server itself.
+        {"notifyserveredited virtualserver_name=Homely invokerid=11",
+         {"sound server.edited", "tree server-root", "server info"}},
+        {"notifyserverupdated virtualserver_maxclients=12a", {}},
+        {"error id=2568 msg=no", {"sound error.insufficient_permissions"}},
+        {"notifysomethingnew clid=11", {}},
+
+        // People talk to the user.
+        {"notifyclientpoke invokerid=11 invokername=Bobby invokeruid=uid11 msg=[b]hey[\\/b]",
+         {"info: <11 Bobby> poked you: hey", "poke [b]hey[/b]"}},
+        {"notifyclientpoke invokerid=11 msg=[b]\\s[\\/b]", {"info: <11 Bobby> poked you.", "poke [b] [/b]"}},
+        {"notifytextmessage targetmode=1 msg=hi target=10 invokerid=11 invokeruid=a\\/b=",
+         {"chat pm-uid-a%2Fb%3D hi"}},
+        {"notifytextmessage targetmode=1 msg=ho target=11 invokerid=10 invokeruid=uid10",
+         {"chat pm-uid-uid11 ho"}},
+        {"notifytextmessage targetmode=1 msg=ho target=77 invokerid=10 invokeruid=uid10", {"chat pm-77 ho"}},
+        {"notifytextmessage targetmode=2 msg=all invokerid=11", {"chat ch-1 all"}},
+        {"notifytextmessage targetmode=3 msg=all invokerid=11", {"chat server-root all"}},
+
+        // The user is moved; for a while after that the others' coming and going makes no sound.
+        {"notifyclientmoved clid=10 ctid=2 reasonid=1 invokerid=11 invokername=Bobby",
+         {"sound user.moved.self", "info: You have been moved by <11 Bobby> from channel Hall to Rooms",
+          "tree ch-1 ch-2 u-10"}},
+        {"notifycliententerview cfid=0 ctid=2 reasonid=0 clid=15 client_nickname=Fay",
+         {"info: <15 Fay> connected to your channel Rooms", "tree ch-2 u-15"}},
+    };
+    for (const Case& step : story) EXPECT_EQ(after(step.said), step.events) << step.said;
+    EXPECT_EQ(tab->session.chat_history.size(), 5u);
+}
+
+TEST_F(SessionTest, ABatchIsPublishedOnceAndBeforeWhatSpeaksOfIt) {
+    settle();
+    handle(*tab, "notifyclientmoved clid=11 ctid=2 reasonid=0");
+    handle(*tab, "notifyclientmoved clid=11 ctid=1 reasonid=0");
+    handle(*tab, "notifycliententerview ctid=2 clid=13 client_nickname=Dan client_type_exact=3");
+    handle(*tab, "notifyclientmoved clid=12 ctid=3 reasonid=2");
+    handle(*tab, "notifytextmessage targetmode=3 msg=here invokerid=12");
+    runtime.run_for(milliseconds(0));
+    auto lines = short_events();
+    std::erase_if(lines, [](auto& line) { return line.starts_with("sound") || line.starts_with("info"); });
+    EXPECT_THAT(lines, ElementsAre("tree ch-2 ch-3 u-12", "chat server-root here"));
+}
+
+TEST_F(SessionTest, TheFirstSecondsOfAConnectionAreQuiet) {
+    tab->session.sounds_from = runtime.now() + seconds(5);
+    EXPECT_THAT(after("notifycliententerview ctid=1 clid=13 client_nickname=Dan"),
+                ElementsAre("tree ch-1 u-13"));
+    runtime.run_for(seconds(5));
+    EXPECT_THAT(after("notifyclientleftview cfid=1 ctid=0 reasonid=3 clid=13"),
+                ElementsAre("sound user.left.timeout", "info: <13 Dan> lost connection (timeout)",
+                            "tree ch-1 -u-13"));
+}
+
+TEST_F(SessionTest, ChannelsWaitUntilTheConnectionIsComplete) {
+    tab->session.state = "reconnecting";
+    settle();
+    EXPECT_THAT(after("channellist cid=5 channel_name=Late|cid=0|cid=5 channel_topic=x"), IsEmpty());
+    EXPECT_EQ(tab->session.staged_channels.size(), 1u);
+    EXPECT_FALSE(tab->session.channels.find(5));
+}
+
+TEST_F(SessionTest, TheOwnEndIsRememberedAndChangesNothingElse) {
+    EXPECT_THAT(after("notifyclientleftview clid=10 cfid=1 ctid=0 reasonid=6 bantime=-1 invokername=Bob "
+                      "reasonmsg=\\senough\\s"),
+                IsEmpty());
+    ASSERT_TRUE(tab->session.leave_reason);
+    EXPECT_EQ(tab->session.leave_reason->reason_msg, "enough");
+    EXPECT_EQ(tab->session.leave_reason->ban_time, 0);
+    EXPECT_TRUE(tab->session.clients.find(10));
+}
+
+TEST_F(SessionTest, AGreetingReplacesWhatTheLastServerSaid) {
+    handle(*tab,
+           "notifyserveredited virtualserver_maxclients=32 virtualserver_uptime=60 virtualserver_version=3");
+    registry.cached_license = [](auto&) { return 3; };
+    handle(*tab,
+           "initserver virtualserver_welcomemessage=[B]Hello[\\/B]\\s[x] virtualserver_hostmessage=Stop "
+           "virtualserver_hostmessage_mode=3 aclid=7");
+    const Session& session = tab->session;
+    EXPECT_EQ(session.label, "voice.example.org");
+    EXPECT_EQ(session.max_clients, 0);
+    EXPECT_EQ(session.server_version, "");
+    EXPECT_FALSE(session.uptime);
+    EXPECT_EQ(session.license, "ATHP");
+    EXPECT_EQ(session.own_clid, 7);
+    using Message = std::pair<std::string, std::string>;
+    EXPECT_THAT(session.host_messages, ElementsAre(Message("Hello [x]", "info"), Message("Stop", "error")));
+}
+
+TEST_F(SessionTest, TheServerLearnsNoStatistics) {
+    handle(*tab, "notifyconnectioninforequest");
+    auto sent = tab->outgoing.pop_now();
+    ASSERT_TRUE(sent);
+    const auto& request = std::get<Request>(*sent);
+    EXPECT_EQ(request.command, "setconnectioninfo");
+    ASSERT_EQ(request.params.size(), 30u);
+    EXPECT_EQ(request.params[6].first, "connection_server2client_packetloss_speech");
+    EXPECT_EQ(request.params[29].first, "connection_bandwidth_received_last_minute_control");
+}
+
+TEST_F(SessionTest, FeaturesSeeEveryCommandAfterTheSession) {
+    std::string order;
+    registry.notification_hooks.push_back([&](Tab& seen_tab, const Command& command) {
+        order += "first:" + command.name + ":" + prop_text(*seen_tab.session.clients.find(11), "cid") + " ";
+    });
+    registry.notification_hooks.push_back([&](Tab&, const Command&) { order += "second "; });
+    handle(*tab, "notifyclientmoved clid=11 ctid=2");
+    handle(*tab, "error id=0");
+    EXPECT_EQ(order, "first:notifyclientmoved:2 second first:error:2 second ");
+}
+
+TEST_F(SessionTest, AClosedTabIsSilent) {
+    close_tab(registry, "tab-1");
+    auto next = connect("tab-1");
+    settle();
+    handle(*tab, "notifyclientmoved clid=11 ctid=2");
+    handle(*tab, "notifytextmessage targetmode=3 msg=ghost invokerid=11");
+    reset_session(*tab);
+    publish_whole_session(*tab);
+    runtime.run_for(seconds(1));
+    EXPECT_THAT(short_events(), IsEmpty());
+    EXPECT_EQ(registry.find("tab-1"), next);
+}
+
+}  // namespace
+}  // namespace kq
