@@ -1,12 +1,13 @@
 import './styles/tokens.css';
 import './styles/base.css';
+import './styles/controls.css';
 import { type ComponentType, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nProvider } from 'react-aria-components';
 import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './route';
 import { settings } from './stores/settings';
-import { currentLanguage, loadLanguage } from './texts';
+import { currentLanguage, loadLanguage, locale } from './texts';
 import { loadWindow, type WindowProps } from './windows';
 
 function reportError(kind: string, error: unknown): void {
@@ -23,7 +24,7 @@ function render(): void {
   const language = currentLanguage();
   root.render(
     <StrictMode>
-      <I18nProvider locale={language}>
+      <I18nProvider locale={locale()}>
         {/* A new route or language starts the page afresh; what must outlive that is kept in the stores. */}
         <Window key={`${language} ${location.hash}`} params={parseRoute(location.hash).params} />
       </I18nProvider>

@@ -1,5 +1,3 @@
-import { useSyncExternalStore } from 'react';
-
 // Texts are kept beside the frontend, one file a language, because the backend reads the same ones.
 type Table = Partial<Record<string, string>>;
 export type TextKey = keyof typeof import('../../locales/de.json');
@@ -27,27 +25,22 @@ export const languages = Object.entries(names)
 
 let tables: Table[] = [];
 let language = 'de';
-const listeners = new Set<() => void>();
 
 export async function loadLanguage(code: string): Promise<void> {
   // English and German hold every text; the others fall back to English.
-  const loaded = await Promise.all((code === 'de' || code === 'en' ? [code] : [code, 'en']).map(load));
-  tables = loaded;
+  tables = await Promise.all((code === 'de' || code === 'en' ? [code] : [code, 'en']).map(load));
   language = code;
   document.documentElement.lang = code;
   document.documentElement.dir = code === 'fa' ? 'rtl' : 'ltr';
-  listeners.forEach((listener) => listener());
 }
 
 export function currentLanguage(): string {
   return language;
 }
 
-export function useLanguage(): string {
-  return useSyncExternalStore(
-    (listener) => (listeners.add(listener), () => listeners.delete(listener)),
-    currentLanguage,
-  );
+// For dates and numbers.
+export function locale(): string {
+  return language === 'en' ? 'en-GB' : language;
 }
 
 export function fillPlaceholders(text: string, values: Record<string, string | number>): string {

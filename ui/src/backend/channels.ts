@@ -131,6 +131,7 @@ export interface Events {
   'connection:on-connections-changed': r.ConnectionsSnapshot;
   'connection:on-state-changed': { connectionId: string; state: r.ConnectionState; error?: string | null };
   'connection:on-tree-changed': { connectionId: string; tree: r.ServerNode[] };
+  'connection:on-tree-patched': { connectionId: string } & r.TreePatch;
   'connection:on-server-info-changed': { connectionId: string; serverInfo: r.ServerInfo };
   'connection:on-talking-changed': {
     connectionId: string;

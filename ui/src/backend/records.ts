@@ -112,6 +112,16 @@ export interface ClientNode {
 
 export type TreeNode = ServerNode | ChannelNode | ClientNode;
 
+// The same nodes by themselves: children are named, not contained.
+type Flat<T> = T extends { children: unknown } ? Omit<T, 'children'> & { children: string[] } : T;
+export type FlatNode = Flat<TreeNode>;
+export type FlatChannel = Flat<ChannelNode>;
+
+export interface TreePatch {
+  changed: FlatNode[];
+  removed: string[];
+}
+
 export interface ServerInfo {
   name: string;
   address: string;

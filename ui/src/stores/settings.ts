@@ -1,4 +1,16 @@
+import type { WhisperHold } from '../backend/records';
 import { Store } from './store';
+
+// How loud the user wants to hear somebody.
+export interface LocalAudio {
+  volume: number; // percent
+  muted: boolean;
+}
+
+export interface Binding {
+  action: string;
+  binding: string;
+}
 
 // What the pages remember themselves, because the backend forgets it when the program ends.
 export interface Settings {
@@ -6,9 +18,24 @@ export interface Settings {
   colorScheme: 'dark' | 'light';
   firstStartDone: boolean;
   nickname: string;
+  lastAddress: string;
+  people: Record<string, LocalAudio>; // by unique id
+  pushToTalkKey: string;
+  hotkeys: Binding[];
+  whisperHolds: WhisperHold[];
 }
 
-const defaults: Settings = { language: null, colorScheme: 'dark', firstStartDone: false, nickname: '' };
+const defaults: Settings = {
+  language: null,
+  colorScheme: 'dark',
+  firstStartDone: false,
+  nickname: '',
+  lastAddress: '',
+  people: {},
+  pushToTalkKey: '',
+  hotkeys: [],
+  whisperHolds: [],
+};
 const storageKey = 'kq.settings';
 
 function read(): Settings {

@@ -1,0 +1,177 @@
+import type { Door, EventRecord } from '../src/backend/backend';
+import type { Events, Requests } from '../src/backend/channels';
+import type { ChatMessage, ConnectionSummary, ServerNode } from '../src/backend/records';
+import * as world from './world';
+
+type Answers = { [C in keyof Requests]?: (payload: Requests[C][0]) => Requests[C][1] | Promise<Requests[C][1]> };
+
+// A backend that plays its part from a script: enough of it to use every page without the program.
+export interface PlayedBackend {
+  door: Door;
+  calls: { channel: string; payload: unknown }[];
+  answers: Answers;
+  emit<E extends keyof Events>(event: E, value: Events[E]): void;
+}
+
+export interface Script {
+  label?: string;
+  language?: string;
+  connected?: boolean;
+  tree?: ServerNode[];
+}
+
+export function playBackend({ label = 'main', language = 'de', connected = true, tree = world.smallServer() }: Script = {}): PlayedBackend {
+  const listeners = new Set<(event: EventRecord) => void>();
+  const emit: PlayedBackend['emit'] = (event, value) =>
+    listeners.forEach((listener) => listener(structuredClone({ channel: event, args: [value] })));
+
+  const name = tree[0]!.name;
+  const summary = (id: string, label: string): ConnectionSummary => ({
+    id,
+    label,
+    address: 'harbour.example',
+    state: 'connected',
+    away: false,
+    awayMessage: '',
+  });
+  let connections = connected ? [summary('c1', name), summary('c2', 'Donnerstagsrunde')] : [];
+  let active: string | null = connected ? 'c1' : null;
+  let voice = world.voiceState;
+  let audio = world.audioPreferences;
+  let view = world.viewPreferences;
+  let bookmarks = world.bookmarks;
+  let identities = world.identities;
+  let level: ReturnType<typeof setInterval> | undefined;
+  const ok = () => ({ ok: true });
+  const snapshot = () => ({ activeConnectionId: active, connections });
+  const setVoice = (part: Partial<typeof voice>) => {
+    voice = { ...voice, ...part };
+    emit('voice:on-state-changed', voice);
+    return voice;
+  };
+  const say = (text: string, channelId: string, author: string, own: boolean, timestamp = Date.now()) =>
+    emit('chat:on-message', message(text, channelId, author, own, timestamp));
+
+  const answers: Answers = {
+    'app:sync-application-language': (payload) => ({ ok: true, language: payload.language ?? language }),
+    'app:get-view-preferences': () => view,
+    'app:patch-view-preferences': (part) => {
+      view = { ...view, ...part };
+      emit('app:on-view-preferences-changed', view);
+      return view;
+    },
+    'app:get-channel-tree-popout-state': () => ({ open: false }),
+    'app:consume-startup-auto-connect': () => false,
+    'app:get-poke-received-list': () => [
+      { invokerId: 2, invokerName: 'Jonas Weidenfeller', message: 'Kommst du rüber?', serverName: name, timestamp: Date.now() - 60_000 },
+    ],
+    'app:get-version': () => ({ version: '4.3.4', timestamp: 1_766_000_000, name: 'Talvori KQ' }),
+    'app:get-about-info': () => ({
+      productName: 'Talvori KQ',
+      version: '4.3.4',
+      protocolVersion: '1',
+      buildTimestamp: 1_766_000_000,
+      buildType: 'release',
+      channel: 'beta',
+      webviewVersion: '102.0.5005.177',
+      os: 'Debian GNU/Linux 12 (Build 6.1.0)',
+      arch: 'x86_64',
+      packages: { 'libopus': '1.3.1', 'Qt': '6.4.2' },
+    }),
+    'app:get-changelog': () => '\uFEFF4.3.4:\r\n+ Der Kanalbaum merkt sich, was zugeklappt ist\r\n- Mikrofonpegel sprang beim Gerätewechsel\r\n* Einstellungen öffnen schneller\r\n\r\n4.3.3:\r\n! Sicherheitsstufe neuer Identitäten ist jetzt 9\r\n',
+    'connection:list': snapshot,
+    'connection:set-active': ({ connectionId }) => {
+      active = connectionId;
+      return snapshot();
+    },
+    'connection:get-tree': ({ connectionId }) => (connectionId === 'c2' ? [world.server('Donnerstagsrunde', [world.channel(1, 'Küche', [world.client(1, 1, 'Mira', ['self', 'input-muted'])], ['own-channel'])])] : tree),
+    'connection:get-server-info': () => world.serverInfo(name),
+    'connection:connect': async ({ address, label }) => {
+      const id = `c${connections.length + 1}`;
+      connections = [...connections, { ...summary(id, label || address), address, state: 'connecting' }];
+      active = id;
+      emit('connection:on-connections-changed', snapshot());
+      await new Promise((resolve) => setTimeout(resolve, 600));
+      if (address.includes('wrong')) {
+        emit('connection:on-state-changed', { connectionId: id, state: 'error', error: 'Server nicht gefunden' });
+        throw new Error('Server nicht gefunden');
+      }
+      connections = connections.map((each) => (each.id === id ? { ...each, state: 'connected' } : each));
+      emit('connection:on-state-changed', { connectionId: id, state: 'connected' });
+      emit('connection:on-tree-changed', { connectionId: id, tree });
+      return 'connected';
+    },
+    'connection:disconnect': ({ connectionId }) => {
+      connections = connections.filter(({ id }) => id !== (connectionId ?? active));
+      active = connections[0]?.id ?? null;
+      emit('connection:on-connections-changed', snapshot());
+      return 'disconnected';
+    },
+    'chat:send-message': ({ channelId, text }) => (say(text, channelId, 'Mira', true), null),
+    'chat:get-messages': () => [],
+    'voice:get-state': () => voice,
+    'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),
+    'voice:set-deafened': (deafened) => setVoice({ deafened, muted: deafened }),
+    'voice:get-devices': () => ({
+      inputs: ['Headset Mikrofon (USB)', 'Webcam'].map((each, i) => ({ id: `ma-${each}`, name: each, driver: 'wasapi', isDefault: i === 0 })),
+      outputs: ['Headset (USB)', 'Lautsprecher'].map((each, i) => ({ id: `ma-${each}`, name: each, driver: 'wasapi', isDefault: i === 0 })),
+    }),
+    'voice:set-input-device': ({ id }) => setVoice({ inputDeviceId: id }),
+    'voice:set-output-device': ({ id }) => setVoice({ outputDeviceId: id }),
+    'voice:get-persisted-audio-preferences': () => audio,
+    'voice:set-master-volume': (masterVolume) => ((audio = { ...audio, masterVolume }), null),
+    'voice:start-mic-level-test': () => {
+      let at = 0;
+      clearInterval(level);
+      level = setInterval(() => emit('voice:on-mic-level', { level: 45 + 35 * Math.sin((at += 0.3)) }), 40);
+      return null;
+    },
+    'voice:stop-mic-level-test': () => (clearInterval(level), null),
+    'voice:get-spatial-state': () => ({ enabled: true, source: 'none', pluginLocked: false, listener: { x: 0, y: 0, z: 0, yawDeg: 0 }, clients: [] }),
+    'voice:set-spatial-state': ({ clients = [], enabled = true }) => ({
+      enabled,
+      source: 'none',
+      pluginLocked: false,
+      listener: { x: 0, y: 0, z: 0, yawDeg: 0 },
+      clients: clients.map(({ clientId, nickname = null, uiX = 0, uiZ = 0 }) => ({ clientId, nickname, uiX, uiZ })),
+    }),
+    'identity:list': () => identities,
+    'identity:get-active': () => identities[0]!,
+    'identity:create': ({ name }) => {
+      const made = { id: `i${Date.now()}`, name, securityLevel: 8, hasPrivateKey: true };
+      identities = [...identities, made];
+      return made;
+    },
+    'bookmarks:list': () => bookmarks,
+    'bookmarks:save': (bookmark) => (bookmarks = [...bookmarks.filter(({ id }) => id !== bookmark.id), bookmark]),
+    'bookmarks:delete': ({ id }) => (bookmarks = bookmarks.filter((each) => each.id !== id)),
+  };
+
+  const calls: PlayedBackend['calls'] = [];
+  const door: Door = {
+    label,
+    async ipc(channel, payload) {
+      calls.push({ channel, payload });
+      const answer = (answers as Record<string, ((payload: unknown) => unknown) | undefined>)[channel];
+      if (answer) return structuredClone(await answer(payload));
+      return channel.startsWith('app:open-') ? ok() : null;
+    },
+    on: (listener) => (listeners.add(listener), () => listeners.delete(listener)),
+    shell: async (command, args) => void calls.push({ channel: command, payload: args }),
+  };
+  return { door, calls, answers, emit };
+}
+
+let messages = 0;
+export const message = (text: string, channelId: string, author: string, own: boolean, timestamp: number): ChatMessage => ({
+  id: `m-${++messages}`,
+  channelId,
+  timestamp,
+  author,
+  text,
+  connectionId: 'c1',
+  authorUid: own ? 'uid/1=' : 'uid/2=',
+  authorClid: own ? 1 : 2,
+  targetMode: 2,
+  own,
+});

@@ -1,0 +1,105 @@
+import './chat.css';
+import { Hash, MessageSquare, ScrollText, Server as ServerIcon, X } from 'lucide-react';
+import { type KeyboardEvent, useEffect } from 'react';
+import { rootId } from '../../stores/channelTree';
+import { type Conversation, isPrivate, logId } from '../../stores/chat';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { Composer } from './Composer';
+import { Lines } from './Lines';
+
+// One tab for each conversation: the server's log, everybody, the own channel, and private ones.
+export function ChatArea({ server }: { server: Server }) {
+  const chat = useStore(server.chat.state);
+  const ownChannel = useStore(server.tree.self)?.parentId;
+  const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.privates];
+  const active = ids.includes(chat.active) ? chat.active : rootId;
+
+  // Whoever walks into a channel wants to read what is said there; private talks stay open.
+  useEffect(() => {
+    if (ownChannel && !isPrivate(chat.active) && chat.active !== logId) server.chat.open(ownChannel);
+  }, [server, ownChannel]);
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key === 'Delete' && isPrivate(active)) server.chat.close(active);
+    const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0;
+    if (!step) return;
+    const next = ids[(ids.indexOf(active) + step + ids.length) % ids.length]!;
+    server.chat.open(next);
+    document.getElementById(tabId(next))?.focus();
+  }
+
+  return (
+    <section className="chat-area" aria-label={t('chat.label')}>
+      <div className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
+        {ids.map((id) => (
+          <ChatTab key={id} server={server} id={id} isActive={id === active} conversation={chat.conversations[id]} />
+        ))}
+      </div>
+      <Lines
+        key={`${server.id} ${active}`}
+        server={server}
+        id={active}
+        conversation={chat.conversations[active]}
+        labelledBy={tabId(active)}
+      />
+      {active !== logId && <Composer key={`write ${server.id} ${active}`} server={server} conversation={active} />}
+    </section>
+  );
+}
+
+const tabId = (id: string): string => `chat-${id}`;
+
+interface ChatTabProps {
+  server: Server;
+  id: string;
+  isActive: boolean;
+  conversation: Conversation | undefined;
+}
+
+function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
+  const unread = conversation?.unread ?? 0;
+  const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : isPrivate(id) ? MessageSquare : Hash;
+  const name = conversationName(server, id, conversation);
+  return (
+    <div className={`chat-tab ${isActive ? 'active' : ''} ${isPrivate(id) ? 'private' : ''}`} role="none">
+      <button
+        id={tabId(id)}
+        role="tab"
+        aria-selected={isActive}
+        tabIndex={isActive ? 0 : -1}
+        title={name}
+        onClick={() => server.chat.open(id)}
+      >
+        <Icon size={14} aria-hidden />
+        <span>{name}</span>
+        {unread > 0 && (
+          <span className="count" aria-label={t('chat.unread', { count: unread })}>
+            {unread > 99 ? '99+' : unread}
+          </span>
+        )}
+      </button>
+      {isPrivate(id) && (
+        // For the mouse; the keyboard has the Delete key.
+        <button
+          className="close"
+          tabIndex={-1}
+          aria-hidden
+          title={t('chat.close', { name })}
+          onClick={() => server.chat.close(id)}
+        >
+          <X size={13} />
+        </button>
+      )}
+    </div>
+  );
+}
+
+export function conversationName(server: Server, id: string, conversation?: Conversation): string {
+  if (id === logId) return t('chat.log');
+  if (id === rootId) return t('chat.server');
+  if (!isPrivate(id)) return server.tree.get(id)?.name ?? '';
+  const uid = id.startsWith('pm-uid-') ? decodeURIComponent(id.slice('pm-uid-'.length)) : '';
+  return conversation?.partner || server.tree.clientByUid(uid)?.meta.nickname || t('chat.unknownPartner');
+}

@@ -1,0 +1,82 @@
+import { SendHorizontal } from 'lucide-react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { errorText, request } from '../../backend/backend';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { conversationName } from './ChatArea';
+
+export function Composer({ server, conversation }: { server: Server; conversation: string }) {
+  const { drafts } = server.chat;
+  const [text, setText] = useState(drafts.get(conversation) ?? '');
+  const [error, setError] = useState('');
+  const [busy, setBusy] = useState(false);
+  const box = useRef<HTMLTextAreaElement>(null);
+  const connected = useStore(server.status).state === 'connected';
+  const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
+
+  useLayoutEffect(() => {
+    const area = box.current!;
+    area.style.height = '0';
+    area.style.height = `${Math.min(140, area.scrollHeight + 2)}px`;
+  }, [text]);
+
+  function write(next: string): void {
+    setText(next);
+    setError('');
+    if (next) drafts.set(conversation, next);
+    else drafts.delete(conversation);
+  }
+
+  async function send(): Promise<void> {
+    if (!text.trim() || busy) return;
+    setBusy(true);
+    try {
+      await request('chat:send-message', { connectionId: server.id, channelId: conversation, text });
+      write('');
+    } catch (failure) {
+      setError(errorText(failure));
+    } finally {
+      setBusy(false);
+      box.current?.focus();
+    }
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void send();
+  }
+
+  return (
+    <>
+      {error && (
+        <p className="failure chat-failure" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="chat-input-row">
+        <textarea
+          ref={box}
+          rows={1}
+          value={text}
+          disabled={!connected}
+          readOnly={busy}
+          aria-label={t('chat.writeTo', { name })}
+          placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
+          onChange={(event) => write(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+        <button
+          className="icon-btn"
+          aria-label={t('chat.send')}
+          title={t('chat.send')}
+          disabled={!connected || !text.trim()}
+          onClick={() => void send()}
+        >
+          <SendHorizontal size={17} />
+        </button>
+      </div>
+    </>
+  );
+}

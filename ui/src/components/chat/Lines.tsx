@@ -1,0 +1,148 @@
+import { ArrowDown } from 'lucide-react';
+import { memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
+import { showNodeMenu } from '../../actions/people';
+import { type Conversation, type Line, logId, privateId } from '../../stores/chat';
+import { run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { locale, t } from '../../texts';
+import { type ClientLink, Markup } from './Markup';
+
+interface LinesProps {
+  server: Server;
+  id: string;
+  conversation: Conversation | undefined;
+  labelledBy: string;
+}
+
+// The reader stays where he is: only somebody who reads the end is taken along by new lines.
+export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
+  const lines = conversation?.lines ?? [];
+  const scroller = useRef<HTMLDivElement>(null);
+  const [atEnd, setAtEnd] = useState(true);
+  const lastKey = lines.at(-1)?.key;
+
+  useLayoutEffect(() => {
+    const box = scroller.current!;
+    if (atEnd) box.scrollTop = box.scrollHeight;
+  }, [lastKey, atEnd]);
+  // The end also has to stay in sight when the window changes its size.
+  useLayoutEffect(() => {
+    const box = scroller.current!;
+    const observer = new ResizeObserver(() => {
+      if (box.dataset.end === 'true') box.scrollTop = box.scrollHeight;
+    });
+    observer.observe(box);
+    return () => observer.disconnect();
+  }, []);
+
+  function onScroll(): void {
+    const box = scroller.current!;
+    setAtEnd(box.scrollHeight - box.scrollTop - box.clientHeight < 24);
+  }
+
+  function openClient({ clientId, uid }: ClientLink, event: MouseEvent): void {
+    const client = server.tree.clientByUid(uid) ?? server.tree.client(`u-${clientId}`);
+    if (client) run(showNodeMenu(server, client.id, new Set([client.id]), { x: event.clientX, y: event.clientY }));
+    else server.chat.open(privateId(uid, clientId), event.currentTarget.textContent ?? '');
+  }
+
+  return (
+    <div className="chat-history">
+      <div
+        ref={scroller}
+        className={id === logId ? 'chat-lines server-log' : 'chat-lines'}
+        data-end={atEnd}
+        role="tabpanel"
+        aria-labelledby={labelledBy}
+        tabIndex={0}
+        onScroll={onScroll}
+      >
+        {lines.length === 0 && <p className="empty">{t(id === logId ? 'chat.emptyLog' : 'chat.empty')}</p>}
+        {lines.map((line, i) => (
+          <LineView
+            key={line.key}
+            line={line}
+            follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
+            isFirstUnread={line.key === conversation?.firstUnread}
+            openClient={openClient}
+          />
+        ))}
+      </div>
+      {!atEnd && (
+        <button className="kq-btn to-end" onClick={() => setAtEnd(true)}>
+          <ArrowDown size={14} />
+          {t('chat.toEnd')}
+        </button>
+      )}
+    </div>
+  );
+}
+
+// The next message of the same person within a few minutes needs no head of its own.
+function follows(before: Line | undefined, line: Line): boolean {
+  return (
+    before?.kind === 'message' &&
+    line.kind === 'message' &&
+    before.message.author === line.message.author &&
+    before.message.own === line.message.own &&
+    line.message.timestamp - before.message.timestamp < 5 * 60_000
+  );
+}
+
+interface LineViewProps {
+  line: Line;
+  follows: boolean;
+  isFirstUnread: boolean;
+  openClient: (client: ClientLink, event: MouseEvent) => void;
+}
+
+const LineView = memo(
+  function LineView({ line, follows, isFirstUnread, openClient }: LineViewProps) {
+    const mark = isFirstUnread && <div className="unread-mark">{t('chat.newMessages')}</div>;
+    if (line.kind === 'log') {
+      const { level, text, timestamp } = line.entry;
+      return (
+        <>
+          {mark}
+          <div className={`log-line ${level}`}>
+            <Time at={timestamp} />
+            <span>
+              <Markup text={text} isLog onClient={openClient} />
+            </span>
+          </div>
+        </>
+      );
+    }
+    const { author, own, text, timestamp } = line.message;
+    return (
+      <>
+        {mark}
+        <div className={`message ${own ? 'own' : ''} ${follows ? 'follows' : ''}`}>
+          {!follows && (
+            <div className="message-head">
+              <strong>{author}</strong>
+              <Time at={timestamp} />
+            </div>
+          )}
+          <div className="message-text">
+            <Markup text={text} onClient={openClient} />
+          </div>
+        </div>
+      </>
+    );
+  },
+  (before, now) =>
+    before.line === now.line && before.follows === now.follows && before.isFirstUnread === now.isFirstUnread,
+);
+
+function Time({ at }: { at: number }) {
+  const date = new Date(at);
+  const today = date.toDateString() === new Date().toDateString();
+  const options: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' };
+  if (!today) Object.assign(options, { day: '2-digit', month: '2-digit' });
+  return (
+    <time dateTime={date.toISOString()} title={date.toLocaleString(locale())}>
+      {date.toLocaleString(locale(), options)}
+    </time>
+  );
+}

@@ -1,0 +1,136 @@
+// Messages come from other people. Only the tags below mean something, everything else is text.
+
+export type Piece =
+  | string
+  | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'li'; children: Piece[] }
+  | { tag: 'color'; color: string; children: Piece[] }
+  | { tag: 'link'; href: string; children: Piece[] }
+  | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
+
+const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
+const deepest = 12;
+
+interface Open {
+  name: string;
+  source: string; // shown as text when the tag is never closed
+  make: (children: Piece[]) => Piece;
+  children: Piece[];
+}
+
+export function parseMarkup(text: string): Piece[] {
+  const root: Piece[] = [];
+  const open: Open[] = [];
+  const here = () => open.at(-1)?.children ?? root;
+  const tags = /\[(\/?)([a-z*]+)(?:=("?)([^\]\n]*?)\3)?\]/gi;
+  let done = 0;
+
+  for (let match = tags.exec(text); match; match = tags.exec(text)) {
+    const [source, slash, rawName, , value = ''] = match;
+    const name = rawName!.toLowerCase();
+    if (slash) {
+      const at = open.map((each) => each.name).lastIndexOf(name);
+      if (at < 0) continue;
+      here().push(...findLinks(text.slice(done, match.index)));
+      done = tags.lastIndex;
+      while (open.length > at) close(open.length - 1 === at);
+      continue;
+    }
+    if (name === 'code') {
+      // Nothing inside has a meaning.
+      const end = text.toLowerCase().indexOf('[/code]', tags.lastIndex);
+      if (end < 0) continue;
+      here().push(...findLinks(text.slice(done, match.index)));
+      here().push({ tag: 'code', children: [text.slice(tags.lastIndex, end)] });
+      done = tags.lastIndex = end + '[/code]'.length;
+      continue;
+    }
+    const make = open.length < deepest ? opening(name, value, text.slice(tags.lastIndex)) : null;
+    if (!make) continue;
+    here().push(...findLinks(text.slice(done, match.index)));
+    done = tags.lastIndex;
+    open.push({ name, source, make, children: [] });
+  }
+  here().push(...findLinks(text.slice(done)));
+  while (open.length > 0) close(false);
+  return root;
+
+  function close(isClosed: boolean): void {
+    const { make, source, children } = open.pop()!;
+    here().push(...(isClosed ? [make(children)] : [source, ...children]));
+  }
+}
+
+// Lines of the log name people by links; nothing else in them has a meaning.
+export function parseLogLine(text: string): Piece[] {
+  const pieces: Piece[] = [];
+  let done = 0;
+  for (const match of text.matchAll(/\[url=client:\/\/(\d+)\/([^~\]]*)~[^\]]*\](.*?)\[\/url\]/gi)) {
+    const [source, clientId, uid, name] = match;
+    pieces.push(text.slice(done, match.index), { tag: 'client', clientId: Number(clientId), uid: uid!, children: [name!] });
+    done = match.index + source.length;
+  }
+  return [...pieces, text.slice(done)].filter((piece) => piece !== '');
+}
+
+function opening(name: string, value: string, rest: string): Open['make'] | null {
+  if (simple.has(name)) return (children) => ({ tag: name as 'b', children });
+  if (name === 'color') {
+    const color = /^(#[0-9a-f]{3}|#[0-9a-f]{6}|[a-z]{3,20})$/i.test(value) ? value : null;
+    return color ? (children) => ({ tag: 'color', color, children }) : null;
+  }
+  if (name === 'url') {
+    const target = (value || (/^([^[]*)\[\/url\]/i.exec(rest)?.[1] ?? '')).trim();
+    const client = /^client:\/\/(\d+)\/([^~]*)/.exec(target);
+    if (client) {
+      const [, clientId, uid] = client;
+      return (children) => ({ tag: 'client', clientId: Number(clientId), uid: uid!, children: plain(children) });
+    }
+    const href = webAddress(target);
+    return href ? (children) => ({ tag: 'link', href, children: plain(children) }) : null;
+  }
+  return null;
+}
+
+// A link inside a link would lead elsewhere than it says.
+function plain(children: Piece[]): Piece[] {
+  return children.map((piece) =>
+    typeof piece === 'string'
+      ? piece
+      : piece.tag === 'link' || piece.tag === 'client'
+        ? plainText(piece.children)
+        : { ...piece, children: plain(piece.children) },
+  );
+}
+
+export function plainText(pieces: Piece[]): string {
+  return pieces.map((piece) => (typeof piece === 'string' ? piece : plainText(piece.children))).join('');
+}
+
+export function webAddress(text: string): string | null {
+  if (!/^https?:\/\/[^\s"<>]+$/i.test(text)) return null;
+  try {
+    return new URL(text).href;
+  } catch {
+    return null;
+  }
+}
+
+function findLinks(text: string): Piece[] {
+  const pieces: Piece[] = [];
+  let done = 0;
+  for (const match of text.matchAll(/https?:\/\/[^\s"<>[\]]+/gi)) {
+    // Punctuation at the end belongs to the sentence, and so does a bracket that was opened before the link.
+    let address = match[0];
+    const count = (character: string) => address.split(character).length;
+    while (/[.,;:!?'…]$/.test(address) || (address.endsWith(')') && count(')') > count('('))) {
+      address = address.slice(0, -1);
+    }
+    const href = webAddress(address);
+    if (!href) continue;
+    if (match.index > done) pieces.push(text.slice(done, match.index));
+    pieces.push({ tag: 'link', href, children: [address] });
+    done = match.index + address.length;
+  }
+  if (done < text.length) pieces.push(text.slice(done));
+  return pieces;
+}

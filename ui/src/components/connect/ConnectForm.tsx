@@ -1,0 +1,125 @@
+import './connect.css';
+import { ChevronDown, ChevronUp } from 'lucide-react';
+import { type FormEvent, useEffect, useState } from 'react';
+import { errorText, request } from '../../backend/backend';
+import type { ConnectPayload, Identity } from '../../backend/records';
+import { changeSettings, settings } from '../../stores/settings';
+import { t, type TextKey } from '../../texts';
+
+interface ConnectFormProps {
+  initial?: Partial<ConnectPayload>;
+  connected?: () => void;
+  onResize?: () => void; // the form has become taller or shorter
+}
+
+type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
+
+export function ConnectForm({ initial = {}, connected, onResize }: ConnectFormProps) {
+  const [values, setValues] = useState<ConnectPayload>({
+    ...initial,
+    address: initial.address ?? settings.get().lastAddress,
+    nickname: initial.nickname || settings.get().nickname,
+    newTab: initial.newTab ?? true,
+  });
+  const [identities, setIdentities] = useState<Identity[]>([]);
+  const [hasServers, setHasServers] = useState(false);
+  const [showMore, setShowMore] = useState(Boolean(initial.defaultChannel || initial.privilegeKey));
+  const [error, setError] = useState('');
+  const [busy, setBusy] = useState(false);
+
+  useEffect(() => {
+    const show = (failure: unknown) => setError(errorText(failure));
+    request('identity:list').then(setIdentities, show);
+    request('connection:list').then(({ connections }) => setHasServers(connections.length > 0), show);
+  }, []);
+  useEffect(() => onResize?.(), [showMore, error]);
+
+  async function submit(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    if (busy) return;
+    setBusy(true);
+    setError('');
+    const address = values.address.trim();
+    changeSettings({ nickname: values.nickname ?? '', lastAddress: address, firstStartDone: true });
+    try {
+      await request('connection:connect', { ...values, address });
+      connected?.();
+    } catch (failure) {
+      setError(errorText(failure));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const field = (name: Field, label: TextKey, more: object = {}) => (
+    <label className="field">
+      <span>{t(label)}</span>
+      <input
+        type={/password/i.test(name) ? 'password' : 'text'}
+        value={values[name] ?? ''}
+        onChange={(event) => setValues({ ...values, [name]: event.target.value })}
+        {...more}
+      />
+    </label>
+  );
+
+  return (
+    <form className="connect-form" onSubmit={(event) => void submit(event)}>
+      <div className="connect-fields">
+        {field('address', 'connect.address', {
+          required: true,
+          autoFocus: true,
+          placeholder: t('connect.addressExample'),
+          spellCheck: false,
+        })}
+        {field('nickname', 'connect.nickname', { required: true, maxLength: 30, spellCheck: false })}
+        {field('password', 'connect.password', { placeholder: t('connect.ifNeeded') })}
+      </div>
+      {showMore && (
+        <div className="connect-fields">
+          {field('defaultChannel', 'connect.channel')}
+          {field('channelPassword', 'connect.channelPassword')}
+          {field('privilegeKey', 'connect.privilegeKey')}
+          <label className="field">
+            <span>{t('connect.identity')}</span>
+            <select
+              value={values.identityId ?? ''}
+              onChange={(event) => setValues({ ...values, identityId: event.target.value || undefined })}
+            >
+              <option value="">{t('connect.activeIdentity')}</option>
+              {identities.map(({ id, name }) => (
+                <option key={id} value={id}>
+                  {name}
+                </option>
+              ))}
+            </select>
+          </label>
+        </div>
+      )}
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="connect-buttons">
+        <button type="button" className="kq-btn quiet" aria-expanded={showMore} onClick={() => setShowMore(!showMore)}>
+          {showMore ? <ChevronUp size={14} /> : <ChevronDown size={14} />}
+          {t('connect.more')}
+        </button>
+        {hasServers && (
+          <label className="check">
+            <input
+              type="checkbox"
+              checked={values.newTab}
+              onChange={(event) => setValues({ ...values, newTab: event.target.checked })}
+            />
+            {t('connect.newTab')}
+          </label>
+        )}
+        <button type="submit" className="kq-btn kq-btn-primary" disabled={busy}>
+          {t(busy ? 'connect.connecting' : 'connect.connect')}
+        </button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,212 @@
+import './tree.css';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { joinChannel, moveClients, openPrivateChat, showNodeMenu } from '../../actions/people';
+import { visibleRows } from '../../stores/channelTree';
+import { run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { findByName, selectRange } from './treeKeys';
+import { rowHeight, TreeRowView } from './TreeRowView';
+
+const dragType = 'application/x-kq-people';
+
+export function ChannelTreeView({ server }: { server: Server }) {
+  const { tree } = server;
+  const shape = useStore(tree.shape);
+  const { selected, collapsed, current } = useStore(server.treeView);
+  const rows = useMemo(() => visibleRows(tree, collapsed), [tree, shape, collapsed]);
+  const scroller = useRef<HTMLDivElement>(null);
+  const [dropTarget, setDropTarget] = useState<string | null>(null);
+  const [focused, setFocused] = useState(false);
+  const anchor = useRef(0);
+  const typed = useRef({ text: '', at: 0 });
+
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => rowHeight,
+    getItemKey: (i) => rows[i]!.id,
+    overscan: 8,
+  });
+  const at = Math.max(0, rows.findIndex(({ id }) => id === current));
+
+  // The user's own place is what he looks for first.
+  const own = useStore(tree.self)?.id;
+  useEffect(() => {
+    const place = rows.findIndex(({ id }) => id === own);
+    if (own && !server.treeView.get().current) {
+      server.treeView.change({ current: own, selected: new Set([own]) });
+      virtualizer.scrollToIndex(place, { align: 'auto' });
+    }
+  }, [own]);
+
+  function select(index: number, how: 'one' | 'range' | 'toggle'): void {
+    const row = rows[index];
+    if (!row) return;
+    let next = new Set([row.id]);
+    if (how === 'range') next = selectRange(tree, rows, anchor.current, index);
+    else if (how === 'toggle' && tree.client(row.id)) {
+      next = new Set([...selected].filter((id) => tree.client(id)));
+      if (!next.delete(row.id)) next.add(row.id);
+    }
+    if (how !== 'range') anchor.current = index;
+    server.treeView.change({ current: row.id, selected: next });
+    virtualizer.scrollToIndex(index, { align: 'auto' });
+  }
+
+  function setCollapsed(id: string, on: boolean): void {
+    const next = new Set(collapsed);
+    if (on) next.add(id);
+    else next.delete(id);
+    server.treeView.change({ collapsed: next });
+  }
+
+  function activate(id: string): void {
+    const client = tree.client(id);
+    if (client) openPrivateChat(server, client);
+    else if (tree.channel(id) && !tree.channel(id)!.flags.includes('spacer')) joinChannel(server, id);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const { key, shiftKey, ctrlKey } = event;
+    const row = rows[at];
+    if (!row) return;
+    const node = tree.get(row.id);
+    const open = node && 'children' in node && node.children.length > 0 && !collapsed.has(row.id);
+    const page = Math.max(1, Math.floor((scroller.current?.clientHeight ?? 0) / rowHeight) - 1);
+    const steps: Record<string, number> = {
+      ArrowDown: at + 1,
+      ArrowUp: at - 1,
+      PageDown: at + page,
+      PageUp: at - page,
+      Home: 0,
+      End: rows.length - 1,
+    };
+    const rtl = document.documentElement.dir === 'rtl';
+    if (key in steps) {
+      select(Math.min(rows.length - 1, Math.max(0, steps[key]!)), shiftKey ? 'range' : 'one');
+    } else if (key === (rtl ? 'ArrowRight' : 'ArrowLeft')) {
+      if (open) setCollapsed(row.id, true);
+      else select(rows.findIndex(({ id }) => id === node?.parentId), 'one');
+    } else if (key === (rtl ? 'ArrowLeft' : 'ArrowRight')) {
+      if (collapsed.has(row.id)) setCollapsed(row.id, false);
+      else if (open) select(at + 1, 'one');
+    } else if (key === 'Enter') {
+      activate(row.id);
+    } else if (key === ' ' && ctrlKey) {
+      select(at, 'toggle');
+    } else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) {
+      const box = document.getElementById(rowId(row.id))?.getBoundingClientRect();
+      if (box) run(showNodeMenu(server, row.id, selected, { x: box.left + 24, y: box.bottom }));
+    } else if (key.length === 1 && !ctrlKey && !event.altKey && !event.metaKey) {
+      const recent = event.timeStamp - typed.current.at < 800;
+      typed.current = { text: recent ? typed.current.text + key : key, at: event.timeStamp };
+      select(findByName(tree, rows, at, typed.current.text), 'one');
+    } else {
+      return;
+    }
+    event.preventDefault();
+  }
+
+  const rowAt = ({ target }: { target: EventTarget }): number =>
+    Number((target as Element).closest<HTMLElement>('.tree-row')?.dataset.index ?? -1);
+
+  function onClick(event: MouseEvent): void {
+    const index = rowAt(event);
+    if (index < 0) return;
+    if ((event.target as Element).closest('.tree-toggle')) {
+      const { id } = rows[index]!;
+      setCollapsed(id, !collapsed.has(id));
+    } else {
+      select(index, event.shiftKey ? 'range' : event.ctrlKey ? 'toggle' : 'one');
+    }
+  }
+
+  function onContextMenu(event: MouseEvent): void {
+    event.preventDefault();
+    const index = rowAt(event);
+    if (index < 0) return;
+    const { id } = rows[index]!;
+    if (!selected.has(id)) select(index, 'one');
+    run(showNodeMenu(server, id, server.treeView.get().selected, { x: event.clientX, y: event.clientY }));
+  }
+
+  function onDragStart(event: DragEvent): void {
+    const index = rowAt(event);
+    const id = rows[index]?.id ?? '';
+    if (!tree.client(id)) return event.preventDefault();
+    if (!selected.has(id)) select(index, 'one');
+    const people = selected.has(id) ? [...selected].filter((each) => tree.client(each)) : [id];
+    event.dataTransfer.setData(dragType, JSON.stringify(people));
+    event.dataTransfer.effectAllowed = 'move';
+  }
+
+  // People land in the channel they are dropped on, or in the one of the person they are dropped on.
+  function channelAt(event: DragEvent): string | null {
+    const id = rows[rowAt(event)]?.id ?? '';
+    const channel = tree.client(id)?.parentId ?? id;
+    return tree.channel(channel) && !tree.channel(channel)!.flags.includes('spacer') ? channel : null;
+  }
+
+  function onDragOver(event: DragEvent): void {
+    if (!event.dataTransfer.types.includes(dragType)) return;
+    const channel = channelAt(event);
+    if (channel) event.preventDefault();
+    setDropTarget(channel);
+  }
+
+  function onDrop(event: DragEvent): void {
+    const channel = channelAt(event);
+    setDropTarget(null);
+    if (!channel) return;
+    event.preventDefault();
+    const ids = JSON.parse(event.dataTransfer.getData(dragType)) as string[];
+    moveClients(server, ids.map((id) => tree.client(id)).filter((each) => each !== undefined), channel);
+  }
+
+  return (
+    <div
+      ref={scroller}
+      className="channel-tree"
+      role="tree"
+      tabIndex={0}
+      aria-label={t('tree.label')}
+      aria-multiselectable
+      aria-activedescendant={rows[at] && rowId(rows[at].id)}
+      onKeyDown={onKeyDown}
+      onFocus={() => setFocused(true)}
+      onBlur={() => setFocused(false)}
+      onClick={onClick}
+      onDoubleClick={(event) => rowAt(event) >= 0 && activate(rows[rowAt(event)]!.id)}
+      onContextMenu={onContextMenu}
+      onDragStart={onDragStart}
+      onDragOver={onDragOver}
+      onDragLeave={() => setDropTarget(null)}
+      onDragEnd={() => setDropTarget(null)}
+      onDrop={onDrop}
+    >
+      <div role="none" style={{ position: 'relative', height: virtualizer.getTotalSize() }}>
+        {virtualizer.getVirtualItems().map(({ index, key }) => {
+          const { id, depth } = rows[index]!;
+          return (
+            <TreeRowView
+              key={key}
+              tree={tree}
+              id={id}
+              index={index}
+              depth={depth}
+              isSelected={selected.has(id)}
+              isCurrent={focused && index === at}
+              isCollapsed={collapsed.has(id)}
+              isDropTarget={dropTarget === id}
+            />
+          );
+        })}
+      </div>
+    </div>
+  );
+}
+
+const rowId = (id: string): string => `row-${id}`;

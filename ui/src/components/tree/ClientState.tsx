@@ -1,0 +1,82 @@
+import {
+  AudioLines,
+  BellRing,
+  Camera,
+  Circle,
+  Clock,
+  Disc,
+  Flag,
+  Gamepad2,
+  Hand,
+  MicOff,
+  MonitorUp,
+  Music,
+  Radio,
+  VolumeX,
+  Bot,
+} from 'lucide-react';
+import type { ClientFlag, ClientNode } from '../../backend/records';
+import { t, type TextKey } from '../../texts';
+
+type Icon = typeof Circle;
+interface Mark {
+  flag: ClientFlag;
+  Icon: Icon;
+  text: TextKey;
+}
+
+// The one state that counts most stands before the name. Each has a shape of its own, so that nobody needs the
+// colour to tell them apart.
+const leading: Mark[] = [
+  { flag: 'whispering', Icon: Radio, text: 'person.whispering' },
+  { flag: 'talking', Icon: AudioLines, text: 'person.talking' },
+  { flag: 'away', Icon: Clock, text: 'person.away' },
+  { flag: 'output-muted', Icon: VolumeX, text: 'person.outputMuted' },
+  { flag: 'input-muted', Icon: MicOff, text: 'person.inputMuted' },
+];
+
+const trailing: Mark[] = [
+  { flag: 'talk-request', Icon: Hand, text: 'person.talkRequest' },
+  { flag: 'is-talker', Icon: BellRing, text: 'person.isTalker' },
+  { flag: 'channel-commander', Icon: Flag, text: 'person.commander' },
+  { flag: 'camera-live', Icon: Camera, text: 'person.camera' },
+  { flag: 'screen-live', Icon: MonitorUp, text: 'person.screen' },
+  { flag: 'recording', Icon: Disc, text: 'person.recording' },
+];
+
+const leadingMark = ({ flags }: ClientNode) => leading.find(({ flag }) => flags.includes(flag));
+
+export function ClientLight({ client, size = 14 }: { client: ClientNode; size?: number }) {
+  const mark = leadingMark(client);
+  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : Circle);
+  return <Icon size={size} className={`client-light ${mark?.flag ?? 'quiet'}`} aria-hidden />;
+}
+
+export function ClientBadges({ client }: { client: ClientNode }) {
+  const { activity } = client.meta;
+  return (
+    <>
+      {activity && (activity.kind === 'game' ? <Gamepad2 size={13} aria-hidden /> : <Music size={13} aria-hidden />)}
+      {trailing.map(
+        ({ flag, Icon }) =>
+          client.flags.includes(flag) && <Icon key={flag} size={13} className={flag} aria-hidden />,
+      )}
+    </>
+  );
+}
+
+export function activityText({ activity }: ClientNode['meta']): string {
+  if (!activity) return '';
+  const { kind, name, detail } = activity;
+  if (kind === 'game') return t('activity.playing', { name });
+  return detail ? t('activity.listeningTrack', { name, detail }) : t('activity.listening', { name });
+}
+
+// Everything the icons say, in words.
+export function clientStates(client: ClientNode): string[] {
+  const marks = [...leading, ...trailing].filter(({ flag }) => client.flags.includes(flag));
+  const words = marks.map(({ text }) => t(text));
+  if (!client.meta.canTalk) words.push(t('person.cannotTalk'));
+  const activity = activityText(client.meta);
+  return activity ? [...words, activity] : words;
+}

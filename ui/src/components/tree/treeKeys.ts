@@ -1,0 +1,20 @@
+import type { ChannelTree, TreeRow } from '../../stores/channelTree';
+
+// The row that a typed text leads to: the next one whose name begins with it, starting over at the top. One
+// letter moves on from the row, more letters may stay on it.
+export function findByName(tree: ChannelTree, rows: TreeRow[], from: number, typed: string): number {
+  const wanted = typed.toLocaleLowerCase();
+  const start = typed.length > 1 ? from : from + 1;
+  for (let i = 0; i < rows.length; i++) {
+    const at = (start + i) % rows.length;
+    if (tree.get(rows[at]!.id)?.name.toLocaleLowerCase().startsWith(wanted)) return at;
+  }
+  return from;
+}
+
+// Only people can be selected together: a range keeps the people between its ends.
+export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, to: number): Set<string> {
+  const between = rows.slice(Math.min(anchor, to), Math.max(anchor, to) + 1).map(({ id }) => id);
+  const people = between.filter((id) => tree.client(id));
+  return new Set(people.length > 0 ? people : [rows[to]!.id]);
+}

@@ -1,0 +1,91 @@
+import './microphone.css';
+import { useEffect, useRef, useState } from 'react';
+import { errorText, onEvent, request, send } from '../../backend/backend';
+import type { AudioDevice } from '../../backend/records';
+import { run } from '../../stores/dialogs';
+import { useStore } from '../../stores/store';
+import { voice } from '../../stores/voice';
+import { t } from '../../texts';
+
+type Direction = 'input' | 'output';
+
+export function DeviceSelect({ direction }: { direction: Direction }) {
+  const state = useStore(voice);
+  const [devices, setDevices] = useState<AudioDevice[]>([]);
+  const [error, setError] = useState('');
+  const chosen = (direction === 'input' ? state?.inputDeviceId : state?.outputDeviceId) || 'default';
+
+  const refresh = () =>
+    void request('voice:get-devices').then(
+      ({ inputs, outputs }) => setDevices(direction === 'input' ? inputs : outputs),
+      (failure: unknown) => setError(errorText(failure)),
+    );
+  useEffect(refresh, []);
+
+  function choose(id: string): void {
+    const name = devices.find((device) => device.id === id)?.name ?? '';
+    const work = request(direction === 'input' ? 'voice:set-input-device' : 'voice:set-output-device', { id, name });
+    run(work.then((now) => voice.set(now)));
+  }
+
+  const isMissing = chosen !== 'default' && !devices.some(({ id }) => id === chosen);
+  return (
+    <label className="field">
+      <span>{t(`sound.${direction}`)}</span>
+      {/* Devices come and go: the list is read again whenever somebody looks into it. */}
+      <select value={chosen} onFocus={refresh} onChange={(event) => choose(event.target.value)}>
+        <option value="default">{t('sound.defaultDevice')}</option>
+        {devices.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+        {isMissing && <option value={chosen}>{t('sound.missingDevice', { name: chosen.replace(/^ma-/, '') })}</option>}
+      </select>
+      {error && <span className="failure">{error}</span>}
+    </label>
+  );
+}
+
+// Shows what the microphone hears, for as long as it is on the page. The mark shows from where on others hear it.
+export function LevelMeter({ threshold }: { threshold?: number }) {
+  const bar = useRef<HTMLDivElement>(null);
+  const [heard, setHeard] = useState(false);
+
+  useEffect(() => {
+    const stop = () => send('voice:stop-mic-level-test');
+    const forget = onEvent('voice:on-mic-level', ({ level }) => {
+      // Painted without React: this happens 25 times a second.
+      bar.current!.style.transform = `scaleX(${level / 100})`;
+      bar.current!.parentElement!.setAttribute('aria-valuenow', String(Math.round(level)));
+      if (level > 12) setHeard(true);
+    });
+    send('voice:start-mic-level-test', {});
+    // Nothing but this closes the microphone again.
+    window.addEventListener('pagehide', stop);
+    return () => {
+      window.removeEventListener('pagehide', stop);
+      forget();
+      stop();
+    };
+  }, []);
+
+  return (
+    <div className="level">
+      <div
+        className="level-track"
+        role="meter"
+        aria-label={t('sound.level')}
+        aria-valuemin={0}
+        aria-valuemax={100}
+        aria-valuenow={0}
+      >
+        <div ref={bar} className="level-bar" />
+        {threshold !== undefined && <div className="level-threshold" style={{ insetInlineStart: `${threshold}%` }} />}
+      </div>
+      <p className="hint" role="status">
+        {t(heard ? 'sound.heard' : 'sound.saySomething')}
+      </p>
+    </div>
+  );
+}

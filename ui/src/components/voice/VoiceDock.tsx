@@ -1,0 +1,74 @@
+import './voiceDock.css';
+import { AudioLines, Hand, Mic, MicOff, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
+import { run } from '../../stores/dialogs';
+import { connections, openMicrophone, type Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
+import { t } from '../../texts';
+
+const icons: Record<MicrophoneStatus, typeof Mic> = {
+  unknown: MicOff,
+  failed: TriangleAlert,
+  muted: MicOff,
+  elsewhere: TriangleAlert,
+  talking: AudioLines,
+  open: Mic,
+  'waiting-for-key': Hand,
+};
+
+// Says at every moment what becomes of the user's words: heard here, heard on another server, or not at all.
+export function VoiceDock() {
+  const state = useStore(voice);
+  const { active, list } = useStore(connections);
+  const status = microphoneStatus(state);
+  const connected = list.some((each) => each.state === 'connected');
+  const elsewhere = status === 'elsewhere' ? openMicrophone() : undefined;
+  const Icon = icons[status];
+  const text =
+    status === 'elsewhere' && elsewhere
+      ? t('voice.status.elsewhereNamed', { server: elsewhere })
+      : status === 'failed'
+        ? state!.audioError
+        : t(`voice.status.${status}`);
+
+  return (
+    <section className={`voice-dock ${connected ? status : 'idle'}`} aria-label={t('voice.dock')}>
+      <Icon size={18} className="voice-dock-icon" />
+      <div className="voice-dock-text">
+        <strong role="status">{connected || status === 'failed' ? text : t('voice.status.idle')}</strong>
+        {active && <Place server={active} />}
+      </div>
+      <button
+        className="voice-switch"
+        aria-pressed={state?.muted ?? false}
+        title={t(state?.muted ? 'voice.unmute' : 'voice.mute')}
+        aria-label={t('voice.muted')}
+        disabled={!state}
+        onClick={() => run(setMuted(!state!.muted))}
+      >
+        {state?.muted ? <MicOff size={18} /> : <Mic size={18} />}
+      </button>
+      <button
+        className="voice-switch"
+        aria-pressed={state?.deafened ?? false}
+        title={t(state?.deafened ? 'voice.undeafen' : 'voice.deafen')}
+        aria-label={t('voice.deafened')}
+        disabled={!state}
+        onClick={() => run(setDeafened(!state!.deafened))}
+      >
+        {state?.deafened ? <VolumeX size={18} /> : <Volume2 size={18} />}
+      </button>
+    </section>
+  );
+}
+
+function Place({ server }: { server: Server }) {
+  const self = useStore(server.tree.self);
+  if (!self) return null;
+  const channel = server.tree.get(self.parentId)?.name ?? '';
+  return (
+    <span className="voice-dock-place" title={`${self.meta.nickname} · ${channel}`}>
+      {self.meta.nickname} · {channel}
+    </span>
+  );
+}

@@ -1,0 +1,147 @@
+import type { ClientFlag, ClientNode, FlatChannel, FlatNode, ServerNode, TreeNode, TreePatch } from '../backend/records';
+import { Store } from './store';
+
+export const rootId = 'server-root';
+
+export interface Talk {
+  clientId: number;
+  talking: boolean;
+  whispering: boolean;
+}
+
+// The channels of one server and the people in them. A change wakes only those who watch the changed node;
+// `shape` changes when nodes have come, gone or moved.
+export class ChannelTree {
+  readonly shape = new Store(0);
+  // The client that is the user himself.
+  readonly self = new Store<ClientNode | null>(null);
+  private nodes = new Map<string, FlatNode>();
+  private watchers = new Map<string, Set<() => void>>();
+  private early: TreePatch[] | null = [];
+
+  get isLoaded(): boolean {
+    return this.early === null;
+  }
+
+  get = (id: string): FlatNode | undefined => this.nodes.get(id);
+
+  channel(id: string): FlatChannel | undefined {
+    const node = this.nodes.get(id);
+    return node?.type === 'channel' ? node : undefined;
+  }
+
+  client(id: string): ClientNode | undefined {
+    const node = this.nodes.get(id);
+    return node && isClient(node) ? node : undefined;
+  }
+
+  clients(): ClientNode[] {
+    return [...this.nodes.values()].filter(isClient);
+  }
+
+  clientByUid(uid: string): ClientNode | undefined {
+    return this.clients().find(({ meta }) => meta.uid === uid);
+  }
+
+  watch(id: string, watcher: () => void): () => void {
+    const those = this.watchers.get(id) ?? new Set();
+    this.watchers.set(id, those.add(watcher));
+    return () => {
+      those.delete(watcher);
+      if (those.size === 0 && this.watchers.get(id) === those) this.watchers.delete(id);
+    };
+  }
+
+  replace(tree: ServerNode[]): void {
+    const changed: FlatNode[] = [];
+    const waiting: TreeNode[] = [...tree];
+    for (let node = waiting.pop(); node; node = waiting.pop()) {
+      if ('children' in node) {
+        changed.push({ ...node, children: node.children.map(({ id }) => id) } as FlatNode);
+        waiting.push(...node.children);
+      } else {
+        changed.push(node);
+      }
+    }
+    const present = new Set(changed.map(({ id }) => id));
+    const early = this.early ?? [];
+    this.early = null;
+    this.patch({ changed, removed: [...this.nodes.keys()].filter((id) => !present.has(id)) });
+    early.forEach((patch) => this.patch(patch));
+  }
+
+  patch(patch: TreePatch): void {
+    // What arrives before the whole tree is applied on top of it.
+    if (this.early) {
+      this.early.push(patch);
+      return;
+    }
+    const touched = new Set(patch.removed);
+    let moved = false;
+    for (const id of patch.removed) moved = this.nodes.delete(id) || moved;
+    for (const node of patch.changed) {
+      moved ||= !sameChildren(this.nodes.get(node.id), node);
+      this.nodes.set(node.id, node);
+      touched.add(node.id);
+    }
+    this.changed(touched);
+    if (moved) this.shape.set(this.shape.get() + 1);
+  }
+
+  talk({ clientId, talking, whispering }: Talk): void {
+    const id = `u-${clientId}`;
+    const node = this.client(id);
+    if (!node) return;
+    const flags = node.flags.filter((flag) => flag !== 'talking' && flag !== 'whispering');
+    const now: ClientFlag[] = [...flags, ...(talking ? ['talking' as const] : []), ...(whispering ? ['whispering' as const] : [])];
+    this.nodes.set(id, { ...node, flags: now, meta: { ...node.meta, talking } });
+    this.changed(new Set([id]));
+  }
+
+  clientsBelow(id: string): ClientNode[] {
+    const node = this.nodes.get(id);
+    if (!node || !('children' in node)) return [];
+    return node.children.map((child) => this.client(child)).filter((client) => client !== undefined);
+  }
+
+  private changed(ids: Set<string>): void {
+    const self = this.self.get();
+    if (!self || ids.has(self.id)) this.self.set(this.findSelf());
+    for (const id of ids) this.watchers.get(id)?.forEach((watcher) => watcher());
+  }
+
+  private findSelf(): ClientNode | null {
+    const known = this.client(this.self.get()?.id ?? '');
+    if (known?.meta.isSelf) return known;
+    return this.clients().find(({ meta }) => meta.isSelf) ?? null;
+  }
+}
+
+export const isClient = (node: FlatNode): node is ClientNode => node.type === 'user' || node.type === 'bot';
+
+function sameChildren(before: FlatNode | undefined, now: FlatNode): boolean {
+  if (!before) return false;
+  if (!('children' in before) || !('children' in now)) return before.type === now.type;
+  return before.children.length === now.children.length && before.children.every((id, i) => id === now.children[i]);
+}
+
+export interface TreeRow {
+  id: string;
+  depth: number;
+}
+
+// The rows on show, from the top down: what lies below a collapsed node is left out.
+export function visibleRows(tree: ChannelTree, collapsed: ReadonlySet<string>): TreeRow[] {
+  const rows: TreeRow[] = [];
+  const waiting: TreeRow[] = [{ id: rootId, depth: 0 }];
+  const seen = new Set<string>();
+  for (let row = waiting.pop(); row; row = waiting.pop()) {
+    const node = tree.get(row.id);
+    if (!node || seen.has(row.id)) continue;
+    seen.add(row.id);
+    rows.push(row);
+    if (!('children' in node) || collapsed.has(node.id)) continue;
+    for (let i = node.children.length - 1; i >= 0; i--) waiting.push({ id: node.children[i]!, depth: row.depth + 1 });
+  }
+  return rows;
+}

@@ -1,0 +1,116 @@
+import type { ChatMessage, EventLogEntry } from '../backend/records';
+import { rootId } from './channelTree';
+import { Store } from './store';
+
+// What happens on a server is written down like a conversation: the log is the first one.
+export const logId = 'log';
+
+export type Line =
+  | { kind: 'message'; key: number; message: ChatMessage }
+  | { kind: 'log'; key: number; entry: EventLogEntry };
+
+export interface Conversation {
+  id: string;
+  partner: string; // name of the other one in a private conversation
+  lines: Line[];
+  unread: number;
+  firstUnread: number | null; // key of the line above which the mark for unread lines stands
+}
+
+export interface ChatState {
+  conversations: Record<string, Conversation>;
+  privates: string[]; // open private conversations, in the order of their opening
+  active: string;
+}
+
+const keptLines = 500;
+const empty = (id: string): Conversation => ({ id, partner: '', lines: [], unread: 0, firstUnread: null });
+
+export const isPrivate = (id: string): boolean => id.startsWith('pm-');
+export const privateId = (uid: string | null | undefined, clientId: number): string =>
+  uid ? `pm-uid-${encodeURIComponent(uid)}` : `pm-${clientId}`;
+
+// The conversations on one server. The log lines and messages get keys of our own: theirs may repeat.
+export class Chat {
+  readonly state = new Store<ChatState>({ conversations: {}, privates: [], active: rootId });
+  // What has been written but not sent yet, by conversation.
+  readonly drafts = new Map<string, string>();
+  private nextKey = 1;
+
+  // `seen`: the reader has the conversation before his eyes.
+  addMessage(message: ChatMessage, seen: boolean): void {
+    const id = message.channelId === 'server' ? rootId : message.channelId;
+    const known = this.conversation(id);
+    const partner = isPrivate(id) && !message.own ? message.author : known.partner;
+    this.add({ ...known, partner }, { kind: 'message', key: this.nextKey++, message }, seen || message.own === true);
+  }
+
+  addLog(entry: EventLogEntry): void {
+    this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
+  }
+
+  // Messages from before this page was there.
+  addHistory(id: string, messages: ChatMessage[]): void {
+    const known = this.conversation(id);
+    const present = new Set(known.lines.map((line) => (line.kind === 'message' ? signature(line.message) : '')));
+    const older: Line[] = messages
+      .filter((message) => !present.has(signature(message)))
+      .map((message) => ({ kind: 'message', key: this.nextKey++, message }));
+    if (older.length > 0) this.put({ ...known, lines: [...older, ...known.lines].slice(-keptLines) });
+  }
+
+  open(id: string, partner = ''): void {
+    const state = this.state.get();
+    const known = this.conversation(id);
+    const privates = isPrivate(id) && !state.privates.includes(id) ? [...state.privates, id] : state.privates;
+    // The mark of the conversation that is left has done its work.
+    const left = state.conversations[state.active];
+    const conversations = { ...state.conversations };
+    if (left && state.active !== id) conversations[left.id] = { ...left, firstUnread: null };
+    conversations[id] = { ...known, partner: partner || known.partner, unread: 0 };
+    this.state.set({ conversations, privates, active: id });
+  }
+
+  close(id: string): void {
+    const state = this.state.get();
+    const privates = state.privates.filter((each) => each !== id);
+    this.state.set({ ...state, privates, active: state.active === id ? rootId : state.active });
+  }
+
+  clear(id: string): void {
+    this.put({ ...this.conversation(id), lines: [], unread: 0, firstUnread: null });
+  }
+
+  // The reader is back at the window and sees what is open in it.
+  markSeen(): void {
+    const { active } = this.state.get();
+    const known = this.conversation(active);
+    if (known.unread > 0) this.put({ ...known, unread: 0 });
+  }
+
+  unread(): number {
+    return Object.values(this.state.get().conversations).reduce((sum, { unread }) => sum + unread, 0);
+  }
+
+  private conversation(id: string): Conversation {
+    return this.state.get().conversations[id] ?? empty(id);
+  }
+
+  private add(to: Conversation, line: Line, seen: boolean): void {
+    this.put({
+      ...to,
+      lines: [...to.lines.slice(1 - keptLines), line],
+      unread: seen ? to.unread : to.unread + 1,
+      firstUnread: !seen && to.unread === 0 ? line.key : to.firstUnread,
+    });
+  }
+
+  private put(conversation: Conversation): void {
+    const state = this.state.get();
+    const { id } = conversation;
+    const privates = isPrivate(id) && !state.privates.includes(id) ? [...state.privates, id] : state.privates;
+    this.state.set({ ...state, privates, conversations: { ...state.conversations, [id]: conversation } });
+  }
+}
+
+const signature = ({ timestamp, author, text }: ChatMessage): string => `${timestamp} ${author} ${text}`;

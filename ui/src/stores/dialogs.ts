@@ -1,0 +1,52 @@
+import { errorText } from '../backend/backend';
+import { Store } from './store';
+
+export interface DialogButton {
+  label: string;
+  kind?: 'primary' | 'danger';
+  // Does not close the dialog before it has succeeded; a failure is shown in it.
+  run?: (input: string) => unknown;
+}
+
+// A question or a message inside the window.
+export interface DialogRequest {
+  title: string;
+  text?: string;
+  input?: { label: string; initial?: string; type?: 'text' | 'password'; required?: boolean; maxLength?: number };
+  buttons: DialogButton[];
+  dismissed?: () => void; // closed without any of the buttons
+}
+
+export const dialogs = new Store<DialogRequest[]>([]);
+
+export function openDialog(dialog: DialogRequest): void {
+  dialogs.set([...dialogs.get(), dialog]);
+}
+
+export function closeDialog(dialog: DialogRequest): void {
+  dialogs.set(dialogs.get().filter((each) => each !== dialog));
+}
+
+export interface Notice {
+  key: number;
+  text: string;
+}
+
+// Short messages that need no answer: mostly what a server refused.
+export const notices = new Store<Notice[]>([]);
+let nextKey = 1;
+
+export function showNotice(text: string): void {
+  const notice = { key: nextKey++, text };
+  notices.set([...notices.get().filter((each) => each.text !== text).slice(-2), notice]);
+  setTimeout(() => dismissNotice(notice.key), 8_000);
+}
+
+export function dismissNotice(key: number): void {
+  notices.set(notices.get().filter((notice) => notice.key !== key));
+}
+
+// For what the user has asked for with a click: a failure must not go unseen.
+export function run(work: Promise<unknown>): void {
+  work.catch((error: unknown) => showNotice(errorText(error)));
+}

@@ -1,0 +1,122 @@
+import { errorText, onEvent, request } from '../backend/backend';
+import type { ConnectionsSnapshot, ConnectionState, ConnectionSummary, ServerInfo } from '../backend/records';
+import { ChannelTree, rootId } from './channelTree';
+import { Chat } from './chat';
+import { Store } from './store';
+
+export interface ServerStatus {
+  state: ConnectionState;
+  error: string;
+  info: ServerInfo | null;
+}
+
+// How the user has left the tree.
+export interface TreeView {
+  selected: ReadonlySet<string>;
+  collapsed: ReadonlySet<string>;
+  current: string | null; // where the keyboard is
+}
+
+// Everything the pages know of one connection.
+export class Server {
+  readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
+  readonly status: Store<ServerStatus>;
+  readonly tree = new ChannelTree();
+  readonly chat = new Chat();
+  constructor(
+    readonly id: string,
+    state: ConnectionState,
+  ) {
+    this.status = new Store<ServerStatus>({ state, error: '', info: null });
+  }
+}
+
+export interface Connections {
+  list: ConnectionSummary[];
+  active: Server | null;
+}
+
+export const connections = new Store<Connections>({ list: [], active: null });
+const servers = new Map<string, Server>();
+
+export const serverById = (id: string): Server | undefined => servers.get(id);
+
+// The reader looks at this server's conversation right now.
+const isRead = (server: Server, conversation: string): boolean =>
+  document.hasFocus() && connections.get().active === server && server.chat.state.get().active === conversation;
+
+function serverOf(id: string): Server {
+  const known = servers.get(id);
+  if (known) return known;
+  const server = new Server(id, 'connecting');
+  servers.set(id, server);
+  return server;
+}
+
+function applySnapshot({ activeConnectionId, connections: list }: ConnectionsSnapshot): void {
+  for (const id of servers.keys()) if (!list.some((each) => each.id === id)) servers.delete(id);
+  for (const { id, state } of list) {
+    if (!servers.has(id)) void readServer(serverOf(id));
+    serverOf(id).status.change({ state });
+  }
+  connections.set({ list, active: activeConnectionId ? (servers.get(activeConnectionId) ?? null) : null });
+}
+
+// What was there before the page: events only tell what changes.
+async function readServer(server: Server): Promise<void> {
+  const of = { connectionId: server.id };
+  const [tree, info, history] = await Promise.all([
+    request('connection:get-tree', of),
+    request('connection:get-server-info', of),
+    request('chat:get-messages', { ...of, channelId: rootId }),
+  ]);
+  if (!server.tree.isLoaded) server.tree.replace(tree ?? []);
+  if (!server.status.get().info) server.status.change({ info });
+  if (history) server.chat.addHistory(rootId, history);
+}
+
+function listen(): void {
+  onEvent('connection:on-connections-changed', applySnapshot);
+  onEvent('connection:on-state-changed', ({ connectionId, state, error }) => {
+    servers.get(connectionId)?.status.change({ state, error: error ?? '' });
+    const { list, active } = connections.get();
+    connections.set({ active, list: list.map((each) => (each.id === connectionId ? { ...each, state } : each)) });
+  });
+  onEvent('connection:on-tree-changed', ({ connectionId, tree }) => servers.get(connectionId)?.tree.replace(tree));
+  onEvent('connection:on-tree-patched', ({ connectionId, ...patch }) => servers.get(connectionId)?.tree.patch(patch));
+  onEvent('connection:on-talking-changed', ({ connectionId, ...talk }) => servers.get(connectionId)?.tree.talk(talk));
+  onEvent('connection:on-server-info-changed', ({ connectionId, serverInfo }) =>
+    servers.get(connectionId)?.status.change({ info: serverInfo }),
+  );
+  onEvent('connection:on-event-log', (entry) => servers.get(entry.connectionId)?.chat.addLog(entry));
+  onEvent('chat:on-message', (message) => {
+    const server = servers.get(message.connectionId);
+    server?.chat.addMessage(message, isRead(server, message.channelId));
+  });
+  window.addEventListener('focus', () => connections.get().active?.chat.markSeen());
+}
+
+let started = false;
+
+// Called by each window that shows servers.
+export function startServers(): void {
+  if (started) return;
+  started = true;
+  listen();
+  request('connection:list').then(applySnapshot, (error: unknown) => console.warn(errorText(error)));
+}
+
+export async function activateServer(connectionId: string): Promise<void> {
+  applySnapshot(await request('connection:set-active', { connectionId }));
+  connections.get().active?.chat.markSeen();
+}
+
+// Name of the server that hears the microphone although another one is in front.
+export function openMicrophone(): string | undefined {
+  const { list, active } = connections.get();
+  const open = list.find(({ id, state }) => {
+    const self = servers.get(id)?.tree.self.get();
+    return id !== active?.id && state === 'connected' && self && !self.flags.includes('input-muted');
+  });
+  return open?.label;
+}

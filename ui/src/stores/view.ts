@@ -1,0 +1,40 @@
+import { errorText, onEvent, request } from '../backend/backend';
+import type { ViewPreferences } from '../backend/records';
+import { run } from './dialogs';
+import { Store } from './store';
+
+// Which parts of the main window are on show. The backend keeps it.
+export const view = new Store<ViewPreferences>({
+  showToolbar: true,
+  showServerTabs: true,
+  showStatusBar: true,
+  showMasterVolume: true,
+  showHostBanner: true,
+  showInfoPanel: true,
+  showSeasonalEffects: true,
+  channelTreePoppedOut: false,
+});
+
+let started = false;
+
+export function startView(): void {
+  if (started) return;
+  started = true;
+  const treeIsOut = ({ open }: { open: boolean }) => view.change({ channelTreePoppedOut: open });
+  onEvent('app:on-view-preferences-changed', (now) => view.change(now));
+  onEvent('app:on-channel-tree-popout-changed', treeIsOut);
+  // The window decides whether the tree is out, not what was once remembered.
+  request('app:get-view-preferences')
+    .then((now) => now && view.change(now))
+    .then(() => request('app:get-channel-tree-popout-state'))
+    .then((state) => state && treeIsOut(state))
+    .catch((error: unknown) => console.warn(errorText(error)));
+}
+
+export function toggleView(part: keyof ViewPreferences): void {
+  run(request('app:patch-view-preferences', { [part]: !view.get()[part] }));
+}
+
+export function popTreeOut(out: boolean): void {
+  run(request(out ? 'app:open-channel-tree-window' : 'app:close-channel-tree-window'));
+}

@@ -1,0 +1,38 @@
+import { errorText, onEvent, request } from '../backend/backend';
+import type { VoiceState } from '../backend/records';
+import { Store } from './store';
+
+// Null until the backend has told how the microphone stands.
+export const voice = new Store<VoiceState | null>(null);
+
+let started = false;
+
+export function startVoice(): void {
+  if (started) return;
+  started = true;
+  onEvent('voice:on-state-changed', (state) => voice.set(state));
+  request('voice:get-state').then(
+    (state) => voice.get() ?? voice.set(state),
+    (error: unknown) => console.warn(errorText(error)),
+  );
+}
+
+export async function setMuted(muted: boolean): Promise<void> {
+  voice.set(await request('voice:set-muted', muted));
+}
+
+export async function setDeafened(deafened: boolean): Promise<void> {
+  voice.set(await request('voice:set-deafened', deafened));
+}
+
+export type MicrophoneStatus = 'unknown' | 'failed' | 'muted' | 'elsewhere' | 'talking' | 'open' | 'waiting-for-key';
+
+// What becomes of a word that the user says now.
+export function microphoneStatus(state: VoiceState | null): MicrophoneStatus {
+  if (!state) return 'unknown';
+  if (state.micElsewhereActive) return 'elsewhere';
+  if (state.muted || state.deafened) return 'muted';
+  if (state.audioError) return 'failed';
+  if (state.talking) return 'talking';
+  return state.pushToTalk && !state.pttHeld ? 'waiting-for-key' : 'open';
+}

@@ -1,0 +1,24 @@
+import { useRef } from 'react';
+import { send, tellWindow } from '../../backend/backend';
+import { ConnectForm } from '../../components/connect/ConnectForm';
+import { WindowFrame } from '../../components/WindowFrame';
+import { t } from '../../texts';
+
+export default function ConnectWindow() {
+  const content = useRef<HTMLDivElement>(null);
+
+  // The window is as tall as what it shows.
+  function fit(): void {
+    const box = content.current!;
+    const around = document.documentElement.clientHeight - box.parentElement!.clientHeight + 10;
+    send('app:resize-current-window', { height: Math.max(150, box.offsetHeight + around) });
+  }
+
+  return (
+    <WindowFrame title={t('connect.title')} className="connect-window" onlyClose>
+      <div ref={content}>
+        <ConnectForm connected={() => tellWindow('plugin:window|close')} onResize={fit} />
+      </div>
+    </WindowFrame>
+  );
+}

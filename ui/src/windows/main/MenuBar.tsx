@@ -1,0 +1,170 @@
+import { Check } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
+import { askNickname } from '../../actions/people';
+import { request, tellWindow } from '../../backend/backend';
+import type { DialogView } from '../../backend/records';
+import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
+import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
+import { run } from '../../stores/dialogs';
+import { connections } from '../../stores/servers';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { popTreeOut, toggleView, view } from '../../stores/view';
+import { setDeafened, setMuted, voice } from '../../stores/voice';
+import { t } from '../../texts';
+
+interface Entry {
+  label: string;
+  checked?: boolean;
+  disabled?: boolean;
+  run: () => void;
+}
+type Entries = (Entry | '-')[];
+
+const openDialogWindow = (dialog: DialogView) => run(request('app:open-dialog-window', { view: dialog }));
+
+export function MenuBar() {
+  const [open, setOpen] = useState<number | null>(null);
+  const { active, list } = useStore(connections);
+  const saved = useStore(bookmarks);
+  const shown = useStore(view);
+  const voiceState = useStore(voice);
+  const { colorScheme } = useStore(settings);
+
+  const toggle = (label: string, part: Parameters<typeof toggleView>[0]): Entry => ({
+    label,
+    checked: shown[part],
+    run: () => toggleView(part),
+  });
+
+  const menus: [string, Entries][] = [
+    [
+      t('menu.connections'),
+      [
+        { label: t('menu.connect'), run: () => run(request('app:open-connect-window')) },
+        {
+          label: t('menu.disconnect'),
+          disabled: !active,
+          run: () => active && run(request('connection:disconnect', { connectionId: active.id })),
+        },
+        {
+          label: t('menu.disconnectAll'),
+          disabled: list.length < 2,
+          run: () => run(request('connection:disconnect-all')),
+        },
+        '-',
+        { label: t('menu.quit'), run: () => tellWindow('plugin:window|close') },
+      ],
+    ],
+    [
+      t('menu.favorites'),
+      [
+        ...saved.map((bookmark) => ({
+          label: bookmark.label,
+          run: () => run(request('connection:connect', { ...bookmark, newTab: true })),
+        })),
+        ...(saved.length > 0 ? (['-'] as const) : []),
+        { label: t('menu.manageFavorites'), run: () => openDialogWindow('favorites') },
+      ],
+    ],
+    [
+      t('menu.self'),
+      [
+        {
+          label: t('menu.muteMicrophone'),
+          checked: voiceState?.muted ?? false,
+          run: () => run(setMuted(!voiceState?.muted)),
+        },
+        {
+          label: t('menu.muteSound'),
+          checked: voiceState?.deafened ?? false,
+          run: () => run(setDeafened(!voiceState?.deafened)),
+        },
+        '-',
+        { label: t('menu.changeNickname'), disabled: !active, run: () => active && askNickname(active) },
+        { label: t('menu.profiles'), run: () => run(request('app:open-profiles-window')) },
+      ],
+    ],
+    [
+      t('menu.view'),
+      [
+        toggle(t('menu.toolbar'), 'showToolbar'),
+        toggle(t('menu.serverTabs'), 'showServerTabs'),
+        toggle(t('menu.infoPanel'), 'showInfoPanel'),
+        toggle(t('menu.statusBar'), 'showStatusBar'),
+        '-',
+        {
+          label: t('menu.treeWindow'),
+          checked: shown.channelTreePoppedOut,
+          run: () => popTreeOut(!shown.channelTreePoppedOut),
+        },
+        {
+          label: t('menu.light'),
+          checked: colorScheme === 'light',
+          run: () => changeSettings({ colorScheme: colorScheme === 'light' ? 'dark' : 'light' }),
+        },
+      ],
+    ],
+    [
+      t('menu.extras'),
+      [
+        { label: t('menu.spatial'), run: () => openDialogWindow('spatial-3d') },
+        '-',
+        { label: t('menu.settings'), run: () => run(request('app:open-settings-window', {})) },
+      ],
+    ],
+    [
+      t('menu.help'),
+      [
+        { label: t('menu.changelog'), run: () => openDialogWindow('changelog') },
+        { label: t('menu.about'), run: () => openDialogWindow('about') },
+      ],
+    ],
+  ];
+
+  // In an open menu the arrow keys also lead to its neighbours.
+  function onKeyDown(event: KeyboardEvent): void {
+    const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0;
+    if (open !== null && step) setOpen((open + step + menus.length) % menus.length);
+  }
+
+  return (
+    <header className="menu-bar" {...titleBarHandlers}>
+      <img src="./brand/logo-128.png" alt="" width={20} height={20} draggable={false} />
+      <nav aria-label={t('menu.label')}>
+        {menus.map(([title, entries], i) => (
+          <MenuTrigger
+            key={title}
+            isOpen={open === i}
+            onOpenChange={(isOpen) => {
+              if (isOpen) refreshBookmarks();
+              setOpen(isOpen ? i : null);
+            }}
+          >
+            <Button className="menu-title" onHoverStart={() => open !== null && setOpen(i)}>
+              {title}
+            </Button>
+            <Popover className="menu-popover" placement="bottom start" offset={2}>
+              <div onKeyDown={onKeyDown}>
+                <Menu aria-label={title}>{entries.map(menuEntry)}</Menu>
+              </div>
+            </Popover>
+          </MenuTrigger>
+        ))}
+      </nav>
+      <WindowButtons />
+    </header>
+  );
+}
+
+function menuEntry(entry: Entry | '-', i: number): ReactNode {
+  if (entry === '-') return <Separator key={i} />;
+  const { label, checked, disabled, run: action } = entry;
+  return (
+    <MenuItem key={i} textValue={label} isDisabled={disabled} onAction={action} aria-label={checked ? t('menu.checked', { label }) : label}>
+      <span className="menu-check">{checked && <Check size={14} />}</span>
+      {label}
+    </MenuItem>
+  );
+}

@@ -1,0 +1,89 @@
+import { CircleAlert, CircleCheck, CircleDashed, Clock, Plus, X } from 'lucide-react';
+import type { KeyboardEvent } from 'react';
+import { request } from '../../backend/backend';
+import type { ConnectionState, ConnectionSummary } from '../../backend/records';
+import { run } from '../../stores/dialogs';
+import { activateServer, connections, serverById } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+
+const icons: Record<ConnectionState, typeof Clock> = {
+  connected: CircleCheck,
+  connecting: CircleDashed,
+  reconnecting: CircleDashed,
+  disconnected: CircleAlert,
+  error: CircleAlert,
+};
+
+export function ServerTabs() {
+  const { list, active } = useStore(connections);
+
+  const close = (id: string) => run(request('connection:disconnect', { connectionId: id }));
+
+  function onKeyDown({ key }: KeyboardEvent): void {
+    if (key === 'Delete' && active) return close(active.id);
+    const step = key === 'ArrowRight' ? 1 : key === 'ArrowLeft' ? -1 : 0;
+    const at = list.findIndex(({ id }) => id === active?.id);
+    const next = list[(at + step + list.length) % list.length];
+    if (!step || !next) return;
+    document.getElementById(`server-${next.id}`)?.focus();
+    run(activateServer(next.id));
+  }
+
+  return (
+    <div className="server-tabs">
+      <div role="tablist" aria-label={t('serverTabs.label')} onKeyDown={onKeyDown}>
+        {list.map((each) => (
+          <ServerTab key={each.id} summary={each} isActive={each.id === active?.id} close={() => close(each.id)} />
+        ))}
+      </div>
+      <button
+        className="icon-btn"
+        aria-label={t('toolbar.connect')}
+        title={t('toolbar.connect')}
+        onClick={() => run(request('app:open-connect-window'))}
+      >
+        <Plus size={15} />
+      </button>
+    </div>
+  );
+}
+
+interface ServerTabProps {
+  summary: ConnectionSummary;
+  isActive: boolean;
+  close: () => void;
+}
+
+function ServerTab({ summary, isActive, close }: ServerTabProps) {
+  const { id, label, state, away, awayMessage } = summary;
+  const server = serverById(id)!;
+  useStore(server.chat.state);
+  const unread = isActive ? 0 : server.chat.unread();
+  const Icon = away ? Clock : icons[state];
+  const status = [t(`connection.${state}`), away && t('person.away'), awayMessage].filter(Boolean).join(', ');
+  return (
+    <div className={`server-tab ${isActive ? 'active' : ''} ${state}`} role="none">
+      <button
+        id={`server-${id}`}
+        role="tab"
+        aria-selected={isActive}
+        tabIndex={isActive ? 0 : -1}
+        title={`${label}: ${status}`}
+        onClick={() => run(activateServer(id))}
+      >
+        <Icon size={14} role="img" aria-label={status} />
+        <span>{label}</span>
+        {unread > 0 && (
+          <span className="count" aria-label={t('chat.unread', { count: unread })}>
+            {unread > 99 ? '99+' : unread}
+          </span>
+        )}
+      </button>
+      {/* For the mouse; the keyboard has the Delete key. */}
+      <button className="close" tabIndex={-1} aria-hidden title={t('serverTabs.close', { name: label })} onClick={close}>
+        <X size={13} />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { connections, type Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+
+export function StatusBar() {
+  const { active } = useStore(connections);
+  return (
+    <footer className="status-bar">{active ? <ServerStatus server={active} /> : <span>{t('status.none')}</span>}</footer>
+  );
+}
+
+function ServerStatus({ server }: { server: Server }) {
+  const { state, info } = useStore(server.status);
+  return (
+    <>
+      <span role="status">{t(`connection.${state}`)}</span>
+      {info && (
+        <>
+          <span>{info.address}</span>
+          <span className="status-end">{t('status.people', { count: info.currentClients, max: info.maxClients })}</span>
+        </>
+      )}
+    </>
+  );
+}

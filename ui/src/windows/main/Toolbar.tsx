@@ -1,0 +1,67 @@
+import { Headphones, Plug, Settings, Star, Unplug, UserRoundPen, Volume2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { askNickname } from '../../actions/people';
+import { errorText, request } from '../../backend/backend';
+import { run } from '../../stores/dialogs';
+import { connections } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { view } from '../../stores/view';
+import { t } from '../../texts';
+
+export function Toolbar() {
+  const { active } = useStore(connections);
+  const { showMasterVolume } = useStore(view);
+  const button = (label: string, Icon: typeof Plug, onClick: () => void, disabled = false) => (
+    <button className="icon-btn" aria-label={label} title={label} disabled={disabled} onClick={onClick}>
+      <Icon size={17} />
+    </button>
+  );
+  return (
+    <div className="toolbar" role="toolbar" aria-label={t('toolbar.label')}>
+      <button className="kq-btn" onClick={() => run(request('app:open-connect-window'))}>
+        <Plug size={15} />
+        {t('toolbar.connect')}
+      </button>
+      {button(
+        t('toolbar.disconnect'),
+        Unplug,
+        () => run(request('connection:disconnect', { connectionId: active!.id })),
+        !active,
+      )}
+      <span className="toolbar-line" />
+      {button(t('toolbar.favorites'), Star, () => run(request('app:open-dialog-window', { view: 'favorites' })))}
+      {button(t('toolbar.nickname'), UserRoundPen, () => askNickname(active!), !active)}
+      {button(t('toolbar.sound'), Headphones, () => run(request('app:open-settings-window', { page: 'playback' })))}
+      {button(t('toolbar.settings'), Settings, () => run(request('app:open-settings-window', {})))}
+      <span className="toolbar-space" />
+      {showMasterVolume && <MasterVolume />}
+    </div>
+  );
+}
+
+function MasterVolume() {
+  const [volume, setVolume] = useState(100);
+  useEffect(() => {
+    request('voice:get-persisted-audio-preferences').then(
+      (preferences) => preferences && setVolume(preferences.masterVolume),
+      (error: unknown) => console.warn(errorText(error)),
+    );
+  }, []);
+  return (
+    <label className="master-volume" title={t('toolbar.volume')}>
+      <Volume2 size={16} aria-hidden />
+      <input
+        type="range"
+        min={0}
+        max={100}
+        value={volume}
+        aria-label={t('toolbar.volume')}
+        onChange={(event) => {
+          setVolume(event.target.valueAsNumber);
+          run(request('voice:set-master-volume', event.target.valueAsNumber));
+        }}
+      />
+      <span>{volume} %</span>
+    </label>
+  );
+}

@@ -1,0 +1,117 @@
+import { connect } from '../../actions/connect';
+import { sendHotkeys, startHotkeys } from '../../actions/hotkeys';
+import { errorText, onEvent, request, send } from '../../backend/backend';
+import type { ConnectLink } from '../../backend/records';
+import { openDialog, run, showNotice } from '../../stores/dialogs';
+import { startLocalAudio } from '../../stores/localAudio';
+import { serverById } from '../../stores/servers';
+import { settings } from '../../stores/settings';
+import { t } from '../../texts';
+
+// What only one page may do, because every window hears every event: the main one does it.
+
+export function startDuties(): void {
+  onEvent('connection:on-poke', (poke) => run(request('app:open-poke-received-window', poke)));
+  onEvent('chat:on-message', ({ own, targetMode }) => {
+    if (!own && targetMode === 1 && !document.hasFocus()) send('app:flash-frame');
+  });
+  onEvent('connection:on-disconnect-notice', ({ title, message, reconnecting, connectionId, serverName }) => {
+    if (reconnecting) return showNotice(`${serverName}: ${message}`);
+    const address = serverById(connectionId)?.status.get().info?.address;
+    openDialog({
+      title,
+      text: serverName ? `${serverName}\n${message}` : message,
+      buttons: [
+        { label: t('common.close') },
+        ...(address
+          ? [{ label: t('connection.retry'), kind: 'primary' as const, run: () => connect({ address, label: serverName }) }]
+          : []),
+      ],
+    });
+  });
+  onEvent('voice:on-whisper-error', ({ message }) => showNotice(message));
+  watchQuitQuestion();
+  watchConnectLinks();
+  startHotkeys(true);
+  sendHotkeys();
+  startLocalAudio();
+
+  let scheme = '';
+  const tellScheme = () => {
+    if (scheme !== settings.get().colorScheme) send('app:set-color-scheme', { scheme: (scheme = settings.get().colorScheme) });
+  };
+  settings.subscribe(tellScheme);
+  tellScheme();
+  send('app:prewarm-poke-window');
+  void connectFavorites();
+}
+
+// The program stays open until the question is answered, also with "no".
+function watchQuitQuestion(): void {
+  const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
+  onEvent('app:on-quit-confirm', () =>
+    openDialog({
+      title: t('quit.title'),
+      text: t('quit.text'),
+      dismissed: () => void answer({}),
+      buttons: [
+        { label: t('common.cancel'), run: () => answer({}) },
+        { label: t('quit.hide'), run: () => answer({ tray: true }) },
+        { label: t('quit.confirm'), kind: 'danger', run: () => answer({ quit: true }) },
+      ],
+    }),
+  );
+  // A question that was open when the page was loaded anew is forgotten.
+  send('app:confirm-quit', {});
+}
+
+// Links come from web sites: nothing happens before the user has seen where they lead.
+function askConnectLink(link: ConnectLink): void {
+  const { address, nickname, defaultChannel, privilegeKey, password, channelPassword } = link;
+  const facts = [
+    t('link.address', { address }),
+    nickname && t('link.nickname', { nickname }),
+    defaultChannel && t('link.channel', { channel: defaultChannel }),
+    privilegeKey && t('link.privilegeKey'),
+  ];
+  openDialog({
+    title: t('link.title'),
+    text: facts.filter(Boolean).join('\n'),
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('connect.connect'),
+        kind: 'primary',
+        run: () =>
+          connect({
+            address,
+            nickname: nickname ?? undefined,
+            defaultChannel: defaultChannel ?? undefined,
+            privilegeKey: privilegeKey ?? undefined,
+            password: password ?? undefined,
+            channelPassword: channelPassword ?? undefined,
+            newTab: true,
+          }),
+      },
+    ],
+  });
+}
+
+function watchConnectLinks(): void {
+  // The same link also waits to be fetched: it is taken away, or a reload would ask again.
+  onEvent('app:on-connect-url', (link) => {
+    send('app:get-pending-connect-url');
+    askConnectLink(link);
+  });
+  request('app:get-pending-connect-url').then(
+    (link) => link && askConnectLink(link),
+    (error: unknown) => console.warn(errorText(error)),
+  );
+}
+
+async function connectFavorites(): Promise<void> {
+  if (!(await request('app:consume-startup-auto-connect'))) return;
+  for (const bookmark of await request('bookmarks:list')) {
+    if (bookmark.autoConnect) run(connect({ ...bookmark, newTab: true }));
+  }
+}
