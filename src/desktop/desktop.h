@@ -104,8 +104,8 @@ struct WindowChange {
     std::optional<bool> always_on_top;
     std::optional<bool> keep_on_close;  // the user's close request only becomes an event
     bool focus = false;
-    bool close = false;      // as if the user had closed it: keep_on_close counts
-    bool attention = false;  // flashes in the taskbar until it has the focus
+    bool close = false;        // as if the user had closed it: keep_on_close counts
+    bool attention = false;    // flashes in the taskbar until it has the focus
     bool start_move = false;   // the pointer drags the window from now on
     std::string start_resize;  // an edge: "n", "ne", "e", "se", "s", "sw", "w", "nw"
     bool operator==(const WindowChange&) const = default;
@@ -223,8 +223,8 @@ struct DesktopCallbacks {
     std::function<void(std::string window, std::string command, Json arguments, Answer answer)> shell_command;
     // A page loads "fnm-soundpack://...", "fnm-catalog-img://..." or "tkqplugin://...".
     std::function<void(std::string address, std::function<void(Result<PageFile>)> answer)> file_request;
-    // A second start of the program handed over its arguments.
-    std::function<void(std::vector<std::string> arguments)> second_start;
+    // The system wants the program to end. When it has to say so twice, the program ends at once.
+    std::function<void()> end_wanted;
 };
 
 }  // namespace kq

@@ -1,5 +1,8 @@
 #include "desktop/qt/qt_desktop.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <QAbstractButton>
 #include <QApplication>
 #include <QDesktopServices>
@@ -9,10 +12,12 @@
 #include <QPixmap>
 #include <QPushButton>
 #include <QScreen>
+#include <QSocketNotifier>
 #include <QSystemTrayIcon>
 #include <QTimer>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
+#include <csignal>
 #include <map>
 
 #include "base/log.h"
@@ -82,6 +87,22 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     log_record({levels[type], context.category ? context.category : "qt", message.toStdString()});
 }
 
+int end_signals[2];  // a pipe: signal handlers may do little more than write
+
+// SIGTERM, SIGINT and SIGHUP end the program in good order.
+void watch_end_signals(QObject* parent, std::function<void()> wanted) {
+    if (pipe2(end_signals, O_CLOEXEC | O_NONBLOCK) != 0) return;
+    auto* watcher = new QSocketNotifier(end_signals[0], QSocketNotifier::Read, parent);
+    QObject::connect(watcher, &QSocketNotifier::activated, [wanted = std::move(wanted)] {
+        char byte;
+        if (read(end_signals[0], &byte, 1) == 1) wanted();
+    });
+    struct sigaction action = {};
+    action.sa_handler = [](int) { (void)!write(end_signals[1], "", 1); };
+    action.sa_flags = SA_RESTART | SA_RESETHAND;  // the second one ends the program by itself
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
+}
+
 class QtDesktop : public Desktop {
   public:
     QtDesktop(Runtime& runtime, const DesktopCallbacks& callbacks, const Assets& assets,
@@ -90,6 +111,7 @@ class QtDesktop : public Desktop {
         own_profile->setPersistentStoragePath(QString::fromStdString(folder / "pages"));
         own_profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         serve_schemes(*own_profile, assets, runtime, callbacks);
+        watch_end_signals(qApp, [this] { this->runtime.post(this->callbacks.end_wanted); });
     }
 
     ~QtDesktop() override {

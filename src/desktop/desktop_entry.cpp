@@ -1,0 +1,71 @@
+#include "desktop/desktop_entry.h"
+
+#include <cstdlib>
+
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+constexpr const char* identifier = "com.talvori.kq";
+
+fs::path user_folder(const char* variable, const char* below_home) {
+    if (const char* folder = std::getenv(variable); folder && *folder == '/') return folder;
+    const char* home = std::getenv("HOME");
+    return fs::path(home ? home : "/") / below_home;
+}
+
+// Quoted for an Exec line, where "%" begins a field code and the value's own escapes come on top.
+std::string exec_argument(std::string text) {
+    for (const char* special : {"\\", "\"", "`", "$"})
+        replace_all(text, special, std::string("\\") + special);
+    replace_all(text, "\\", "\\\\");
+    replace_all(text, "%", "%%");
+    return "\"" + text + "\"";
+}
+
+Result<> write_if_changed(const fs::path& file, const std::string& content) {
+    if (auto old = read_file(file); old && *old == content) return {};
+    std::error_code ignored;  // the writing will tell
+    fs::create_directories(file.parent_path(), ignored);
+    return write_file(file, content);
+}
+
+// The user's list of default programs, with ours for the kinds that have none.
+std::string with_defaults(std::string list, const std::vector<std::string>& types) {
+    constexpr std::string_view group = "[Default Applications]\n";
+    if (!list.empty() && !list.ends_with('\n')) list += '\n';
+    if (!list.contains(group)) list += group;
+    std::string added;
+    for (const std::string& type : types)
+        if (!("\n" + list).contains("\n" + type + "=")) added += type + "=" + identifier + ".desktop\n";
+    return list.insert(list.find(group) + group.size(), added);
+}
+
+}  // namespace
+
+Result<> register_program(const fs::path& program, const std::string& icon_png,
+                          const std::vector<std::string>& link_schemes) {
+    std::vector<std::string> types;
+    for (const std::string& scheme : link_schemes) types.push_back("x-scheme-handler/" + scheme);
+    std::string type_list;
+    for (const std::string& type : types) type_list += type + ";";
+
+    fs::path data = user_folder("XDG_DATA_HOME", ".local/share");
+    TRY(write_if_changed(data / "icons/hicolor/128x128/apps" / (std::string(identifier) + ".png"), icon_png));
+    TRY(write_if_changed(
+        data / "applications" / (std::string(identifier) + ".desktop"),
+        "[Desktop Entry]\nType=Application\nName=Talvori KQ\nExec=" + exec_argument(program) +
+            " %u\nIcon=" + identifier +
+            "\nCategories=Network;Chat;\nStartupWMClass=talvori-kq\nMimeType=" + type_list + "\n"));
+
+    fs::path defaults = user_folder("XDG_CONFIG_HOME", ".config") / "mimeapps.list";
+    std::string list;
+    if (std::error_code error; fs::exists(defaults, error)) {
+        defaults = fs::canonical(defaults, error);  // it may be a link into a folder that is kept elsewhere
+        list = TRY(read_file(defaults));
+    }
+    return write_if_changed(defaults, with_defaults(std::move(list), types));
+}
+
+}  // namespace kq

@@ -1,0 +1,111 @@
+#include "desktop/single_instance.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+
+#include "base/json.h"
+#include "base/log.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto patience = 5s;
+constexpr std::size_t most_bytes = 1 << 20;
+
+sockaddr_un address_of(const std::string& name) {
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    name.copy(address.sun_path, sizeof address.sun_path - 1);
+    return address;
+}
+
+int open_socket() {
+    return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+}
+
+// Neither side waits for ever for the other.
+void limit_waiting(int socket, std::chrono::seconds limit) {
+    timeval time{.tv_sec = limit.count(), .tv_usec = 0};
+    setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
+}
+
+std::string read_all(int socket) {
+    std::string text;
+    char piece[4096];
+    for (ssize_t size; text.size() < most_bytes && (size = recv(socket, piece, sizeof piece, 0)) > 0;)
+        text.append(piece, static_cast<std::size_t>(size));
+    return text;
+}
+
+}  // namespace
+
+SingleInstance::SingleInstance(const fs::path& folder, const std::vector<std::string>& arguments) {
+    std::string name = folder / "talvori-kq";
+    for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
+         std::this_thread::sleep_for(20ms)) {
+        if (take_place(name + ".lock")) {
+            role = Role::first;
+            door = open_socket();
+            auto address = address_of(name + ".socket");
+            unlink(address.sun_path);
+            if (bind(door, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+                ::listen(door, 16) != 0)
+                log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
+            return;
+        }
+        if (hand_over(name + ".socket", arguments)) {
+            role = Role::handed_over;
+            return;
+        }
+    }
+}
+
+SingleInstance::~SingleInstance() {
+    shutdown(door, SHUT_RDWR);  // ends the waiting in accept
+    if (listener.joinable()) listener.join();
+    if (door >= 0) close(door);
+    if (lock >= 0) close(lock);
+}
+
+// The lock ends with the process, whatever end that takes.
+bool SingleInstance::take_place(const std::string& name) {
+    if (lock < 0) lock = open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    return lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0;
+}
+
+bool SingleInstance::hand_over(const std::string& name, const std::vector<std::string>& arguments) {
+    int socket = open_socket();
+    limit_waiting(socket, patience);
+    auto address = address_of(name);
+    std::string text = json_text(arguments);
+    bool taken = connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
+                 send(socket, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(text.size()) &&
+                 shutdown(socket, SHUT_WR) == 0 && read_all(socket) == "taken";
+    close(socket);
+    return taken;
+}
+
+void SingleInstance::listen(std::function<void(std::vector<std::string>)> second_start) {
+    listener = std::thread([this, second_start = std::move(second_start)] {
+        for (int guest; (guest = accept4(door, nullptr, nullptr, SOCK_CLOEXEC)) >= 0; close(guest)) {
+            limit_waiting(guest, 1s);
+            auto arguments = parse_json(read_all(guest));
+            if (!arguments || !arguments->is_array()) continue;
+            std::vector<std::string> texts;
+            for (const Json& argument : *arguments)
+                if (argument.is_string()) texts.push_back(argument);
+            second_start(std::move(texts));
+            send(guest, "taken", 5, MSG_NOSIGNAL);
+        }
+    });
+}
+
+}  // namespace kq

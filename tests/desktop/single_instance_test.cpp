@@ -1,0 +1,35 @@
+#include "desktop/single_instance.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+using Role = SingleInstance::Role;
+
+TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_free_again_at_the_end) {
+    TemporaryFolder folder;
+    {
+        SingleInstance first(folder.path, {});
+        ASSERT_EQ(first.role, Role::first);
+
+        // It comes before the first one listens.
+        auto second = std::async(std::launch::async, [&] {
+            return SingleInstance(folder.path, {"tkqserver://host?password=ä", "--autostart"}).role;
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        std::promise<std::vector<std::string>> heard;
+        first.listen([&](std::vector<std::string> arguments) { heard.set_value(std::move(arguments)); });
+        EXPECT_EQ(heard.get_future().get(),
+                  (std::vector<std::string>{"tkqserver://host?password=ä", "--autostart"}));
+        EXPECT_EQ(second.get(), Role::handed_over);
+    }
+    EXPECT_EQ(SingleInstance(folder.path, {}).role, Role::first);
+}
+
+}  // namespace
+}  // namespace kq
