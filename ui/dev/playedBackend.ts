@@ -65,6 +65,8 @@ export function playBackend({ label = 'main', language = 'de', connected = true,
     'app:get-poke-received-list': () => [
       { invokerId: 2, invokerName: 'Jonas Weidenfeller', message: 'Kommst du rüber?', serverName: name, timestamp: Date.now() - 60_000 },
     ],
+    'app:get-autostart': () => ({ supported: true, enabled: false, startHidden: false }),
+    'app:set-autostart': (part) => ({ supported: true, enabled: false, startHidden: false, ...part }),
     'app:get-version': () => ({ version: '4.3.4', timestamp: 1_766_000_000, name: 'Talvori KQ' }),
     'app:get-about-info': () => ({
       productName: 'Talvori KQ',

@@ -4,6 +4,7 @@ import './styles/controls.css';
 import { type ComponentType, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nProvider } from 'react-aria-components';
+import { startHotkeys } from './actions/hotkeys';
 import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './route';
 import { settings } from './stores/settings';
@@ -58,6 +59,7 @@ async function start(): Promise<void> {
       : (await request('app:sync-application-language', chosen ? { language: chosen } : {})).language;
   await loadLanguage(language);
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
+  startHotkeys(window.kq.label === 'main');
   window.addEventListener('hashchange', () => void showRoute());
   await showRoute();
 }

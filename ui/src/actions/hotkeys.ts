@@ -1,21 +1,21 @@
 import { onEvent, request } from '../backend/backend';
 import { run } from '../stores/dialogs';
-import { connections, activateServer } from '../stores/servers';
 import { settings } from '../stores/settings';
-import { setDeafened, setMuted, voice } from '../stores/voice';
+import { t, type TextKey } from '../texts';
 
-// What a key can do. Names are kept in the user's settings.
+// What a key can do, in whichever window it is pressed. The names are kept in the user's settings.
 export const hotkeyActions = {
-  'microphone-toggle': () => run(setMuted(!voice.get()?.muted)),
-  'microphone-mute': () => run(setMuted(true)),
-  'microphone-open': () => run(setMuted(false)),
-  'sound-toggle': () => run(setDeafened(!voice.get()?.deafened)),
-  'next-server': () => {
-    const { list, active } = connections.get();
-    const next = list[(list.findIndex(({ id }) => id === active?.id) + 1) % list.length];
-    if (next) run(activateServer(next.id));
+  'microphone-toggle': async () => request('voice:set-muted', !(await request('voice:get-state')).muted),
+  'microphone-mute': () => request('voice:set-muted', true),
+  'microphone-open': () => request('voice:set-muted', false),
+  'sound-toggle': async () => request('voice:set-deafened', !(await request('voice:get-state')).deafened),
+  'next-server': async () => {
+    const { connections, activeConnectionId } = await request('connection:list');
+    const at = connections.findIndex(({ id }) => id === activeConnectionId);
+    const next = connections[(at + 1) % connections.length];
+    if (next) await request('connection:set-active', { connectionId: next.id });
   },
-  'main-window': () => run(request('app:focus-main-window')),
+  'main-window': () => request('app:focus-main-window'),
 };
 export type HotkeyAction = keyof typeof hotkeyActions;
 
@@ -69,7 +69,9 @@ export const mouseBinding = (button: number): string | null =>
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
 // Chords with a mouse button always come from the backend.
 export function startHotkeys(isMainWindow: boolean): void {
-  const act = (action: string) => hotkeyActions[action as HotkeyAction]?.();
+  const act = (action: string) => {
+    if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction]());
+  };
   window.addEventListener('keydown', (event) => {
     if (event.repeat || (event.target as Element).closest('[data-captures-keys]')) return;
     const pressed = keyBinding(event);
@@ -94,4 +96,44 @@ export function sendHotkeys(): void {
       request('voice:configure-whisper-holds', { holds: whisperHolds }),
     ]),
   );
+}
+
+const labels: Record<string, TextKey> = {
+  ctrl: 'key.ctrl',
+  shift: 'key.shift',
+  alt: 'key.alt',
+  meta: 'key.meta',
+  controlleft: 'key.ctrlLeft',
+  controlright: 'key.ctrlRight',
+  shiftleft: 'key.shiftLeft',
+  shiftright: 'key.shiftRight',
+  altleft: 'key.altLeft',
+  altright: 'key.altRight',
+  vk91: 'key.metaLeft',
+  vk92: 'key.metaRight',
+  space: 'key.space',
+  mouse3: 'key.mouse3',
+  mouse4: 'key.mouse4',
+  mouse5: 'key.mouse5',
+};
+const signs: Record<string, string> = {
+  '*': 'Num *',
+  vk109: 'Num −',
+  vk107: 'Num +',
+  vk111: 'Num /',
+  vk110: 'Num ,',
+  vk187: '+',
+  arrowup: '↑',
+  arrowdown: '↓',
+  arrowleft: '←',
+  arrowright: '→',
+};
+
+// How a binding is called on the keyboard.
+export function bindingLabel(binding: string): string {
+  const name = (part: string) =>
+    part in labels
+      ? t(labels[part]!)
+      : (signs[part] ?? part.replace(/^numpad/, 'Num ').replace(/^./, (first) => first.toUpperCase()));
+  return binding.split('+').map(name).join(' + ');
 }

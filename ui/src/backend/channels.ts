@@ -85,6 +85,8 @@ export interface Requests {
 
   'app:quit': [null, null];
   'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
+  'app:get-autostart': [null, r.Autostart | null];
+  'app:set-autostart': [{ enabled?: boolean; startHidden?: boolean }, r.Autostart];
   'app:get-pending-connect-url': [null, r.ConnectLink | null];
   'app:get-system-locale': [null, string];
   'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];
@@ -163,7 +165,4 @@ export interface WindowCommands {
   'plugin:window|toggle_maximize': null;
   'plugin:window|close': null;
   'plugin:window|start_dragging': null;
-  'plugin:window|start_resize_dragging': { edge: ResizeEdge };
 }
-
-export type ResizeEdge = 'n' | 'ne' | 'e' | 'se' | 's' | 'sw' | 'w' | 'nw';

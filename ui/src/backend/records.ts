@@ -373,6 +373,12 @@ export interface ChannelForm {
   maxFamilyClients?: number | 'inherited' | 'unlimited';
 }
 
+export interface Autostart {
+  supported: boolean;
+  enabled: boolean;
+  startHidden: boolean;
+}
+
 export interface AboutInfo {
   productName: string;
   version: string;

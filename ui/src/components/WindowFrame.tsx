@@ -1,7 +1,7 @@
 import { Minus, Square, X } from 'lucide-react';
-import type { CSSProperties, PointerEvent, ReactNode } from 'react';
+import type { PointerEvent, ReactNode } from 'react';
 import { tellWindow } from '../backend/backend';
-import type { ResizeEdge } from '../backend/channels';
+import { Dialogs } from './Dialogs';
 import { t } from '../texts';
 
 interface WindowButtonsProps {
@@ -39,37 +39,13 @@ export const titleBarHandlers = {
 };
 const onControl = ({ target }: { target: EventTarget }) => (target as Element).closest('button, input, [role]') !== null;
 
-const thin = 5;
-const corner = 10;
-const edges: [ResizeEdge, string, CSSProperties][] = [
-  ['n', 'ns', { top: 0, left: corner, right: corner, height: thin }],
-  ['s', 'ns', { bottom: 0, left: corner, right: corner, height: thin }],
-  ['w', 'ew', { left: 0, top: corner, bottom: corner, width: thin }],
-  ['e', 'ew', { right: 0, top: corner, bottom: corner, width: thin }],
-  ['nw', 'nwse', { top: 0, left: 0, width: corner, height: corner }],
-  ['ne', 'nesw', { top: 0, right: 0, width: corner, height: corner }],
-  ['sw', 'nesw', { bottom: 0, left: 0, width: corner, height: corner }],
-  ['se', 'nwse', { bottom: 0, right: 0, width: corner, height: corner }],
-];
-
-export function ResizeEdges() {
-  return edges.map(([edge, cursor, place]) => (
-    <div
-      key={edge}
-      className="resize-edge"
-      style={{ ...place, cursor: `${cursor}-resize` }}
-      onPointerDown={() => tellWindow('plugin:window|start_resize_dragging', { edge })}
-    />
-  ));
-}
-
 interface WindowFrameProps extends WindowButtonsProps {
   title: string;
   className?: string;
   children: ReactNode;
 }
 
-// Every window but the main one: title bar, edges, and a body that scrolls.
+// Every window but the main one: title bar and a body that scrolls.
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
   return (
     <div className={`kq-window ${className}`}>
@@ -78,7 +54,7 @@ export function WindowFrame({ title, className = '', onlyClose, children }: Wind
         <WindowButtons onlyClose={onlyClose} />
       </header>
       <main className="kq-window-body">{children}</main>
-      <ResizeEdges />
+      <Dialogs />
     </div>
   );
 }

@@ -39,6 +39,10 @@ export class ChannelTree {
     return [...this.nodes.values()].filter(isClient);
   }
 
+  channels(): FlatChannel[] {
+    return [...this.nodes.values()].filter((node) => node.type === 'channel');
+  }
+
   clientByUid(uid: string): ClientNode | undefined {
     return this.clients().find(({ meta }) => meta.uid === uid);
   }

@@ -8,6 +8,7 @@ type WindowModule = { default: ComponentType<WindowProps> };
 // One entry for each window; its code is loaded only when it opens.
 const windows: Record<string, () => Promise<WindowModule>> = {
   '': () => import('./main/MainWindow'),
+  settings: () => import('./settings/SettingsWindow'),
   connect: () => import('./connect/ConnectWindow'),
 };
 

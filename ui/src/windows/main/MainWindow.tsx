@@ -6,7 +6,6 @@ import { ChatArea } from '../../components/chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
 import { ChannelTreeView } from '../../components/tree/ChannelTreeView';
 import { VoiceDock } from '../../components/voice/VoiceDock';
-import { ResizeEdges } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { connections, type Server, startServers } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -52,7 +51,6 @@ export default function MainWindow() {
       </main>
       {shown.showStatusBar && <StatusBar />}
       <Dialogs />
-      <ResizeEdges />
     </div>
   );
 }

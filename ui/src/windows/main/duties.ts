@@ -1,5 +1,5 @@
 import { connect } from '../../actions/connect';
-import { sendHotkeys, startHotkeys } from '../../actions/hotkeys';
+import { sendHotkeys } from '../../actions/hotkeys';
 import { errorText, onEvent, request, send } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/records';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
@@ -32,7 +32,6 @@ export function startDuties(): void {
   onEvent('voice:on-whisper-error', ({ message }) => showNotice(message));
   watchQuitQuestion();
   watchConnectLinks();
-  startHotkeys(true);
   sendHotkeys();
   startLocalAudio();
 

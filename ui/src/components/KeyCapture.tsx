@@ -1,0 +1,64 @@
+import { X } from 'lucide-react';
+import { type KeyboardEvent, type MouseEvent, useState } from 'react';
+import { bindingLabel, keyBinding, mouseBinding } from '../actions/hotkeys';
+import { t } from '../texts';
+
+interface KeyCaptureProps {
+  label: string;
+  binding: string;
+  onChange: (binding: string) => void;
+}
+
+const isModifier = (key: string) => /^(Control|Shift|Alt|AltGraph|Meta)$/.test(key);
+
+// Takes the next key, chord or mouse button. A modifier alone counts once it is let go.
+export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
+  const [isWaiting, setWaiting] = useState(false);
+
+  function take(next: string | null): void {
+    if (!next) return;
+    setWaiting(false);
+    onChange(next);
+  }
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!isWaiting) return;
+    event.preventDefault();
+    if (event.key === 'Escape') setWaiting(false);
+    else if (!isModifier(event.key)) take(keyBinding(event.nativeEvent));
+  }
+  function onKeyUp(event: KeyboardEvent): void {
+    if (isWaiting && isModifier(event.key)) take(keyBinding(event.nativeEvent));
+  }
+  function onMouseDown(event: MouseEvent): void {
+    const button = isWaiting ? mouseBinding(event.button) : null;
+    if (!button) return;
+    event.preventDefault();
+    take(button);
+  }
+
+  return (
+    <span className="key-capture">
+      <button
+        className={`kq-btn ${isWaiting ? 'waiting' : ''}`}
+        data-captures-keys
+        aria-label={`${label}: ${binding ? bindingLabel(binding) : t('keys.none')}`}
+        onClick={() => setWaiting(true)}
+        onBlur={() => setWaiting(false)}
+        onKeyDown={onKeyDown}
+        onKeyUp={onKeyUp}
+        onMouseDown={onMouseDown}
+      >
+        {isWaiting ? t('keys.press') : binding ? bindingLabel(binding) : t('keys.none')}
+      </button>
+      <button
+        className="icon-btn"
+        disabled={!binding}
+        aria-label={t('keys.clear', { label })}
+        title={t('keys.clear', { label })}
+        onClick={() => onChange('')}
+      >
+        <X size={14} />
+      </button>
+    </span>
+  );
+}

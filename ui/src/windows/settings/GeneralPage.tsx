@@ -1,0 +1,85 @@
+import { useEffect, useState } from 'react';
+import { errorText, request } from '../../backend/backend';
+import type { Autostart } from '../../backend/records';
+import { Setting, Switch } from '../../components/Setting';
+import { run } from '../../stores/dialogs';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { currentLanguage, languages, t } from '../../texts';
+
+export function GeneralPage() {
+  const { colorScheme } = useStore(settings);
+  const [autostart, setAutostart] = useState<Autostart | null>(null);
+  const [quitMessage, setQuitMessage] = useState('');
+
+  useEffect(() => {
+    request('app:get-autostart').then(setAutostart, (error: unknown) => console.warn(errorText(error)));
+    request('connection:get-quit-message').then(
+      (message) => setQuitMessage(message ?? ''),
+      (error: unknown) => console.warn(errorText(error)),
+    );
+  }, []);
+
+  function chooseLanguage(language: string): void {
+    changeSettings({ language });
+    run(request('app:sync-application-language', { language }));
+  }
+  const changeAutostart = (part: Partial<Autostart>) => run(request('app:set-autostart', part).then(setAutostart));
+
+  return (
+    <>
+      <section className="kq-card">
+        <Setting title={t('settings.language')}>
+          <select
+            value={currentLanguage()}
+            aria-label={t('settings.language')}
+            onChange={(event) => chooseLanguage(event.target.value)}
+          >
+            {languages.map(({ code, name }) => (
+              <option key={code} value={code} lang={code}>
+                {name}
+              </option>
+            ))}
+          </select>
+        </Setting>
+        <Setting title={t('settings.colors')}>
+          <select
+            value={colorScheme}
+            aria-label={t('settings.colors')}
+            onChange={(event) => changeSettings({ colorScheme: event.target.value as 'dark' | 'light' })}
+          >
+            <option value="dark">{t('settings.dark')}</option>
+            <option value="light">{t('settings.light')}</option>
+          </select>
+        </Setting>
+      </section>
+      {autostart?.supported && (
+        <section className="kq-card">
+          <Switch
+            title={t('settings.autostart')}
+            isOn={autostart.enabled}
+            onChange={(enabled) => changeAutostart({ enabled })}
+          />
+          <Switch
+            title={t('settings.startHidden')}
+            isOn={autostart.startHidden}
+            disabled={!autostart.enabled}
+            onChange={(startHidden) => changeAutostart({ startHidden })}
+          />
+        </section>
+      )}
+      <section className="kq-card spacious">
+        <label className="field">
+          <span>{t('settings.quitMessage')}</span>
+          <input
+            type="text"
+            maxLength={80}
+            value={quitMessage}
+            onChange={(event) => setQuitMessage(event.target.value)}
+            onBlur={() => run(request('connection:set-quit-message', { message: quitMessage }))}
+          />
+        </label>
+      </section>
+    </>
+  );
+}

@@ -1,0 +1,34 @@
+import { type HotkeyAction, hotkeyActions, sendHotkeys } from '../../actions/hotkeys';
+import { KeyCapture } from '../../components/KeyCapture';
+import { Setting } from '../../components/Setting';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+
+export function HotkeysPage() {
+  const { hotkeys } = useStore(settings);
+
+  function bind(action: HotkeyAction, binding: string): void {
+    // One key does one thing: it is taken from whatever had it.
+    const others = hotkeys.filter((each) => each.action !== action && each.binding !== binding);
+    changeSettings({ hotkeys: binding ? [...others, { action, binding }] : others });
+    sendHotkeys();
+  }
+
+  return (
+    <>
+      <p className="hint settings-intro">{t('hotkeys.intro')}</p>
+      <section className="kq-card">
+        {(Object.keys(hotkeyActions) as HotkeyAction[]).map((action) => (
+          <Setting key={action} title={t(`hotkeys.${action}`)}>
+            <KeyCapture
+              label={t(`hotkeys.${action}`)}
+              binding={hotkeys.find((each) => each.action === action)?.binding ?? ''}
+              onChange={(binding) => bind(action, binding)}
+            />
+          </Setting>
+        ))}
+      </section>
+    </>
+  );
+}

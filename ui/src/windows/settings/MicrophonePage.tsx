@@ -1,0 +1,131 @@
+import { sendHotkeys } from '../../actions/hotkeys';
+import { request } from '../../backend/backend';
+import type { VoiceActivationMode } from '../../backend/records';
+import { KeyCapture } from '../../components/KeyCapture';
+import { Setting, Slider, Switch } from '../../components/Setting';
+import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { voice } from '../../stores/voice';
+import { t } from '../../texts';
+import { useAudioPreferences } from './audio';
+
+type Way = 'activation' | 'push-to-talk' | 'always';
+const ways: Way[] = ['activation', 'push-to-talk', 'always'];
+const modes: VoiceActivationMode[] = ['volume-gate', 'hybrid', 'automatic'];
+
+export function MicrophonePage() {
+  const { preferences, change } = useAudioPreferences();
+  const { pushToTalkKey } = useStore(settings);
+  const audioError = useStore(voice)?.audioError;
+  if (!preferences) return null;
+
+  const { voiceActivation, pushToTalk, voiceActivationMode, activationThreshold } = preferences;
+  const way: Way = pushToTalk ? 'push-to-talk' : voiceActivation ? 'activation' : 'always';
+  const byVolume = way === 'activation' && voiceActivationMode !== 'automatic';
+
+  function chooseWay(next: Way): void {
+    const now = { voiceActivation: next === 'activation', pushToTalk: next === 'push-to-talk' };
+    change(now, request('voice:set-voice-activation', { enabled: now.voiceActivation, pushToTalk: now.pushToTalk }));
+  }
+
+  return (
+    <>
+      {audioError && (
+        <p className="kq-card failure" role="alert">
+          {audioError}
+        </p>
+      )}
+      <section className="kq-card spacious">
+        <DeviceSelect direction="input" />
+        <LevelMeter threshold={byVolume ? activationThreshold : undefined} />
+      </section>
+
+      <section className="kq-card">
+        <h3>{t('microphone.when')}</h3>
+        <div role="radiogroup" aria-label={t('microphone.when')}>
+          {ways.map((each) => (
+            <label key={each} className="choice">
+              <input type="radio" name="way" checked={way === each} onChange={() => chooseWay(each)} />
+              {t(`microphone.way.${each}`)}
+              <span className="hint">{t(`microphone.wayHint.${each}`)}</span>
+            </label>
+          ))}
+        </div>
+        {way === 'push-to-talk' && (
+          <Setting title={t('microphone.key')}>
+            <KeyCapture
+              label={t('microphone.key')}
+              binding={pushToTalkKey}
+              onChange={(key) => {
+                changeSettings({ pushToTalkKey: key });
+                sendHotkeys();
+              }}
+            />
+          </Setting>
+        )}
+        {way === 'activation' && (
+          <Setting title={t('microphone.mode')}>
+            <select
+              value={voiceActivationMode}
+              aria-label={t('microphone.mode')}
+              onChange={(event) => {
+                const mode = event.target.value as VoiceActivationMode;
+                change({ voiceActivationMode: mode }, request('voice:set-voice-activation-mode', { mode }));
+              }}
+            >
+              {modes.map((mode) => (
+                <option key={mode} value={mode}>
+                  {t(`microphone.mode.${mode}`)}
+                </option>
+              ))}
+            </select>
+          </Setting>
+        )}
+        {byVolume && (
+          <Slider
+            title={t('microphone.threshold')}
+            hint={t('microphone.thresholdHint')}
+            value={activationThreshold}
+            min={1}
+            max={100}
+            unit=""
+            onChange={(threshold) =>
+              change({ activationThreshold: threshold }, request('voice:set-voice-activation', { threshold }))
+            }
+          />
+        )}
+      </section>
+
+      <section className="kq-card">
+        <Slider
+          title={t('microphone.volume')}
+          value={preferences.microphoneVolume}
+          max={300}
+          onChange={(value) => change({ microphoneVolume: value }, request('voice:set-microphone-volume', value))}
+        />
+        <Slider
+          title={t('microphone.noise')}
+          hint={t('microphone.noiseHint')}
+          value={preferences.noiseSuppressionStrength}
+          max={100}
+          onChange={(value) =>
+            change({ noiseSuppressionStrength: value }, request('voice:set-noise-suppression-strength', value))
+          }
+        />
+        <Switch
+          title={t('microphone.echo')}
+          hint={t('microphone.echoHint')}
+          isOn={preferences.echoCancellation}
+          onChange={(on) => change({ echoCancellation: on }, request('voice:set-echo-cancellation', on))}
+        />
+        <Switch
+          title={t('microphone.gain')}
+          hint={t('microphone.gainHint')}
+          isOn={preferences.autoGain}
+          onChange={(on) => change({ autoGain: on }, request('voice:set-auto-gain', on))}
+        />
+      </section>
+    </>
+  );
+}

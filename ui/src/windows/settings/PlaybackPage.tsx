@@ -1,0 +1,33 @@
+import { request } from '../../backend/backend';
+import { Slider } from '../../components/Setting';
+import { DeviceSelect } from '../../components/voice/MicrophoneTest';
+import { t } from '../../texts';
+import { useAudioPreferences } from './audio';
+
+export function PlaybackPage() {
+  const { preferences, change } = useAudioPreferences();
+  if (!preferences) return null;
+  return (
+    <>
+      <section className="kq-card spacious">
+        <DeviceSelect direction="output" />
+      </section>
+      <section className="kq-card">
+        <Slider
+          title={t('playback.volume')}
+          value={preferences.masterVolume}
+          max={100}
+          onChange={(value) => change({ masterVolume: value }, request('voice:set-master-volume', value))}
+        />
+        <Slider
+          title={t('playback.boost')}
+          hint={t('playback.boostHint')}
+          value={preferences.playbackBoost}
+          min={100}
+          max={200}
+          onChange={(value) => change({ playbackBoost: value }, request('voice:set-playback-boost', value))}
+        />
+      </section>
+    </>
+  );
+}

@@ -1,0 +1,69 @@
+import './settings.css';
+import { Headphones, Keyboard, Mic, Radio, SlidersHorizontal } from 'lucide-react';
+import { type ComponentType, type KeyboardEvent, useState } from 'react';
+import { WindowFrame } from '../../components/WindowFrame';
+import { startServers } from '../../stores/servers';
+import { startVoice } from '../../stores/voice';
+import { t, type TextKey } from '../../texts';
+import type { WindowProps } from '..';
+import { GeneralPage } from './GeneralPage';
+import { HotkeysPage } from './HotkeysPage';
+import { MicrophonePage } from './MicrophonePage';
+import { PlaybackPage } from './PlaybackPage';
+import { WhisperPage } from './WhisperPage';
+
+interface Page {
+  name: string;
+  title: TextKey;
+  Icon: typeof Mic;
+  Content: ComponentType;
+}
+
+const pages: Page[] = [
+  { name: 'general', title: 'settings.general', Icon: SlidersHorizontal, Content: GeneralPage },
+  { name: 'microphone', title: 'settings.microphone', Icon: Mic, Content: MicrophonePage },
+  { name: 'playback', title: 'settings.playback', Icon: Headphones, Content: PlaybackPage },
+  { name: 'hotkeys', title: 'settings.hotkeys', Icon: Keyboard, Content: HotkeysPage },
+  { name: 'whisper', title: 'settings.whisper', Icon: Radio, Content: WhisperPage },
+];
+
+startServers();
+startVoice();
+
+export default function SettingsWindow({ params }: WindowProps) {
+  const [name, setName] = useState(params.get('page') ?? '');
+  const page = pages.find((each) => each.name === name) ?? pages[0]!;
+
+  function onKeyDown({ key }: KeyboardEvent): void {
+    const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0;
+    const next = pages[pages.indexOf(page) + step];
+    if (!step || !next) return;
+    setName(next.name);
+    document.getElementById(`tab-${next.name}`)?.focus();
+  }
+
+  return (
+    <WindowFrame title={t('settings.windowTitle')} className="settings">
+      <div className="settings-nav" role="tablist" aria-orientation="vertical" onKeyDown={onKeyDown}>
+        {pages.map(({ name: each, title, Icon }) => (
+          <button
+            key={each}
+            id={`tab-${each}`}
+            role="tab"
+            aria-selected={each === page.name}
+            aria-controls="settings-page"
+            tabIndex={each === page.name ? 0 : -1}
+            onClick={() => setName(each)}
+          >
+            <Icon size={16} aria-hidden />
+            {t(title)}
+          </button>
+        ))}
+      </div>
+      <div id="settings-page" className="settings-page" role="tabpanel" aria-labelledby={`tab-${page.name}`} tabIndex={-1}>
+        <h2>{t(page.title)}</h2>
+        <page.Content />
+      </div>
+    </WindowFrame>
+  );
+}

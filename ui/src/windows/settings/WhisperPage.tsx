@@ -1,0 +1,184 @@
+import { Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { bindingLabel, sendHotkeys } from '../../actions/hotkeys';
+import type { WhisperHold } from '../../backend/records';
+import { KeyCapture } from '../../components/KeyCapture';
+import { Setting } from '../../components/Setting';
+import { connections, type Server } from '../../stores/servers';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+
+// A key that, while it is held, carries the voice to chosen people and channels only.
+export function WhisperPage() {
+  const { whisperHolds } = useStore(settings);
+  const { active } = useStore(connections);
+  const [edited, setEdited] = useState<WhisperHold | null>(null);
+
+  function save(holds: WhisperHold[]): void {
+    changeSettings({ whisperHolds: holds });
+    sendHotkeys();
+    setEdited(null);
+  }
+  const others = whisperHolds.filter(({ id }) => id !== edited?.id);
+
+  if (edited) {
+    return (
+      <Editor hold={edited} server={active} save={(hold) => save([...others, hold])} cancel={() => setEdited(null)} />
+    );
+  }
+  return (
+    <>
+      <p className="hint settings-intro">{t('whisper.intro')}</p>
+      {whisperHolds.length > 0 && (
+        <section className="kq-card">
+          {whisperHolds.map((hold) => (
+            <Setting
+              key={hold.id}
+              title={hold.label}
+              hint={`${bindingLabel(hold.binding)} · ${t('whisper.targets', { count: hold.targetCount })}`}
+            >
+              <span className="button-row">
+                <button className="kq-btn" onClick={() => setEdited(hold)}>
+                  {t('common.edit')}
+                </button>
+                <button
+                  className="icon-btn"
+                  aria-label={t('whisper.delete', { name: hold.label })}
+                  title={t('whisper.delete', { name: hold.label })}
+                  onClick={() => save(whisperHolds.filter(({ id }) => id !== hold.id))}
+                >
+                  <Trash2 size={15} />
+                </button>
+              </span>
+            </Setting>
+          ))}
+        </section>
+      )}
+      <button
+        className="kq-btn"
+        onClick={() =>
+          setEdited({
+            id: crypto.randomUUID(),
+            label: '',
+            binding: '',
+            targetCount: 0,
+            targetUids: [],
+            targetChannelIds: [],
+          })
+        }
+      >
+        <Plus size={15} />
+        {t('whisper.add')}
+      </button>
+    </>
+  );
+}
+
+interface EditorProps {
+  hold: WhisperHold;
+  server: Server | null;
+  save: (hold: WhisperHold) => void;
+  cancel: () => void;
+}
+
+function Editor({ hold, server, save, cancel }: EditorProps) {
+  const [now, setNow] = useState(hold);
+  const { targetUids, targetChannelIds } = now;
+  const count = targetUids.length + targetChannelIds.length;
+  const toggle = <T,>(list: T[], item: T): T[] =>
+    list.includes(item) ? list.filter((each) => each !== item) : [...list, item];
+
+  return (
+    <section className="kq-card spacious">
+      <label className="field">
+        <span>{t('whisper.name')}</span>
+        <input
+          type="text"
+          autoFocus
+          maxLength={40}
+          value={now.label}
+          onChange={(event) => setNow({ ...now, label: event.target.value })}
+        />
+      </label>
+      <Setting title={t('whisper.key')}>
+        <KeyCapture label={t('whisper.key')} binding={now.binding} onChange={(binding) => setNow({ ...now, binding })} />
+      </Setting>
+      <div className="field">
+        <span>{t('whisper.who')}</span>
+        {server ? (
+          <Targets
+            server={server}
+            uids={targetUids}
+            channels={targetChannelIds}
+            toggleUid={(uid) => setNow({ ...now, targetUids: toggle(targetUids, uid) })}
+            toggleChannel={(id) => setNow({ ...now, targetChannelIds: toggle(targetChannelIds, id) })}
+          />
+        ) : (
+          <p className="hint">{t('whisper.notConnected')}</p>
+        )}
+      </div>
+      <div className="button-row">
+        <button className="kq-btn" onClick={cancel}>
+          {t('common.cancel')}
+        </button>
+        <button
+          className="kq-btn kq-btn-primary"
+          disabled={!now.label.trim() || !now.binding || count === 0}
+          onClick={() => save({ ...now, label: now.label.trim(), targetCount: count })}
+        >
+          {t('common.save')}
+        </button>
+      </div>
+    </section>
+  );
+}
+
+interface TargetsProps {
+  server: Server;
+  uids: string[];
+  channels: number[];
+  toggleUid: (uid: string) => void;
+  toggleChannel: (id: number) => void;
+}
+
+function Targets({ server, uids, channels, toggleUid, toggleChannel }: TargetsProps) {
+  const [search, setSearch] = useState('');
+  useStore(server.tree.shape);
+  const fits = (name: string) => name.toLocaleLowerCase().includes(search.toLocaleLowerCase());
+  const people = server.tree
+    .clients()
+    .filter(({ meta }) => meta.uid && !meta.isSelf && fits(meta.nickname))
+    .sort((a, b) => a.meta.nickname.localeCompare(b.meta.nickname));
+  const rooms = server.tree.channels().filter(({ name, flags }) => !flags.includes('spacer') && fits(name));
+  return (
+    <>
+      <input
+        type="search"
+        value={search}
+        placeholder={t('whisper.search')}
+        aria-label={t('whisper.search')}
+        onChange={(event) => setSearch(event.target.value)}
+      />
+      <div className="whisper-targets" tabIndex={-1}>
+        {people.slice(0, 100).map(({ id, meta }) => (
+          <label key={id} className="check">
+            <input type="checkbox" checked={uids.includes(meta.uid!)} onChange={() => toggleUid(meta.uid!)} />
+            <span>{meta.nickname}</span>
+          </label>
+        ))}
+        {rooms.slice(0, 100).map(({ id, name, meta }) => (
+          <label key={id} className="check">
+            <input
+              type="checkbox"
+              checked={channels.includes(Number(meta.cid))}
+              onChange={() => toggleChannel(Number(meta.cid))}
+            />
+            <span># {name}</span>
+          </label>
+        ))}
+        {people.length + rooms.length === 0 && <p className="hint">{t('whisper.nobody')}</p>}
+      </div>
+    </>
+  );
+}
