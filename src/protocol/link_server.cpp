@@ -17,7 +17,6 @@ constexpr std::size_t max_guests = 4096;
 }  // namespace
 
 LinkServer::LinkServer() : secret(random_bytes(32)) {}
-LinkServer::~LinkServer() = default;
 
 std::uint64_t LinkServer::time_since_start(LinkTime now) {
     if (!start) start = now;

@@ -14,7 +14,6 @@ namespace kq {
 class LinkServer {
   public:
     LinkServer();
-    ~LinkServer();
 
     struct Answer {
         std::string datagram;      // to send back to the address, unless empty

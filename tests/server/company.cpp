@@ -1,0 +1,109 @@
+#include "server/company.h"
+
+#include "server/speech.h"
+
+namespace kq {
+namespace {
+
+constexpr const char* names[] = {"Alva", "Bela",   "Carlo", "Dilan", "Enni", "Falk",  "Greta",
+                                 "Henk", "Ida",    "Jonas", "Kaya",  "Luis", "Mira",  "Nils",
+                                 "Oona", "Pablo",  "Quinn", "Rosa",  "Sven", "Tilda", "Umut",
+                                 "Vera", "Willem", "Yara",  "Zoltan"};
+constexpr const char* remarks[] = {
+    "Anyone up for a game?", "Back in five minutes.", "Good evening!", "Can you hear me?",
+    "That was close.",       "I have to go soon.",    "Nice move!",    "Who is next?"};
+
+constexpr std::size_t longest_sentence = 500;  // frames
+
+Task<> live(Runtime& runtime, std::shared_ptr<TestServer> server, std::vector<ClientId> people) {
+    std::mt19937 random{7};
+    for (;;) {
+        co_await runtime.sleep_for(milliseconds(4000 + random() % 8000));
+        auto who = people[random() % people.size()];
+        if (random() % 2) {
+            server->command(who, build_command_text(
+                                     "sendtextmessage",
+                                     {{"targetmode", "2"}, {"msg", remarks[random() % std::size(remarks)]}}));
+        } else {
+            auto channel =
+                std::next(server->world.channels.begin(), long(random() % server->world.channels.size()));
+            server->command(
+                who, "clientmove clid=" + std::to_string(who) + " cid=" + std::to_string(channel->first));
+        }
+    }
+}
+
+Task<> talk(Runtime& runtime, std::shared_ptr<TestServer> server, std::vector<ClientId> talkers) {
+    std::vector<std::vector<std::string>> sentences;
+    for (int pitch = 90; pitch < 250; pitch += 20) sentences.push_back(made_up_sentence(pitch));
+    auto next = runtime.now();
+    for (std::size_t turn = 0;; ++turn) {
+        for (auto talker : talkers) {
+            auto& sentence = sentences[talker % sentences.size()];
+            VoicePacket voice{talker, std::uint16_t(turn)};
+            voice.starts_spurt = turn < 5;
+            voice.payload = sentence[(turn + talker * 7u) % sentence.size()];
+            server->speak(std::move(voice));
+        }
+        next += milliseconds(20);
+        co_await runtime.sleep_until(next);
+    }
+}
+
+}  // namespace
+
+void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count) {
+    std::vector<ClientId> people;
+    auto channel = server->world.channels.begin();
+    for (int i = 0; i < count; ++i) {
+        std::string name = names[i % std::size(names)];
+        if (i >= int(std::size(names))) name += " " + std::to_string(i / int(std::size(names)) + 1);
+        people.push_back(server->add_made_up_client(name, channel->first));
+        if (++channel == server->world.channels.end()) channel = server->world.channels.begin();
+    }
+    if (count > 0) runtime.spawn([&runtime, server, people] { return live(runtime, server, people); });
+}
+
+void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count) {
+    std::vector<ClientId> talkers;
+    for (int i = 1; i <= count; ++i)
+        talkers.push_back(
+            server->add_made_up_client("Talker " + std::to_string(i), server->world.default_channel));
+    if (count > 0) runtime.spawn([&runtime, server, talkers] { return talk(runtime, server, talkers); });
+}
+
+std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
+    struct Memory {
+        std::uint16_t talker = 0;  // one at a time; 0 = nobody
+        std::vector<std::string> frames;
+        bool repeating = false;
+    };
+    auto echo = HeadlessClient::join(
+        runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, "Echo");
+    auto* self = echo.get();
+    auto memory = std::make_shared<Memory>();
+    echo->on_voice = [&runtime, self, memory](const VoicePacket& voice) {
+        if (memory->repeating || (memory->talker && memory->talker != voice.client_id)) return;
+        memory->talker = voice.client_id;
+        if (!voice.payload.empty()) memory->frames.push_back(voice.payload);
+        if (!voice.payload.empty() && memory->frames.size() < longest_sentence) return;
+        std::optional<WhisperTargets> whisper;
+        if (voice.whisper) whisper = {{}, {voice.client_id}};
+        memory->repeating = true;
+        runtime.spawn([kept = self->shared_from_this(), memory, whisper]() -> Task<> {
+            CO_TRY(co_await kept->speak(std::exchange(memory->frames, {}), whisper));
+            *memory = {};
+            co_return Result<>();
+        });
+    };
+    echo->on_command = [self](const Command& command) {
+        if (command.name != "notifytextmessage" || text_of(command.params, "targetmode") != "1") return;
+        if (number_of(command.params, "invokerid") == self->id) return;
+        self->send(build_command_text("sendtextmessage", {{"targetmode", "1"},
+                                                          {"target", text_of(command.params, "invokerid")},
+                                                          {"msg", text_of(command.params, "msg")}}));
+    };
+    return echo;
+}
+
+}  // namespace kq

@@ -1,0 +1,91 @@
+#include <signal.h>
+
+#include <cstdio>
+#include <thread>
+
+#include "base/files.h"
+#include "base/numbers.h"
+#include "server/company.h"
+
+namespace {
+
+using namespace kq;
+
+constexpr const char* usage =
+    "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--loss PERCENT] [--jitter MS] "
+    "[FILE]\n";
+
+struct Options {
+    int port = 9987, people = 0, talkers = 0, loss = 0, jitter = 0;
+    bool echo = false;
+    std::string file;
+};
+
+Result<Options> read_options(std::vector<std::string_view> arguments) {
+    Options options;
+    const std::pair<std::string_view, int*> numbers[] = {{"--port", &options.port},
+                                                         {"--people", &options.people},
+                                                         {"--talkers", &options.talkers},
+                                                         {"--loss", &options.loss},
+                                                         {"--jitter", &options.jitter}};
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        auto number = std::ranges::find(numbers, arguments[i], &std::pair<std::string_view, int*>::first);
+        if (number != std::end(numbers)) {
+            auto value = ++i < arguments.size() ? parse_integer<int>(arguments[i]) : std::nullopt;
+            if (!value || *value < 0 || *value > 65'535) return fail(usage);
+            *number->second = *value;
+        } else if (arguments[i] == "--echo") {
+            options.echo = true;
+        } else if (arguments[i].starts_with("-") || !options.file.empty()) {
+            return fail(usage);
+        } else {
+            options.file = arguments[i];
+        }
+    }
+    return options;
+}
+
+Result<> serve(const Options& options) {
+    Json config;
+    if (!options.file.empty()) config = TRY(parse_json(TRY(read_file(options.file))));
+
+    sigset_t ends;
+    sigemptyset(&ends);
+    sigaddset(&ends, SIGTERM);
+    sigaddset(&ends, SIGINT);
+    pthread_sigmask(SIG_BLOCK, &ends, nullptr);  // before there are threads, so that all inherit it
+
+    Runtime runtime;
+    auto server = TestServer::start(runtime, config);
+    server->weather = {options.loss / 100.0, milliseconds(0), milliseconds(options.jitter)};
+    auto port = TRY(server->listen(std::uint16_t(options.port)));
+    add_people(runtime, server, options.people);
+    add_talkers(runtime, server, options.talkers);
+    auto echo = options.echo ? add_echo(runtime, *server) : nullptr;
+    std::printf("listening on 127.0.0.1:%d\n", int(port));
+    std::fflush(stdout);
+
+    std::thread watcher([&] {
+        int signal = 0;
+        sigwait(&ends, &signal);
+        runtime.spawn([&]() -> Task<> {
+            server->shut_down();
+            co_await runtime.sleep_for(milliseconds(200));  // for the good-byes
+            runtime.stop();
+            co_return Result<>();
+        });
+    });
+    runtime.run();
+    watcher.join();
+    return {};
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    auto options = read_options({arguments + 1, arguments + count});
+    auto served = options ? serve(*options) : std::unexpected(options.error());
+    if (served) return 0;
+    std::fprintf(stderr, "%s\n", served.error().text.c_str());
+    return 1;
+}

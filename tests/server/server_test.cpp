@@ -1,0 +1,138 @@
+#include "server/company.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct ServerTest : testing::Test {
+    Runtime runtime{Runtime::Timing::simulated};
+
+    std::shared_ptr<HeadlessClient> join(TestServer& server, const std::string& name, Parameters login = {},
+                                         Identity identity = make_identity()) {
+        auto client = HeadlessClient::join(
+            runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, name, login,
+            identity);
+        runtime.run_for(1s);
+        return client;
+    }
+    // What the client has heard under this name since the last time, one text for each entry.
+    static std::vector<std::string> heard(HeadlessClient& client, std::string_view name, const char* key) {
+        std::vector<std::string> texts;
+        for (auto& command : client.heard)
+            if (command.name == name) texts.push_back(text_of(command.params, key));
+        std::erase_if(client.heard, [&](auto& command) { return command.name == name; });
+        return texts;
+    }
+};
+
+using testing::ElementsAre;
+
+TEST_F(ServerTest, ShowsTheChannelsAndWhoIsThere) {
+    auto server = TestServer::start(runtime);
+    auto ann = join(*server, "Ann"), bob = join(*server, "Bob", {{"client_default_channel", "Games/Chess"}});
+    EXPECT_THAT(heard(*ann, "error", "msg"), ElementsAre("ok"));
+    EXPECT_THAT(heard(*ann, "notifycliententerview", "client_nickname"), ElementsAre("Ann", "Bob"));
+    ann->send("channellist return_code=7");
+    ann->send("clientlist -uid");
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*ann, "channellist", "channel_name"),
+                ElementsAre("Lobby", "Games", "Chess", "Quiet corner"));
+    EXPECT_THAT(heard(*ann, "clientlist", "cid"), ElementsAre("1", "3"));
+    EXPECT_THAT(heard(*ann, "error", "return_code"), ElementsAre("7", ""));
+}
+
+TEST_F(ServerTest, PassesOnMovesMessagesPokesAndKicks) {
+    auto server = TestServer::start(runtime);
+    auto ann = join(*server, "Ann"), bob = join(*server, "Bob"), cleo = join(*server, "Cleo");
+    auto bobs_id = std::to_string(bob->id);
+    ann->send("sendtextmessage targetmode=1 target=" + bobs_id + " msg=psst");
+    ann->send("clientmove clid=" + bobs_id + " cid=4");
+    ann->send("sendtextmessage targetmode=2 target=1 msg=hi");
+    ann->send("clientpoke clid=" + bobs_id + " msg=wake\\sup");
+    ann->send("clientkick clid=" + bobs_id + " reasonid=5 reasonmsg=out");
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*bob, "notifytextmessage", "msg"), ElementsAre("psst"));
+    EXPECT_THAT(heard(*ann, "notifytextmessage", "msg"), ElementsAre("psst", "hi"));
+    EXPECT_THAT(heard(*cleo, "notifytextmessage", "msg"), ElementsAre("hi"));
+    EXPECT_THAT(heard(*cleo, "notifyclientmoved", "ctid"), ElementsAre("4"));
+    EXPECT_THAT(heard(*bob, "notifyclientpoke", "msg"), ElementsAre("wake up"));
+    EXPECT_THAT(heard(*bob, "notifyclientleftview", "reasonmsg"), ElementsAre("out"));
+    EXPECT_TRUE(bob->end);
+    EXPECT_FALSE(ann->end);
+}
+
+TEST_F(ServerTest, TurnsAwayWhoMayNotComeIn) {
+    auto server =
+        TestServer::start(runtime, {{"password", "secret"}, {"maxClients", 1}, {"securityLevel", 10}});
+    auto strong = *raise_security_level(make_identity(), 10, {});
+    Identity weak = strong;
+    while (security_level(weak) >= 10) ++weak.key_offset;
+    Parameters password{{"client_server_password", hash_password("secret")}};
+    EXPECT_THAT(heard(*join(*server, "Ann", password, weak), "error", "id"), ElementsAre("519"));
+    EXPECT_THAT(heard(*join(*server, "Ann", {}, strong), "error", "msg"),
+                ElementsAre("invalid server password"));
+    auto ann = join(*server, "Ann", password, strong);
+    EXPECT_THAT(heard(*ann, "error", "id"), ElementsAre("0"));
+    EXPECT_THAT(heard(*join(*server, "Bob", password, strong), "error", "msg"),
+                ElementsAre("server is full"));
+    ann->send("banclient clid=" + std::to_string(ann->id) + " time=60 banreason=so");
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*join(*server, "Ann", password, strong), "error", "msg"),
+                ElementsAre("connection failed, you are banned"));
+    runtime.run_for(1min);
+    EXPECT_THAT(heard(*join(*server, "Ann", password, strong), "error", "id"), ElementsAre("0"));
+}
+
+TEST_F(ServerTest, CarriesVoiceToTheChannelAndWhispersToTheirTargets) {
+    auto server = TestServer::start(runtime);
+    auto ann = join(*server, "Ann"), bob = join(*server, "Bob"),
+         cleo = join(*server, "Cleo", {{"client_default_channel", "/4"}});
+    std::string course;
+    for (auto& [client, name] : {std::pair(ann, 'a'), {bob, 'b'}, {cleo, 'c'}})
+        client->on_voice = [&, name](const VoicePacket& voice) {
+            EXPECT_EQ(voice.client_id, ann->id);
+            course += name + voice.payload;
+        };
+    ann->speak("1");
+    ann->speak("2", WhisperTargets{{4}, {}});
+    runtime.run_for(1s);
+    EXPECT_EQ(course, "b1c2");
+}
+
+TEST_F(ServerTest, EchoRepeatsASentence) {
+    auto server = TestServer::start(runtime);
+    auto echo = add_echo(runtime, *server);
+    auto ann = join(*server, "Ann");
+    std::string course;
+    ann->on_voice = [&](const VoicePacket& voice) { course += voice.payload.empty() ? "." : voice.payload; };
+    runtime.spawn(ann->speak({"a", "b", "c"}));
+    ann->send("sendtextmessage targetmode=1 target=" + std::to_string(echo->id) + " msg=hello");
+    runtime.run_for(1s);
+    EXPECT_EQ(course, "abc.");
+    EXPECT_THAT(heard(*ann, "notifytextmessage", "msg"), ElementsAre("hello", "hello"));
+}
+
+TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
+    auto server = TestServer::start(runtime);
+    server->weather = {0.1, 20ms, 30ms};
+    auto ann = join(*server, "Ann");
+    runtime.run_for(5s);
+    ann->heard.clear();
+    add_people(runtime, server, 500);
+    runtime.run_for(5s);
+    EXPECT_EQ(heard(*ann, "notifycliententerview", "clid").size(), 500u);
+    server->restart();
+    runtime.run_for(20s);
+    EXPECT_EQ(ann->end, "Timeout: Die Gegenseite antwortet nicht");
+    EXPECT_EQ(server->world.clients.size(), 500u);
+    auto bob = join(*server, "Bob");
+    runtime.run_for(5s);
+    server->silent = true;
+    runtime.run_for(20s);
+    EXPECT_TRUE(bob->end);
+    EXPECT_EQ(server->world.clients.size(), 500u);  // the server has missed him as well
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,76 @@
+#include "server/speech.h"
+
+#include <opus/opus.h>
+
+#include <array>
+#include <cmath>
+#include <memory>
+#include <numbers>
+#include <random>
+
+namespace kq {
+namespace {
+
+constexpr double rate = 48'000;
+constexpr int frame_samples = 960;
+
+// Lets one band of a sound through, as a mouth does.
+struct Resonance {
+    double a = 0, b = 0, last = 0, before = 0;
+    void tune(double frequency) {
+        double radius = std::exp(-std::numbers::pi * 90 / rate);
+        a = 2 * radius * std::cos(2 * std::numbers::pi * frequency / rate);
+        b = -radius * radius;
+    }
+    double pass(double in) {
+        double out = in * (1 - a - b) + a * last + b * before;
+        before = std::exchange(last, out);
+        return out;
+    }
+};
+
+std::vector<float> vowels(double pitch) {
+    constexpr std::array<std::array<double, 3>, 5> mouths{
+        {{730, 1090, 2440}, {530, 1840, 2480}, {270, 2290, 3010}, {570, 840, 2410}, {300, 870, 2240}}};
+    std::mt19937 random{unsigned(pitch)};
+    std::vector<float> samples;
+    std::array<Resonance, 3> mouth;
+    double phase = 0;
+    for (int syllable = 0; syllable < 12; ++syllable) {
+        auto& vowel = mouths[random() % mouths.size()];
+        for (int i = 0; i < 3; ++i) mouth[i].tune(vowel[i]);
+        int length = int(rate * (0.14 + 0.01 * double(random() % 12)));
+        for (int i = 0; i < length; ++i) {
+            double way = double(i) / length;
+            phase += pitch * (1.15 - 0.02 * syllable - 0.1 * way) / rate;
+            double pulse = phase >= 1 ? 1 : 0;
+            phase -= std::floor(phase);
+            double sound = pulse + 0.002 * (double(random() % 1000) / 500 - 1);
+            for (auto& resonance : mouth) sound = resonance.pass(sound);
+            samples.push_back(float(sound * std::sin(std::numbers::pi * way)));
+        }
+    }
+    float loudest = 0;
+    for (float sample : samples) loudest = std::max(loudest, std::abs(sample));
+    for (float& sample : samples) sample *= 0.4f / loudest;
+    samples.resize((samples.size() + frame_samples - 1) / frame_samples * frame_samples);
+    return samples;
+}
+
+}  // namespace
+
+std::vector<std::string> made_up_sentence(double pitch) {
+    int error = OPUS_OK;
+    std::unique_ptr<OpusEncoder, decltype(&opus_encoder_destroy)> encoder(
+        opus_encoder_create(int(rate), 1, OPUS_APPLICATION_VOIP, &error), opus_encoder_destroy);
+    std::vector<std::string> frames;
+    auto samples = vowels(pitch);
+    for (std::size_t i = 0; encoder && i < samples.size(); i += frame_samples) {
+        std::array<unsigned char, 1000> packet;
+        int size = opus_encode_float(encoder.get(), &samples[i], frame_samples, packet.data(), packet.size());
+        if (size > 0) frames.emplace_back(packet.begin(), packet.begin() + size);
+    }
+    return frames;
+}
+
+}  // namespace kq

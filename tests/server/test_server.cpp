@@ -1,0 +1,174 @@
+#include "server/test_server.h"
+
+namespace kq {
+
+std::shared_ptr<TestServer> TestServer::start(Runtime& runtime, const Json& config) {
+    std::shared_ptr<TestServer> server(new TestServer(runtime, config));
+    runtime.spawn([server] { return server->keep_time(); });
+    return server;
+}
+
+TestServer::TestServer(Runtime& runtime_, const Json& config)
+    : world(config), runtime(runtime_), started(runtime.now()), alarm(runtime) {}
+
+Result<std::uint16_t> TestServer::listen(std::uint16_t port) {
+    socket = TRY(UdpSocket::listen(runtime, "127.0.0.1:" + std::to_string(port),
+                                   [this](std::string_view datagram, std::string_view sender) {
+                                       if (!weather.loss && !weather.delay.count() && !weather.jitter.count())
+                                           return receive(std::string(sender), datagram);
+                                       carry([this, kept = shared_from_this(), address = std::string(sender),
+                                              bytes = std::string(datagram)] { receive(address, bytes); });
+                                   }));
+    return socket->port();
+}
+
+TestServer::Sender TestServer::plug_in(Receiver receiver) {
+    auto address = "plugged in " + std::to_string(++last_plug);
+    auto kept = std::make_shared<Receiver>(std::move(receiver));
+    plugs[address] = kept;
+    return [server = weak_from_this(), address, kept](std::string_view datagram) {
+        auto self = server.lock();
+        if (self)
+            self->carry([self, address, bytes = std::string(datagram)] { self->receive(address, bytes); });
+    };
+}
+
+void TestServer::carry(std::move_only_function<void()> deliver) {
+    std::uniform_real_distribution<> share;
+    if (share(random) < weather.loss) return;
+    auto delay = weather.delay + milliseconds(std::int64_t(double(weather.jitter.count()) * share(random)));
+    if (!delay.count()) return runtime.post(std::move(deliver));
+    runtime.spawn([&runtime = runtime, delay, deliver = std::move(deliver)]() mutable -> Task<> {
+        co_await runtime.sleep_for(delay);
+        deliver();
+        co_return Result<>();
+    });
+}
+
+void TestServer::transmit(const std::string& address, std::string datagram) {
+    if (silent) return;
+    if (auto plug = plugs.find(address); plug != plugs.end())
+        return carry([plug = plug->second, datagram = std::move(datagram)] {
+            if (auto receiver = plug.lock()) (*receiver)(datagram);
+        });
+    if (!weather.loss && !weather.delay.count() && !weather.jitter.count())
+        return socket->send(datagram, address);
+    carry([this, kept = shared_from_this(), address, datagram = std::move(datagram)] {
+        socket->send(datagram, address);
+    });
+}
+
+void TestServer::receive(const std::string& address, std::string_view datagram) {
+    if (silent) return;
+    auto known = peers.find(address);
+    if (known != peers.end() && known->second.link.receive(datagram, runtime.now()))
+        return touch(known->second);
+    auto answer = door.receive(address, datagram, runtime.now());
+    if (!answer.datagram.empty()) transmit(address, std::move(answer.datagram));
+    if (!answer.link) return;
+    if (known != peers.end()) {
+        lost(known->second.client, "connection lost");
+        peers.erase(known);
+    }
+    touch(peers.try_emplace(address, Peer{address, std::move(*answer.link)}).first->second);
+}
+
+// Everything that one turn has for a client leaves together, in few packets.
+void TestServer::touch(Peer& peer) {
+    if (std::exchange(peer.touched, true)) return;
+    touched.push_back(peer.address);
+    if (touched.size() == 1)
+        runtime.post([server = weak_from_this()] {
+            if (auto self = server.lock()) self->flush();
+        });
+}
+
+void TestServer::flush() {
+    for (auto& address : std::exchange(touched, {})) {
+        auto found = peers.find(address);
+        if (found == peers.end()) continue;
+        auto& peer = found->second;
+        peer.touched = false;
+        auto output = peer.link.take_output();
+        for (auto& datagram : output.datagrams) transmit(address, std::move(datagram));
+        peer.wake_at = output.wake_at;
+        if (peer.wake_at < alarm_at) alarm.notify();
+        for (auto& arrival : output.arrivals) {
+            if (auto* text = std::get_if<std::string>(&arrival)) {
+                read_command(peer, *text);
+            } else if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
+                voice->client_id = peer.client;
+                if (peer.client) speak(std::move(*voice));
+            } else if (auto* closed = std::get_if<LinkOutput::Closed>(&arrival)) {
+                lost(peer.client, closed->reason.text);
+                plugs.erase(address);
+                peers.erase(address);
+                break;
+            }
+        }
+    }
+}
+
+Task<> TestServer::keep_time() {
+    for (;;) {
+        alarm_at = Time::max();
+        for (auto& [address, peer] : peers) {
+            if (peer.wake_at <= runtime.now()) {
+                peer.link.tick(runtime.now());
+                peer.wake_at = Time::max();  // until the flush tells
+                touch(peer);
+            }
+            alarm_at = std::min(alarm_at, peer.wake_at);
+        }
+        co_await alarm.wait(std::max(alarm_at, runtime.now() + milliseconds(1)));
+    }
+}
+
+void TestServer::restart() {
+    peers.clear();
+    speakers.clear();
+    touched.clear();
+    std::erase_if(world.clients,
+                  [](auto& client) { return client.second.properties.contains("client_version"); });
+    door = LinkServer();
+}
+
+void TestServer::shut_down() {
+    while (!speakers.empty()) leave(speakers.begin()->first, 11, "server is shutting down", 0);
+}
+
+void TestServer::tell(ClientId client, std::string_view text) {
+    auto speaker = speakers.find(client);
+    if (speaker == speakers.end()) return;
+    (void)speaker->second->link.send_command(text, runtime.now());  // a link that fails ends by itself
+    touch(*speaker->second);
+}
+
+void TestServer::tell_all(std::string_view text) {
+    for (auto& [client, peer] : speakers) tell(client, text);
+}
+
+void TestServer::speak(VoicePacket voice) {
+    auto talker = world.clients.find(voice.client_id);
+    if (talker == world.clients.end()) return;
+    auto channel = talker->second.channel;
+    auto targets = std::exchange(voice.targets, {});
+    auto& properties = world.channels[channel].properties;
+    if (!voice.whisper &&
+        number_of(properties, "channel_needed_talk_power") >
+            number_of(talker->second.properties, "client_talk_power") &&
+        !number_of(talker->second.properties, "client_is_talker"))
+        return;
+    for (auto& [client, peer] : speakers) {
+        if (client == voice.client_id) continue;
+        auto his_channel = world.clients[client].channel;
+        bool hears = voice.whisper ? std::ranges::count(targets.client_ids, client) ||
+                                         std::ranges::count(targets.channel_ids, his_channel)
+                                   : his_channel == channel;
+        if (!hears) continue;
+        (void)peer->link.send_voice(voice, runtime.now());
+        touch(*peer);
+    }
+}
+
+}  // namespace kq

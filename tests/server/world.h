@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "protocol/command.h"
+
+namespace kq {
+
+using ClientId = std::uint16_t;
+using ChannelId = std::uint64_t;
+
+struct ServerChannel {
+    PropertyMap properties;  // cid, pid, channel_order, channel_name, ...
+    bool gone_when_empty = false;
+};
+
+struct ServerClient {
+    ChannelId channel = 0;
+    PropertyMap properties;  // clid, client_nickname, ...
+};
+
+// What is on the server, without a word about who is told. Channels and clients are records as they travel.
+struct World {
+    // {"name", "welcome", "hostMessage", "hostMessageMode", "password", "maxClients", "securityLevel",
+    //  "channels": [{"name", "default", "topic", "description", "password", "maxClients", "neededTalkPower",
+    //                "channels": [...]}],
+    //  "serverGroups": [{"id", "name", "icon", "sort"}], "channelGroups": [...]}
+    explicit World(const Json& config);
+
+    PropertyMap server;    // virtualserver_name, ...
+    std::string password;  // hashed; "" = none
+    int security_level = 0;
+    std::map<ChannelId, ServerChannel> channels;
+    std::map<ClientId, ServerClient> clients;
+    std::vector<PropertyMap> server_groups, channel_groups;
+
+    ChannelId default_channel = 0;
+
+    ChannelId add_channel(ChannelId parent, PropertyMap properties);  // below the sibling "channel_order"
+    void move_channel(ChannelId id, ChannelId parent, ChannelId order);
+    void remove_channel(ChannelId id);
+    std::vector<ChannelId> subtree(ChannelId id) const;  // the channel itself first
+    // "/12" is an id, "Games/Chess" a way through the tree, "Chess" any channel of that name. 0 = none.
+    ChannelId find_channel(std::string_view name) const;
+    std::size_t clients_in(ChannelId id) const;
+
+    ClientId free_client_id();
+
+  private:
+    void add_channels(const Json& list, ChannelId parent);
+    void take_from_siblings(ChannelId id);
+
+    ChannelId last_channel = 0;
+    ClientId last_client = 0;
+};
+
+std::uint64_t number_of(const PropertyMap& map, const std::string& key);  // 0 when it is missing
+std::string text_of(const PropertyMap& map, const std::string& key);
+
+}  // namespace kq
