@@ -102,6 +102,7 @@ std::string escape_value(std::string_view value) {
 }
 
 std::string unescape_value(std::string_view value) {
+    if (value.find('\\') == value.npos) return std::string(value);
     std::string text;
     text.reserve(value.size());
     while (!value.empty()) {

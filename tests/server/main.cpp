@@ -47,7 +47,10 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
 
 Result<> serve(const Options& options) {
     Json config;
-    if (!options.file.empty()) config = TRY(parse_json(TRY(read_file(options.file))));
+    if (!options.file.empty()) {
+        auto text = TRY(read_file(options.file));
+        config = TRY(parse_json(text));
+    }
 
     sigset_t ends;
     sigemptyset(&ends);
