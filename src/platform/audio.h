@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace kq {
+
+// Sound devices are known by their names, as the user reads them; no two have the same.
+struct AudioDevices {
+    std::vector<std::string> inputs;
+    std::vector<std::string> outputs;
+    std::string default_input;  // empty = there is none
+    std::string default_output;
+    bool operator==(const AudioDevices&) const = default;
+};
+
+struct AudioFormat {
+    std::uint32_t rate = 48000;
+    std::uint32_t channels = 1;
+    bool operator==(const AudioFormat&) const = default;
+};
+
+// A running stream. It ends when it is destroyed; afterwards none of its functions is called any more.
+class AudioStream {
+  public:
+    virtual ~AudioStream() = default;
+    virtual AudioFormat format() const = 0;
+};
+
+// Samples are interleaved floats from -1 to 1. These functions run on a thread of the sound system that must
+// never wait: no files, no logging, no long locks.
+using Record = std::function<void(std::span<const float> samples, AudioFormat format)>;
+using Play = std::function<void(std::span<float> samples, AudioFormat format)>;  // fills all of it
+// The stream has died; called once.
+using StreamLost = std::function<void(std::string reason)>;
+
+// The sound devices of this computer. Any thread; may take up to a second while the sound server starts or
+// does not answer.
+class AudioSystem {
+  public:
+    virtual ~AudioSystem() = default;
+    virtual AudioDevices devices() = 0;
+    virtual Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
+                                                            StreamLost lost) = 0;
+    virtual Result<std::unique_ptr<AudioStream>> open_output(const std::string& device, Play play,
+                                                             StreamLost lost) = 0;
+};
+
+std::unique_ptr<AudioSystem> make_audio_system();
+
+}  // namespace kq

@@ -1,0 +1,370 @@
+#include <pulse/pulseaudio.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "platform/audio.h"
+
+namespace kq {
+namespace {
+
+constexpr std::uint32_t sample_rate = 48000;  // the server converts, better than we would
+constexpr pa_usec_t patience = PA_USEC_PER_SEC;
+
+// Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step.
+constexpr pa_usec_t smallest_buffer = 20 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t capture_portion = 10 * PA_USEC_PER_MSEC;
+
+struct Device {
+    std::string id;    // the server's own name
+    std::string name;  // for people
+    pa_channel_map channels;
+};
+
+struct DeviceList {
+    std::vector<Device> inputs, outputs;
+    std::string default_input, default_output;  // ids
+};
+
+const Device* find_by(const std::vector<Device>& devices, std::string Device::* field,
+                      const std::string& value) {
+    auto found = std::ranges::find(devices, value, field);
+    return found == devices.end() ? nullptr : &*found;
+}
+
+void add_device(std::vector<Device>& devices, const char* id, const char* description,
+                const pa_channel_map& channels) {
+    std::string name = description && *description ? description : id;
+    std::string unique = name;
+    for (int number = 2; find_by(devices, &Device::name, unique); ++number)
+        unique = name + " (" + std::to_string(number) + ")";
+    devices.push_back({id, unique, channels});
+}
+
+// All of libpulse's objects are touched only while this is held, or on the loop's own thread.
+class Lock {
+  public:
+    explicit Lock(pa_threaded_mainloop* loop_) : loop(loop_) { pa_threaded_mainloop_lock(loop); }
+    ~Lock() { pa_threaded_mainloop_unlock(loop); }
+    Lock(const Lock&) = delete;
+
+  private:
+    pa_threaded_mainloop* loop;
+};
+
+class PulseStream : public AudioStream {
+  public:
+    PulseStream(pa_threaded_mainloop* loop_, pa_stream* stream_, AudioFormat format, StreamLost lost_)
+        : loop(loop_), stream(stream_), used_format(format), lost(std::move(lost_)) {
+        pa_stream_set_state_callback(
+            stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->changed(); }, this);
+    }
+
+    ~PulseStream() override {
+        Lock lock(loop);
+        pa_stream_set_state_callback(stream, nullptr, nullptr);
+        pa_stream_set_write_callback(stream, nullptr, nullptr);
+        pa_stream_set_read_callback(stream, nullptr, nullptr);
+        pa_stream_set_underflow_callback(stream, nullptr, nullptr);
+        pa_stream_disconnect(stream);
+        pa_stream_unref(stream);
+    }
+
+    AudioFormat format() const override { return used_format; }
+
+    bool connect_output(const Device& device, Play play_) {
+        play = std::move(play_);
+        pa_stream_set_write_callback(
+            stream,
+            [](pa_stream*, std::size_t bytes, void* self) { static_cast<PulseStream*>(self)->write(bytes); },
+            this);
+        pa_stream_set_underflow_callback(
+            stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->ran_dry(); }, this);
+        pa_buffer_attr buffer = output_buffer();
+        return pa_stream_connect_playback(stream, device.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY,
+                                          nullptr, nullptr) == 0;
+    }
+
+    bool connect_input(const Device& device, Record record_) {
+        record = std::move(record_);
+        pa_stream_set_read_callback(
+            stream, [](pa_stream*, std::size_t, void* self) { static_cast<PulseStream*>(self)->read(); },
+            this);
+        auto rest = std::uint32_t(-1);
+        pa_buffer_attr buffer{rest, rest, rest, rest, bytes_of(capture_portion)};
+        return pa_stream_connect_record(stream, device.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY) == 0;
+    }
+
+    pa_stream_state_t state() const { return pa_stream_get_state(stream); }
+
+    // From now on a failure is a loss, and no longer an answer to connecting.
+    void has_started() { started = true; }
+
+  private:
+    std::uint32_t bytes_of(pa_usec_t time) const {
+        return std::uint32_t(pa_usec_to_bytes(time, pa_stream_get_sample_spec(stream)));
+    }
+    pa_buffer_attr output_buffer() const {
+        auto rest = std::uint32_t(-1);
+        return {rest, bytes_of(buffer_time), 0, rest, rest};
+    }
+
+    void changed() {
+        pa_threaded_mainloop_signal(loop, 0);
+        if (!started || PA_STREAM_IS_GOOD(state())) return;
+        started = false;
+        lost(pa_strerror(pa_context_errno(pa_stream_get_context(stream))));
+    }
+
+    void write(std::size_t wanted) {
+        while (wanted > 0) {
+            void* data = nullptr;
+            std::size_t size = wanted;
+            if (pa_stream_begin_write(stream, &data, &size) < 0 || !data) return;
+            size = std::min(size, wanted);
+            play({static_cast<float*>(data), size / sizeof(float)}, used_format);
+            pa_stream_write(stream, data, size, nullptr, 0, PA_SEEK_RELATIVE);
+            wanted -= size;
+        }
+    }
+
+    void ran_dry() {
+        if (!started || buffer_time >= largest_buffer) return;
+        buffer_time += buffer_step;
+        pa_buffer_attr buffer = output_buffer();
+        if (auto operation = pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr))
+            pa_operation_unref(operation);
+    }
+
+    void read() {
+        while (pa_stream_readable_size(stream) > 0) {
+            const void* data = nullptr;
+            std::size_t size = 0;
+            if (pa_stream_peek(stream, &data, &size) < 0 || size == 0) return;
+            if (data) record({static_cast<const float*>(data), size / sizeof(float)}, used_format);
+            pa_stream_drop(stream);
+        }
+    }
+
+    pa_threaded_mainloop* loop;
+    pa_stream* stream;
+    AudioFormat used_format;
+    StreamLost lost;
+    Play play;
+    Record record;
+    pa_usec_t buffer_time = smallest_buffer;
+    bool started = false;
+};
+
+// The connection to the sound server, made anew whenever it breaks, and what the server says about its
+// devices.
+class PulseAudio : public AudioSystem {
+  public:
+    PulseAudio() : loop(pa_threaded_mainloop_new()) {
+        pa_threaded_mainloop_set_name(loop, "kq-sound");
+        Lock lock(loop);
+        pa_threaded_mainloop_start(loop);
+        connect(PA_CONTEXT_NOFLAGS);
+    }
+
+    ~PulseAudio() override {
+        {
+            Lock lock(loop);
+            auto api = pa_threaded_mainloop_get_api(loop);
+            if (retry) api->time_free(retry);
+            close();
+        }
+        pa_threaded_mainloop_stop(loop);
+        pa_threaded_mainloop_free(loop);
+    }
+
+    AudioDevices devices() override {
+        Lock lock(loop);
+        wait([&] { return known.has_value(); });
+        AudioDevices result;
+        if (!known) return result;
+        for (const Device& device : known->inputs) result.inputs.push_back(device.name);
+        for (const Device& device : known->outputs) result.outputs.push_back(device.name);
+        if (auto device = find_by(known->inputs, &Device::id, known->default_input))
+            result.default_input = device->name;
+        if (auto device = find_by(known->outputs, &Device::id, known->default_output))
+            result.default_output = device->name;
+        return result;
+    }
+
+    Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
+                                                    StreamLost lost) override {
+        return open(device, &DeviceList::inputs, std::move(lost),
+                    [&](PulseStream& stream, const Device& found) {
+                        return stream.connect_input(found, std::move(record));
+                    });
+    }
+
+    Result<std::unique_ptr<AudioStream>> open_output(const std::string& device, Play play,
+                                                     StreamLost lost) override {
+        return open(device, &DeviceList::outputs, std::move(lost),
+                    [&](PulseStream& stream, const Device& found) {
+                        return stream.connect_output(found, std::move(play));
+                    });
+    }
+
+  private:
+    Result<std::unique_ptr<AudioStream>> open(const std::string& name, std::vector<Device> DeviceList::* side,
+                                              StreamLost lost, auto connect_stream) {
+        std::unique_ptr<PulseStream> stream;  // ends after the lock is gone
+        Lock lock(loop);
+        const Device* device = known ? find_by(*known.*side, &Device::name, name) : nullptr;
+        if (!device || !context) return fail("Gerät nicht gefunden");
+        AudioFormat format{sample_rate, device->channels.channels};
+        pa_sample_spec spec{PA_SAMPLE_FLOAT32NE, format.rate, std::uint8_t(format.channels)};
+        pa_stream* made = pa_stream_new(context, "Voice", &spec, &device->channels);
+        if (!made) return fail(reason());
+        stream = std::make_unique<PulseStream>(loop, made, format, std::move(lost));
+        if (!connect_stream(*stream, *device)) return fail(reason());
+        wait([&] { return stream->state() != PA_STREAM_CREATING; });
+        if (stream->state() != PA_STREAM_READY) return fail(reason());
+        stream->has_started();
+        return stream;
+    }
+
+    std::string reason() const {
+        return context ? pa_strerror(pa_context_errno(context)) : "no sound server";
+    }
+
+    // Lets the loop work until the condition holds, but not for ever: a server may hang.
+    void wait(auto condition) {
+        if (condition() || !context) return;
+        struct Timeout {
+            pa_threaded_mainloop* loop;
+            bool over = false;
+        } timeout{loop};
+        auto timer = pa_context_rttime_new(
+            context, pa_rtclock_now() + patience,
+            [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
+                static_cast<Timeout*>(data)->over = true;
+                pa_threaded_mainloop_signal(static_cast<Timeout*>(data)->loop, 0);
+            },
+            &timeout);
+        while (!condition() && !timeout.over) pa_threaded_mainloop_wait(loop);
+        pa_threaded_mainloop_get_api(loop)->time_free(timer);
+    }
+
+    void connect(pa_context_flags_t flags) {
+        context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Talvori KQ");
+        pa_context_set_state_callback(
+            context, [](pa_context*, void* self) { static_cast<PulseAudio*>(self)->context_changed(); },
+            this);
+        pa_context_set_subscribe_callback(
+            context,
+            [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
+                static_cast<PulseAudio*>(self)->look_at_devices();
+            },
+            this);
+        if (pa_context_connect(context, nullptr, flags, nullptr) < 0) context_changed();
+    }
+
+    void close() {
+        if (!context) return;
+        pa_context_set_state_callback(context, nullptr, nullptr);
+        pa_context_set_subscribe_callback(context, nullptr, nullptr);
+        pa_context_disconnect(context);
+        pa_context_unref(context);
+        context = nullptr;
+    }
+
+    void context_changed() {
+        pa_context_state_t state = pa_context_get_state(context);
+        if (state == PA_CONTEXT_READY) {
+            auto wanted = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE |
+                                                 PA_SUBSCRIPTION_MASK_SERVER);
+            done(pa_context_subscribe(context, wanted, nullptr, nullptr));
+            look_at_devices();
+        } else if (!PA_CONTEXT_IS_GOOD(state)) {
+            known.emplace();
+            looking = look_again = false;
+            try_again_later();
+        }
+        pa_threaded_mainloop_signal(loop, 0);
+    }
+
+    void try_again_later() {
+        if (retry) return;
+        timeval time;
+        pa_timeval_add(pa_gettimeofday(&time), PA_USEC_PER_SEC);
+        auto api = pa_threaded_mainloop_get_api(loop);
+        retry = api->time_new(
+            api, &time,
+            [](pa_mainloop_api* loop_api, pa_time_event* event, const timeval*, void* data) {
+                auto self = static_cast<PulseAudio*>(data);
+                loop_api->time_free(event);
+                self->retry = nullptr;
+                self->close();
+                self->connect(PA_CONTEXT_NOAUTOSPAWN);
+            },
+            this);
+    }
+
+    // Asks for everything anew: three answers, in this order.
+    void look_at_devices() {
+        if (std::exchange(looking, true)) {
+            look_again = true;
+            return;
+        }
+        found = {};
+        done(pa_context_get_server_info(
+            context,
+            [](pa_context*, const pa_server_info* info, void* self) {
+                DeviceList& list = static_cast<PulseAudio*>(self)->found;
+                if (info && info->default_source_name) list.default_input = info->default_source_name;
+                if (info && info->default_sink_name) list.default_output = info->default_sink_name;
+            },
+            this));
+        done(pa_context_get_sink_info_list(
+            context,
+            [](pa_context*, const pa_sink_info* info, int, void* self) {
+                if (info)
+                    add_device(static_cast<PulseAudio*>(self)->found.outputs, info->name, info->description,
+                               info->channel_map);
+            },
+            this));
+        done(pa_context_get_source_info_list(
+            context,
+            [](pa_context*, const pa_source_info* info, int end, void* data) {
+                auto self = static_cast<PulseAudio*>(data);
+                if (end) return self->devices_known();
+                bool records_a_speaker = info->monitor_of_sink != PA_INVALID_INDEX;
+                if (!records_a_speaker)
+                    add_device(self->found.inputs, info->name, info->description, info->channel_map);
+            },
+            this));
+    }
+
+    void devices_known() {
+        looking = false;
+        known = std::move(found);
+        if (std::exchange(look_again, false)) look_at_devices();
+        pa_threaded_mainloop_signal(loop, 0);
+    }
+
+    static void done(pa_operation* operation) {
+        if (operation) pa_operation_unref(operation);
+    }
+
+    pa_threaded_mainloop* loop;
+    pa_context* context = nullptr;
+    pa_time_event* retry = nullptr;
+    std::optional<DeviceList> known;  // none until the first answer, or until it is clear that there is none
+    DeviceList found;
+    bool looking = false;
+    bool look_again = false;
+};
+
+}  // namespace
+
+std::unique_ptr<AudioSystem> make_audio_system() {
+    return std::make_unique<PulseAudio>();
+}
+
+}  // namespace kq

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+namespace kq {
+
+// The audio settings that outlive a run, kept in "audio-device-prefs.json".
+struct AudioPrefs {
+    std::string input_device_id = "default";
+    std::string output_device_id = "default";
+    std::string input_device_name;  // tried when no device has the id
+    std::string output_device_name;
+    std::string capture_backend = "wasapi";  // the pages' own notes: stored, without effect
+    std::string playback_backend = "wasapi";
+    std::uint32_t master_volume = 100;      // percent
+    std::uint32_t microphone_volume = 100;  // percent
+    std::uint32_t playback_boost = 100;     // percent
+    bool voice_activation = true;
+    bool push_to_talk = false;
+    float activation_threshold = 50;  // a level, see frame_level
+    bool rnnoise = false;
+    std::uint32_t noise_suppression_strength = 0;  // percent
+    bool auto_gain = false;
+    bool echo_cancellation = false;
+    std::string voice_activation_mode = "volume-gate";  // or "hybrid", "automatic"
+    bool operator==(const AudioPrefs&) const = default;
+};
+
+// Keys as in the file. A value of the wrong form is an error for the whole record; unknown keys are skipped.
+Result<AudioPrefs> read_audio_prefs(const Json& value);
+Result<AudioPrefs> parse_audio_prefs(std::string_view file);
+Json audio_prefs_json(const AudioPrefs& prefs);
+std::string audio_prefs_text(const AudioPrefs& prefs);  // as it stands in the file, in the order above
+
+// A threshold as pages and old files write it: an amplitude between 0 and 1 becomes a level.
+float normal_threshold(float threshold);
+
+}  // namespace kq

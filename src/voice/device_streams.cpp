@@ -1,0 +1,128 @@
+#include "voice/device_streams.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace kq {
+
+using std::chrono::seconds;
+
+PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
+    constexpr std::size_t highest_rate = 384000;
+    left.reserve(highest_rate / 100 + 1);
+    right.reserve(highest_rate / 100 + 1);
+}
+
+void PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
+    to_left.to = to_right.to = format.rate;
+    for (std::size_t at = 0; at < samples.size();) {
+        if (position == left.size()) {
+            std::array<float, 480> left_block, right_block;
+            mix(left_block, right_block);
+            left.clear();
+            right.clear();
+            to_left.convert(left_block, left);
+            to_right.convert(right_block, right);
+            position = 0;
+            continue;
+        }
+        float l = left[position], r = right[position], middle = (l + r) / 2;
+        ++position;
+        std::size_t channels = std::min<std::size_t>(format.channels, samples.size() - at);
+        for (std::size_t channel = 0; channel < channels; ++channel)
+            samples[at++] = channels == 1 || channel > 1 ? middle : channel == 0 ? l : r;
+    }
+}
+
+std::string choose_device(const std::vector<std::string>& devices, const std::string& default_device,
+                          const std::string& id, const std::string& stored_name) {
+    std::string_view wanted = trim(id);
+    if (wanted.empty() || wanted == "default" || wanted == "ma-default") return default_device;
+    std::string_view name = id;
+    if (name.size() > 2 && name.starts_with("ma-")) name.remove_prefix(3);
+    if (std::ranges::count(devices, name)) return std::string(name);
+    if (!stored_name.empty() && std::ranges::count(devices, stored_name)) return stored_name;
+    return default_device;
+}
+
+DeviceStreams::DeviceStreams(AudioSystem& audio_, Record record_, Mix mix_)
+    : audio(audio_), record(std::move(record_)), mix(std::move(mix_)) {}
+
+void DeviceStreams::keep(const AudioPrefs& prefs, unsigned generation, bool microphone_wanted, Time now) {
+    {
+        std::lock_guard guard(losses->lock);
+        for (const std::string& reason : losses->reasons) log_warning(reason);
+        // Streams often die together: one fresh start for all, when the dust has settled.
+        if (!losses->reasons.empty() && !reopen_at) reopen_at = now + seconds(1);
+        losses->reasons.clear();
+    }
+    bool reopen = generation != opened_generation || (reopen_at && now >= *reopen_at);
+    if (!reopen && now - looked_at > seconds(2)) {
+        looked_at = now;
+        reopen = choose(prefs) != chosen;
+    }
+    if (reopen) {
+        looked_at = now;
+        reopen_at.reset();
+        opened_generation = generation;
+        input.reset();
+        output.reset();
+        chosen = choose(prefs);
+        open_output();
+    }
+    if (reopen || microphone_wanted != microphone_was_wanted) open_input(microphone_wanted);
+    microphone_was_wanted = microphone_wanted;
+}
+
+DeviceStreams::Choice DeviceStreams::choose(const AudioPrefs& prefs) const {
+    AudioDevices devices = audio.devices();
+    return {
+        choose_device(devices.inputs, devices.default_input, prefs.input_device_id, prefs.input_device_name),
+        choose_device(devices.outputs, devices.default_output, prefs.output_device_id,
+                      prefs.output_device_name)};
+}
+
+void DeviceStreams::open_output() {
+    if (chosen.output.empty()) return report(Side::output, "Kein Wiedergabegerät gefunden");
+    auto feed = std::make_shared<PlaybackFeed>(mix);
+    auto stream = audio.open_output(
+        chosen.output, [feed](std::span<float> samples, AudioFormat format) { feed->fill(samples, format); },
+        on_lost("output"));
+    if (!stream) return report(Side::output, "Wiedergabe fehlgeschlagen: " + stream.error().text);
+    output = std::move(*stream);
+    AudioFormat format = output->format();
+    log_info(fmt::format("[audio] output {} @ {} Hz × {}", chosen.output, format.rate, format.channels));
+    report(Side::output, "");
+}
+
+void DeviceStreams::open_input(bool wanted) {
+    input.reset();
+    if (!wanted) return;
+    if (chosen.input.empty()) return report(Side::input, "Kein Mikrofon gefunden");
+    auto stream = audio.open_input(chosen.input, record, on_lost("input"));
+    if (!stream) return report(Side::input, "Mikrofon fehlgeschlagen: " + stream.error().text);
+    input = std::move(*stream);
+    AudioFormat format = input->format();
+    log_info(fmt::format("[audio] input {} @ {} Hz × {}", chosen.input, format.rate, format.channels));
+    report(Side::input, "");
+}
+
+void DeviceStreams::report(Side side, std::string text) {
+    if (text.empty() && error_side != side) return;  // the other side's trouble goes on
+    error_text = std::move(text);
+    error_side = side;
+}
+
+StreamLost DeviceStreams::on_lost(const char* which) {
+    return [kept = losses, which](std::string reason) {
+        std::lock_guard guard(kept->lock);
+        kept->reasons.push_back(fmt::format("[audio] {} stream: {}", which, reason));
+    };
+}
+
+}  // namespace kq

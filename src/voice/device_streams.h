@@ -1,0 +1,84 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/audio.h"
+#include "voice/audio_prefs.h"
+#include "voice/resampler.h"
+
+namespace kq {
+
+// The next 10 ms at 48 kHz.
+using Mix = std::function<void(std::span<float, 480> left, std::span<float, 480> right)>;
+
+// Brings the mix to a device: its sample rate, its channels, the portions that it asks for.
+class PlaybackFeed {
+  public:
+    explicit PlaybackFeed(Mix mix);
+    void fill(std::span<float> samples, AudioFormat format);
+
+  private:
+    Mix mix;
+    Resampler to_left, to_right;
+    std::vector<float> left, right;  // at the device's rate
+    std::size_t position = 0;
+};
+
+// The device that the settings mean: the one with the id, else the one with the stored name, else the
+// default.
+std::string choose_device(const std::vector<std::string>& devices, const std::string& default_device,
+                          const std::string& id, const std::string& stored_name);
+
+// Keeps the loudspeakers open all the time, and the microphone while it is needed. Follows the settings and
+// the devices: what is lost is opened again, and a chosen device that comes back is taken again.
+class DeviceStreams {
+  public:
+    using Time = std::chrono::steady_clock::time_point;
+    DeviceStreams(AudioSystem& audio, Record record, Mix mix);
+
+    // To be called about ten times a second. A new generation opens everything anew.
+    void keep(const AudioPrefs& prefs, unsigned generation, bool microphone_wanted, Time now);
+
+    bool microphone_runs() const { return input != nullptr; }
+    const std::string& error() const { return error_text; }  // for the user; empty = all is well
+
+  private:
+    struct Choice {
+        std::string input, output;
+        bool operator==(const Choice&) const = default;
+    };
+    enum class Side { input, output };
+
+    Choice choose(const AudioPrefs& prefs) const;
+    void open_output();
+    void open_input(bool wanted);
+    void report(Side side, std::string text);  // empty = it works
+    StreamLost on_lost(const char* which);
+
+    struct Losses {
+        std::mutex lock;
+        std::vector<std::string> reasons;
+    };
+
+    AudioSystem& audio;
+    Record record;
+    Mix mix;
+    std::shared_ptr<Losses> losses = std::make_shared<Losses>();
+    std::unique_ptr<AudioStream> input, output;
+    Choice chosen;
+    unsigned opened_generation = 0;
+    bool microphone_was_wanted = false;
+    std::optional<Time> reopen_at;
+    Time looked_at{};
+    std::string error_text;
+    Side error_side = Side::output;
+};
+
+}  // namespace kq

@@ -1,0 +1,133 @@
+#include "voice/microphone.h"
+
+#include <opus/opus.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/numbers.h"
+
+namespace kq {
+namespace {
+
+// The gate opens when a word is already under way: its soft first sounds lie in the frames before. They are
+// sent along at once, which costs no delay: the listener's buffer is filled that much sooner.
+constexpr std::size_t frames_before_opening = 3;
+
+}  // namespace
+
+Microphone::Microphone()
+    : encoder(opus_encoder_create(48000, 1, OPUS_APPLICATION_VOIP, nullptr), opus_encoder_destroy) {
+    if (!encoder) return;
+    opus_encoder_ctl(encoder.get(), OPUS_SET_INBAND_FEC(1));
+    opus_encoder_ctl(encoder.get(), OPUS_SET_PACKET_LOSS_PERC(10));
+}
+
+Microphone::~Microphone() = default;
+
+void Microphone::played(std::span<const float, chunk_samples> chunk) {
+    if (echo) echo->played(chunk);
+}
+
+bool Microphone::add(std::span<const float, chunk_samples> input, const AudioPrefs& prefs) {
+    std::span<float, chunk_samples> chunk(frame.data() + (half_full ? chunk_samples : 0), chunk_samples);
+    float volume = float(prefs.microphone_volume) / 100;
+    // One sample that is no number would silence the filters behind for good.
+    std::ranges::transform(input, chunk.begin(),
+                           [&](float sample) { return std::isfinite(sample) ? sample * volume : 0; });
+    for (float sample : chunk) energy += sample * sample;
+
+    if (!prefs.echo_cancellation) echo.reset();
+    if (prefs.echo_cancellation && !echo) echo.emplace();
+    if (echo) echo->process(chunk);
+
+    float strength = float(std::min(prefs.noise_suppression_strength, 100u)) / 100;
+    bool voice_matters =
+        prefs.voice_activation && !prefs.push_to_talk &&
+        (prefs.voice_activation_mode == "hybrid" || prefs.voice_activation_mode == "automatic");
+    if (strength > 0 || voice_matters) {
+        std::array<float, chunk_samples> clean;
+        std::ranges::copy(chunk, clean.begin());
+        voice = clamp_finite(denoiser.process(clean), voice, 1.0f);
+        // The clean sound comes one chunk late: mixed with the newest noisy one it would sound hollow.
+        if (strength > 0) {
+            float share = std::sqrt(strength);
+            for (std::size_t i = 0; i < chunk_samples; ++i)
+                chunk[i] = std::exchange(noisy[i], chunk[i]) * (1 - share) + clean[i] * share;
+        }
+    }
+
+    if (prefs.auto_gain)
+        auto_gain.apply(chunk);
+    else
+        auto_gain = {};
+
+    half_full = !half_full;
+    return !half_full;
+}
+
+MicrophoneFrame Microphone::finish_frame(const AudioPrefs& prefs, const TalkControls& controls) {
+    MicrophoneFrame result{.level = frame_level(energy)};
+    bool open = gate.is_open(prefs, result.level, std::exchange(voice, 0.0f), controls.ptt_held);
+    energy = 0;
+
+    bool by_voice = !prefs.push_to_talk && prefs.voice_activation;
+    bool microphone_sent = controls.can_transmit && (open || controls.whisper_held);
+    if (!controls.can_transmit || !by_voice) unsent.clear();
+    if (!microphone_sent && controls.can_transmit && by_voice) {
+        unsent.push_back(frame);
+        if (unsent.size() > frames_before_opening) unsent.pop_front();
+    }
+
+    if (!controls.can_transmit || (!microphone_sent && !controls.sound)) {
+        if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
+        return result;
+    }
+
+    if (!microphone_sent || (controls.sound && controls.sound_replaces_microphone)) frame.fill(0);
+    if (controls.sound)
+        for (std::size_t i = 0; i < frame_samples; ++i)
+            frame[i] = clamp_finite(frame[i] + (*controls.sound)[i], -1.0f, 1.0f);
+
+    if (spurt && spurt->whisper.has_value() != controls.whisper.has_value())
+        if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
+    if (open && !controls.whisper_held && !controls.sound && !spurt)
+        result.sent.assign(unsent.begin(), unsent.end());
+    if (microphone_sent) unsent.clear();
+    result.sent.push_back(frame);
+    for (const Frame& each : result.sent) send(each, controls, result.packets);
+    return result;
+}
+
+void Microphone::send(const Frame& samples, const TalkControls& controls, std::vector<UplinkFrame>& packets) {
+    std::array<std::int16_t, frame_samples> input;
+    std::ranges::transform(samples, input.begin(),
+                           [](float sample) { return saturate<std::int16_t>(double(sample) * 32767); });
+    std::string payload(1275, '\0');
+    int size = opus_encode(encoder.get(), input.data(), frame_samples,
+                           reinterpret_cast<unsigned char*>(payload.data()), opus_int32(payload.size()));
+    if (size <= 0) return;
+    payload.resize(std::size_t(size));
+    packets.push_back({std::move(payload), controls.whisper, !spurt});
+    spurt = Spurt{controls.whisper};
+}
+
+std::optional<UplinkFrame> Microphone::end_spurt() {
+    if (!spurt) return {};
+    UplinkFrame end{"", std::move(spurt->whisper), false};
+    spurt.reset();
+    gate.reset();
+    // Listeners begin each spurt with a fresh decoder.
+    opus_encoder_ctl(encoder.get(), OPUS_RESET_STATE);
+    return end;
+}
+
+std::optional<UplinkFrame> Microphone::stop() {
+    half_full = false;
+    energy = 0;
+    voice = 0;
+    unsent.clear();
+    return end_spurt();
+}
+
+}  // namespace kq

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <array>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "voice/denoiser.h"
+#include "voice/echo_canceller.h"
+#include "voice/voice_gate.h"
+#include "voice/voice_types.h"
+
+struct OpusEncoder;
+
+namespace kq {
+
+constexpr std::size_t chunk_samples = 480;  // 10 ms at 48 kHz
+constexpr std::size_t frame_samples = 960;  // 20 ms, one packet
+using Frame = std::array<float, frame_samples>;
+
+// What else decides about a frame: keys held, the connection, a sound that goes out with it.
+struct TalkControls {
+    bool can_transmit = false;
+    bool ptt_held = false;
+    bool whisper_held = false;
+    std::optional<WhisperTargets> whisper;  // who hears the frame; none = everybody in the channel
+    const Frame* sound = nullptr;           // sent whether or not the microphone is open
+    bool sound_replaces_microphone = false;
+};
+
+struct MicrophoneFrame {
+    float level = 0;  // 0 to 100, as the user sees it
+    std::vector<UplinkFrame> packets;
+    std::vector<Frame>
+        sent;  // as the others hear it; the last one is this frame, others were held back till now
+};
+
+// From microphone samples to packets: volume, echo, noise, gain, the decision whether to send, Opus.
+// Does no waiting and knows no devices: chunks go in, packets come out.
+class Microphone {
+  public:
+    Microphone();
+    ~Microphone();
+    bool works() const { return encoder != nullptr; }
+
+    // What the loudspeakers played, for the echo.
+    void played(std::span<const float, chunk_samples> chunk);
+
+    // The next 10 ms. When they complete a frame (true), finish_frame must follow.
+    bool add(std::span<const float, chunk_samples> chunk, const AudioPrefs& prefs);
+    MicrophoneFrame finish_frame(const AudioPrefs& prefs, const TalkControls& controls);
+
+    // No more sound from the device: ends the spurt, if there is one.
+    std::optional<UplinkFrame> stop();
+
+  private:
+    std::optional<UplinkFrame> end_spurt();
+    void send(const Frame& frame, const TalkControls& controls, std::vector<UplinkFrame>& packets);
+
+    std::unique_ptr<OpusEncoder, void (*)(OpusEncoder*)> encoder;
+    Denoiser denoiser;
+    std::optional<EchoCanceller> echo;
+    AutoGain auto_gain;
+    VoiceGate gate;
+
+    std::array<float, chunk_samples> noisy{};  // the last chunk as it was before the denoiser
+    Frame frame{};
+    bool half_full = false;
+    float energy = 0;
+    float voice = 0;  // the denoiser's highest probability within the frame
+
+    struct Spurt {
+        std::optional<WhisperTargets> whisper;  // of its last frame
+    };
+    std::optional<Spurt> spurt;
+    std::deque<Frame> unsent;  // the last moments before voice activation opened the microphone
+};
+
+}  // namespace kq

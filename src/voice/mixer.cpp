@@ -1,0 +1,215 @@
+#include "voice/mixer.h"
+
+#include <opus/opus.h>
+
+#include <cmath>
+
+#include "base/numbers.h"
+
+namespace kq {
+namespace {
+
+constexpr std::size_t chunk = 480;
+constexpr int frame = 960;
+constexpr std::size_t spare = 14400;  // 300 ms beyond what is wanted in store, then the oldest goes
+constexpr std::size_t most_sounds = 16;
+constexpr std::size_t fade = 120;  // 2.5 ms, so that speech begins and ends without a click
+
+int channels(Codec codec) {
+    return codec == Codec::opus_music ? 2 : 1;
+}
+
+float soft_clip(float sample) {
+    if (!std::isfinite(sample)) return 0;
+    float size = std::abs(sample);
+    return size <= 0.8f ? sample : std::copysign(0.8f + 0.2f * std::tanh((size - 0.8f) / 0.2f), sample);
+}
+
+}  // namespace
+
+Mixer::Talker::Talker() : queue(4800 + spare + 2 * frame), decoder(nullptr, opus_decoder_destroy) {}
+
+std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const VoicePacket& packet,
+                                         Time now) {
+    Client& client = connections[connection_id].clients[packet.client_id];
+    if (!client.talker) client.talker.emplace().last_packet = now;
+    Talker& talker = *client.talker;
+    if (packet.payload.empty()) {
+        talker.ended = true;
+        talker.last_sequence = packet.sequence;
+        return {};
+    }
+    if (packet.starts_spurt && (!talker.talking || talker.ended)) {
+        talker.decoder.reset();
+        talker.last_sequence.reset();
+    }
+    if (packet.codec != Codec::opus_voice && packet.codec != Codec::opus_music) return {};
+
+    int step = talker.last_sequence ? std::int16_t(packet.sequence - *talker.last_sequence) : 1;
+    if (step <= 0) return {};  // twice, or too late
+    std::size_t most = client.wanted_store() + spare;
+    talker.queue.grow(most + 2 * frame);
+
+    // Lost packets are made up, except those that the mixer has made up already. The last of them still lies
+    // in this packet, in a coarser form.
+    if (step <= 5 && talker.talking && !talker.ended)
+        for (int lost = talker.concealed + 1; lost < step; ++lost)
+            if (prepare_decoder(talker, packet.codec))
+                decode(talker, lost == step - 1 ? std::string_view(packet.payload) : "", true);
+
+    talker.last_sequence = packet.sequence;
+    talker.concealed = 0;
+    talker.last_packet = now;
+    talker.ended = false;
+    if (!prepare_decoder(talker, packet.codec)) return {};
+    decode(talker, packet.payload, false);
+    if (talker.queue.size() > most) talker.queue.drop(talker.queue.size() - most);
+
+    bool known = talker.talking && talker.whispering == packet.whisper;
+    talker.talking = true;
+    talker.whispering = packet.whisper;
+    if (known) return {};
+    return TalkUpdate{connection_id, packet.client_id, true, packet.whisper};
+}
+
+bool Mixer::prepare_decoder(Talker& talker, Codec codec) {
+    if (talker.decoder && talker.codec == codec) return true;
+    talker.decoder.reset(opus_decoder_create(48000, channels(codec), nullptr));
+    talker.codec = codec;
+    return talker.decoder != nullptr;
+}
+
+// With `lost`, the frame before the payload; without a payload, a guess from what came before.
+bool Mixer::decode(Talker& talker, std::string_view payload, bool lost) {
+    int sides = channels(talker.codec);
+    auto data = payload.empty() ? nullptr : reinterpret_cast<const unsigned char*>(payload.data());
+    int count = opus_decode(talker.decoder.get(), data, opus_int32(payload.size()), decoded.data(),
+                            lost ? frame : int(decoded.size()) / sides, lost && data);
+    if (count < 0) return false;
+    for (int i = 0; i < count; ++i)
+        mono[std::size_t(i)] =
+            sides == 1 ? float(decoded[std::size_t(i)]) / 32768
+                       : float(decoded[std::size_t(2 * i)] + decoded[std::size_t(2 * i + 1)]) / 65536;
+    talker.queue.push(std::span(mono).first(std::size_t(count)));
+    return true;
+}
+
+bool Mixer::has_chunk(Client& client) {
+    Talker& talker = *client.talker;
+    if (talker.buffering) {
+        bool enough = talker.queue.size() >= client.wanted_store() || (talker.ended && !talker.queue.empty());
+        talker.buffering = !enough;
+        return enough;
+    }
+    if (talker.queue.size() >= chunk || talker.ended) return true;
+    if (talker.talking && talker.concealed <= 4 && talker.decoder && decode(talker, "", true))
+        ++talker.concealed;
+    talker.buffering = talker.queue.size() < chunk;
+    return !talker.buffering;
+}
+
+void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right, float gain) {
+    Talker& talker = *client.talker;
+    bool starts = talker.buffering;
+    if (!has_chunk(client)) return;
+    std::array<float, chunk> samples;
+    std::size_t count = talker.queue.pop(samples);
+    if (starts)
+        for (std::size_t i = 0; i < std::min(fade, count); ++i) samples[i] *= float(i) / fade;
+    if (talker.ended && talker.queue.empty())
+        for (std::size_t i = 0; i < std::min(fade, count); ++i) samples[count - 1 - i] *= float(i) / fade;
+    for (std::size_t i = 0; i < count; ++i) {
+        left[i] += samples[i] * client.position.left * gain;
+        right[i] += samples[i] * client.position.right * gain;
+    }
+}
+
+void Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float gain) {
+    std::ranges::fill(left, 0.0f);
+    std::ranges::fill(right, 0.0f);
+    for (auto& [id, connection] : connections)
+        for (auto& [client_id, client] : connection.clients)
+            if (client.talker)
+                mix_talker(client, left, right,
+                           client.muted || connection.deafened ? 0 : gain * client.volume);
+    for (Sound& sound : sounds) {
+        std::size_t count = std::min(chunk, sound.samples.size() - sound.position);
+        for (std::size_t i = 0; i < count; ++i) {
+            float sample = sound.samples[sound.position + i] * sound.gain;
+            left[i] += sample;
+            right[i] += sample;
+        }
+        sound.position += count;
+    }
+    std::ranges::transform(left, left.begin(), soft_clip);
+    std::ranges::transform(right, right.begin(), soft_clip);
+}
+
+std::vector<TalkUpdate> Mixer::find_silent(Time now) {
+    std::vector<TalkUpdate> updates;
+    for (auto& [id, connection] : connections)
+        for (auto& [client_id, client] : connection.clients) {
+            if (!client.talker) continue;
+            Talker& talker = *client.talker;
+            auto silence = now - talker.last_packet;
+            if (talker.talking &&
+                (silence > std::chrono::milliseconds(400) || (talker.ended && talker.queue.empty()))) {
+                talker.talking = false;
+                talker.buffering = true;
+                updates.push_back({id, client_id, false, false});
+            }
+            if (!talker.talking && silence >= std::chrono::seconds(60)) client.talker.reset();
+        }
+    std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
+    return updates;
+}
+
+std::vector<TalkUpdate> Mixer::remove_connection(const std::string& connection_id) {
+    std::vector<TalkUpdate> updates;
+    auto found = connections.find(connection_id);
+    if (found == connections.end()) return updates;
+    for (auto& [client_id, client] : found->second.clients) {
+        if (client.talker) updates.push_back({connection_id, client_id, false, false});
+        client.talker.reset();
+    }
+    return updates;
+}
+
+std::set<std::uint16_t> Mixer::talking_clients(const std::string& connection_id) const {
+    std::set<std::uint16_t> talking;
+    if (auto found = connections.find(connection_id); found != connections.end())
+        for (auto& [client_id, client] : found->second.clients)
+            if (client.talker && client.talker->talking) talking.insert(client_id);
+    return talking;
+}
+
+void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t client_id,
+                             const ClientAudio& change) {
+    Client& client = connections[connection_id].clients[client_id];
+    // A factor beyond this says nothing; it must only stay finite.
+    if (change.volume) client.volume = float(clamp_finite(*change.volume, 0.0, 1e6) / 100);
+    if (change.muted) client.muted = *change.muted;
+    if (change.latency_ms)
+        client.latency_ms = saturate<std::uint32_t>(clamp_finite(*change.latency_ms, 0.0, 2000.0));
+}
+
+void Mixer::set_deafened(const std::vector<std::string>& connection_ids) {
+    for (auto& [id, connection] : connections) connection.deafened = false;
+    for (const std::string& id : connection_ids) connections[id].deafened = true;
+}
+
+void Mixer::set_positions(const std::string& connection_id,
+                          const std::map<std::uint16_t, StereoGains>& gains) {
+    for (auto& [id, connection] : connections)
+        for (auto& [client_id, client] : connection.clients) client.position = {};
+    for (auto& [client_id, position] : gains)
+        connections[connection_id].clients[client_id].position = position;
+}
+
+void Mixer::play(std::vector<float> samples, float gain) {
+    std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
+    if (sounds.size() >= most_sounds) sounds.pop_front();
+    sounds.push_back({std::move(samples), 0, gain});
+}
+
+}  // namespace kq

@@ -1,0 +1,105 @@
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <deque>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "voice/sample_queue.h"
+#include "voice/voice_types.h"
+
+struct OpusDecoder;
+
+namespace kq {
+
+// How the user hears one client. Only what is given changes.
+struct ClientAudio {
+    std::optional<double> volume;  // percent
+    std::optional<bool> muted;
+    std::optional<double> latency_ms;  // how much speech is kept in store against a bad network
+};
+
+struct StereoGains {
+    float left = 1;
+    float right = 1;
+};
+
+// Everybody the user hears: decodes their packets, keeps a little in store against the moods of the network,
+// and mixes them with the sounds of the program, 10 ms at a time. Not thread-safe; the time comes from
+// outside.
+class Mixer {
+  public:
+    using Time = std::chrono::steady_clock::time_point;
+
+    // Decodes a packet; the answer tells when somebody starts to talk, or to whisper.
+    std::optional<TalkUpdate> receive(const std::string& connection_id, const VoicePacket& packet, Time now);
+
+    // The next 10 ms at 48 kHz. Allocates nothing.
+    void mix(std::span<float, 480> left, std::span<float, 480> right, float gain);
+
+    // Who has fallen silent since. Called about ten times a second; also frees what is no longer needed.
+    std::vector<TalkUpdate> find_silent(Time now);
+
+    std::vector<TalkUpdate> remove_connection(const std::string& connection_id);
+    std::set<std::uint16_t> talking_clients(const std::string& connection_id) const;
+
+    void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
+                          const ClientAudio& change);
+    void set_deafened(const std::vector<std::string>& connection_ids);  // all others are heard
+    // Where the clients of one connection stand; all others are in the middle.
+    void set_positions(const std::string& connection_id, const std::map<std::uint16_t, StereoGains>& gains);
+
+    // A sound that only the user hears: mono, 48 kHz. At most 16 at once; the oldest makes way.
+    void play(std::vector<float> samples, float gain);
+
+  private:
+    struct Talker {
+        Talker();
+        SampleQueue queue;
+        std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder;
+        Codec codec = Codec::opus_voice;
+        Time last_packet;
+        std::optional<std::uint16_t> last_sequence;
+        bool buffering = true;  // not heard until enough is in store
+        bool talking = false;
+        bool whispering = false;
+        bool ended = false;          // the spurt's last packet was there
+        std::uint8_t concealed = 0;  // frames made up since the last packet
+    };
+    struct Client {
+        float volume = 1;
+        bool muted = false;
+        std::uint32_t latency_ms = 0;
+        StereoGains position;
+        std::optional<Talker> talker;
+
+        std::size_t wanted_store() const { return std::max(latency_ms * 48, 4800u); }
+    };
+    struct Connection {
+        bool deafened = false;
+        std::map<std::uint16_t, Client> clients;
+    };
+    struct Sound {
+        std::vector<float> samples;
+        std::size_t position = 0;
+        float gain = 1;
+    };
+
+    bool prepare_decoder(Talker& talker, Codec codec);
+    bool decode(Talker& talker, std::string_view payload, bool lost);
+    bool has_chunk(Client& client);
+    void mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right, float gain);
+
+    std::map<std::string, Connection> connections;
+    std::deque<Sound> sounds;
+    std::vector<std::int16_t> decoded = std::vector<std::int16_t>(11520);
+    std::vector<float> mono = std::vector<float>(11520);
+};
+
+}  // namespace kq

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <utility>
+
+#include "base/json.h"
+#include "voice/mixer.h"
+
+namespace kq {
+
+// Where the user has put the clients of one connection around himself: he stands at (0, 0) and looks towards
+// negative uiZ, positive uiX is to his right. Positions are remembered by nickname, in "spatial-3d.json".
+class Positions {
+  public:
+    explicit Positions(const Json& file);  // null = nothing remembered
+
+    // Carries out a page's request; true when the file has changed.
+    bool change(const Json& request, const std::string& connection_id);
+
+    const Json& state() const { return current; }  // as the pages see it
+    std::string connection_id() const { return text_at(current, "connection"); }
+    std::map<std::uint16_t, StereoGains> gains() const;
+    Json file() const;
+
+  private:
+    using Place = std::pair<double, double>;
+    void remember(const Json& client);
+    void put(Json& client, double x, double z);
+    void merge(const Json& clients, bool seed);
+
+    Json current;
+    std::map<std::string, Place> remembered;  // by nickname, trimmed and in lower case
+};
+
+StereoGains stereo_gains(const Json& client);
+
+}  // namespace kq

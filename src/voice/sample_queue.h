@@ -1,0 +1,69 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+namespace kq {
+
+// Samples in the order of their arrival. Its room is taken when it is made: adding and taking never allocate.
+// When it is full, the oldest samples make way.
+class SampleQueue {
+  public:
+    explicit SampleQueue(std::size_t capacity) : room(capacity) {}
+
+    std::size_t size() const { return count; }
+    bool empty() const { return count == 0; }
+    std::size_t capacity() const { return room.size(); }
+
+    // How many old samples were lost.
+    std::size_t push(std::span<const float> samples) {
+        std::size_t lost = 0;
+        if (samples.size() > room.size()) {
+            lost = samples.size() - room.size();
+            samples = samples.last(room.size());
+        }
+        std::size_t too_many =
+            count + samples.size() > room.size() ? count + samples.size() - room.size() : 0;
+        drop(too_many);
+        std::size_t end = (start + count) % std::max<std::size_t>(room.size(), 1);
+        std::size_t before_wrap = std::min(samples.size(), room.size() - end);
+        std::ranges::copy(samples.first(before_wrap), room.begin() + std::ptrdiff_t(end));
+        std::ranges::copy(samples.subspan(before_wrap), room.begin());
+        count += samples.size();
+        return lost + too_many;
+    }
+
+    // Moves the oldest samples out; the answer is how many there were.
+    std::size_t pop(std::span<float> out) {
+        std::size_t taken = std::min(out.size(), count);
+        std::size_t before_wrap = std::min(taken, room.size() - start);
+        std::copy_n(room.begin() + std::ptrdiff_t(start), before_wrap, out.begin());
+        std::copy_n(room.begin(), taken - before_wrap, out.begin() + std::ptrdiff_t(before_wrap));
+        drop(taken);
+        return taken;
+    }
+
+    void drop(std::size_t samples) {
+        samples = std::min(samples, count);
+        if (samples) start = (start + samples) % room.size();
+        count -= samples;
+    }
+    void clear() { drop(count); }
+
+    void grow(std::size_t capacity) {
+        if (capacity <= room.size()) return;
+        std::vector<float> larger(capacity);
+        std::size_t kept = pop(larger);
+        room = std::move(larger);
+        start = 0;
+        count = kept;
+    }
+
+  private:
+    std::vector<float> room;
+    std::size_t start = 0;
+    std::size_t count = 0;
+};
+
+}  // namespace kq

@@ -1,0 +1,481 @@
+#include "voice/voice_engine.h"
+
+#include <fmt/format.h>
+#include <pthread.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/numbers.h"
+#include "voice/wav.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view prefs_file = "audio-device-prefs.json";
+constexpr std::size_t longest_recording = 86'400'000;  // samples: 30 minutes
+constexpr std::size_t most_arrivals = 5000;            // packets; more only come when something floods us
+
+Result<std::vector<float>> read_sound(const std::filesystem::path& file) {
+    auto content = read_file(file);
+    if (!content) return fail("Sounddatei nicht lesbar: " + content.error().text);
+    return read_wav(*content);
+}
+
+std::int16_t to_16_bit(float sample) {
+    return saturate<std::int16_t>(double(sample) * 32767);
+}
+
+}  // namespace
+
+VoiceEngine::VoiceEngine(AudioSystem& audio_, std::filesystem::path data_dir_, VoiceOutlets outlets_)
+    : audio(audio_), data_dir(std::move(data_dir_)), outlets(std::move(outlets_)) {
+    AudioPrefs prefs;
+    if (auto file = read_file(data_dir / prefs_file))
+        if (auto stored = parse_audio_prefs(*file)) prefs = *stored;
+    // Written as null, it would make the whole file unreadable.
+    if (!std::isfinite(prefs.activation_threshold)) prefs.activation_threshold = 50;
+    stored_prefs = std::make_shared<AudioPrefs>(std::move(prefs));
+
+    auto start = [&](const char* name, void (VoiceEngine::*body)()) {
+        threads.emplace_back([this, name, body] {
+            pthread_setname_np(pthread_self(), name);
+            (this->*body)();
+        });
+    };
+    start("kq-audio-device", &VoiceEngine::run_devices);
+    start("kq-voice-tx", &VoiceEngine::run_microphone);
+    start("kq-talk", &VoiceEngine::run_listening);
+}
+
+VoiceEngine::~VoiceEngine() {
+    stopping = true;
+    // Whoever has just looked at the flag is waiting by the time the lock is free.
+    {
+        std::lock_guard guard(capture_lock);
+    }
+    {
+        std::lock_guard guard(arrivals_lock);
+    }
+    captured.notify_all();
+    arrived.notify_all();
+    for (std::thread& thread : threads) thread.join();
+}
+
+// --- connections ---
+
+void VoiceEngine::apply_routing(const VoiceRouting& routing) {
+    {
+        std::lock_guard guard(mixer_lock);
+        mixer.set_deafened(routing.deafened_connections);
+    }
+    connected = routing.any_connected;
+    bool changed = muted.exchange(routing.muted) != routing.muted;
+    changed |= deafened.exchange(routing.deafened) != routing.deafened;
+    changed |= microphone_elsewhere.exchange(routing.mic_elsewhere) != routing.mic_elsewhere;
+    changed |= can_transmit.exchange(routing.can_transmit) != routing.can_transmit;
+    if (changed) emit_state();
+}
+
+void VoiceEngine::receive(std::string connection_id, VoicePacket packet) {
+    {
+        std::lock_guard guard(arrivals_lock);
+        if (arrivals.size() >= most_arrivals) return;
+        arrivals.push_back({std::move(connection_id), std::move(packet)});
+    }
+    arrived.notify_one();
+}
+
+void VoiceEngine::remove_connection(const std::string& connection_id) {
+    {
+        std::lock_guard guard(arrivals_lock);
+        arrivals.push_back({connection_id, std::nullopt});
+    }
+    arrived.notify_one();
+}
+
+std::set<std::uint16_t> VoiceEngine::talking_clients(const std::string& connection_id) const {
+    std::lock_guard guard(mixer_lock);
+    return mixer.talking_clients(connection_id);
+}
+
+// Decodes what arrives, and notices who has stopped.
+void VoiceEngine::run_listening() {
+    std::vector<Arrival> batch;
+    auto next_look = Clock::now();
+    while (!stopping) {
+        {
+            std::unique_lock guard(arrivals_lock);
+            if (arrivals.empty() && !stopping) arrived.wait_until(guard, next_look);
+            batch.swap(arrivals);
+        }
+        for (Arrival& arrival : batch) {
+            std::vector<TalkUpdate> updates;
+            {
+                // One packet at a time: the loudspeakers wait for this lock.
+                std::lock_guard guard(mixer_lock);
+                if (!arrival.packet)
+                    updates = mixer.remove_connection(arrival.connection_id);
+                else if (auto update = mixer.receive(arrival.connection_id, *arrival.packet, Clock::now()))
+                    updates.push_back(std::move(*update));
+            }
+            for (TalkUpdate& update : updates) outlets.talk(std::move(update));
+        }
+        batch.clear();
+        if (Clock::now() < next_look) continue;
+        next_look = Clock::now() + 100ms;
+        std::vector<TalkUpdate> silent;
+        {
+            std::lock_guard guard(mixer_lock);
+            silent = mixer.find_silent(Clock::now());
+        }
+        for (TalkUpdate& update : silent) outlets.talk(std::move(update));
+    }
+}
+
+// --- keys and whispers ---
+
+void VoiceEngine::set_ptt_held(bool held) {
+    if (ptt_held.exchange(held) != held) emit_state();
+}
+
+void VoiceEngine::choose_whisper_target(Json target) {
+    {
+        std::lock_guard guard(whisper_lock);
+        chosen_target = std::move(target);
+    }
+    emit_state();
+}
+
+void VoiceEngine::start_whisper(WhisperTargets targets, Json target) {
+    {
+        std::lock_guard guard(whisper_lock);
+        whisper_targets = std::move(targets);
+        chosen_target = std::move(target);
+        whisper_held = true;
+    }
+    emit_state();
+}
+
+void VoiceEngine::stop_whisper() {
+    if (whisper_held.exchange(false)) emit_state();
+}
+
+Json VoiceEngine::whisper_target() const {
+    std::lock_guard guard(whisper_lock);
+    return chosen_target;
+}
+
+void VoiceEngine::set_whisper_list(WhisperTargets list) {
+    std::lock_guard guard(whisper_lock);
+    whisper_list = std::move(list);
+}
+
+// --- what the user hears ---
+
+void VoiceEngine::set_client_audio(const std::string& connection_id, std::uint16_t client_id,
+                                   const ClientAudio& change) {
+    std::lock_guard guard(mixer_lock);
+    mixer.set_client_audio(connection_id, client_id, change);
+}
+
+void VoiceEngine::set_positions(const std::string& connection_id,
+                                const std::map<std::uint16_t, StereoGains>& gains) {
+    std::lock_guard guard(mixer_lock);
+    mixer.set_positions(connection_id, gains);
+}
+
+Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume) {
+    auto samples = TRY(read_sound(file));
+    std::lock_guard guard(mixer_lock);
+    mixer.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100));
+    return {};
+}
+
+// Runs on the sound system's thread.
+void VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
+    bool echo_matters;
+    float gain;
+    {
+        std::lock_guard guard(prefs_lock);
+        gain = float(stored_prefs->playback_boost) * (float(stored_prefs->master_volume) / 100) / 100;
+        echo_matters = stored_prefs->echo_cancellation && capture_active;
+    }
+    {
+        std::lock_guard guard(mixer_lock);
+        mixer.mix(left, right, gain);
+    }
+    if (!echo_matters && !recording) return;
+    std::array<float, 480> mono;
+    for (std::size_t i = 0; i < mono.size(); ++i) mono[i] = (left[i] + right[i]) / 2;
+    if (echo_matters) {
+        std::lock_guard guard(played_lock);
+        played.push(mono);
+    }
+    if (recording) {
+        std::lock_guard guard(recording_lock);
+        // The room was taken at the start.
+        if (recorded_playback.size() + mono.size() <= recorded_playback.capacity())
+            std::ranges::transform(mono, std::back_inserter(recorded_playback), to_16_bit);
+    }
+}
+
+// --- what the others hear ---
+
+Result<> VoiceEngine::play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
+                                          bool mute_microphone) {
+    auto samples = TRY(read_sound(file));
+    auto factor = float(clamp_finite(gain, 0.0, 2.0));
+    if (hear_local) {
+        std::lock_guard guard(mixer_lock);
+        mixer.play(samples, factor);
+    }
+    std::lock_guard guard(sound_lock);
+    transmit_sound = TransmitSound{std::move(samples), 0, factor, mute_microphone};
+    return {};
+}
+
+void VoiceEngine::stop_transmit_sound() {
+    std::lock_guard guard(sound_lock);
+    transmit_sound.reset();
+}
+
+// Runs on the sound system's thread.
+void VoiceEngine::record(std::span<const float> samples, AudioFormat format) {
+    std::size_t lost = 0;
+    {
+        std::lock_guard guard(capture_lock);
+        if (capture_rate != format.rate) capture_queue.clear();
+        capture_rate = format.rate;
+        std::array<float, 256> mono;
+        for (std::size_t channels = std::max(format.channels, 1u); !samples.empty();) {
+            std::size_t count = 0;
+            for (; count < mono.size() && !samples.empty(); ++count) {
+                auto moment = samples.first(std::min(channels, samples.size()));
+                samples = samples.subspan(moment.size());
+                mono[count] = std::accumulate(moment.begin(), moment.end(), 0.0f) / float(moment.size());
+            }
+            lost += capture_queue.push(std::span(mono).first(count));
+        }
+    }
+    capture_lost += lost;
+    captured.notify_one();
+}
+
+void VoiceEngine::run_microphone() {
+    Microphone microphone;
+    if (!microphone.works()) return log_error("[audio] opus encoder unavailable");
+    Resampler resampler;
+    std::vector<float> taken, converted;
+    while (!stopping) {
+        std::uint32_t rate;
+        {
+            std::unique_lock guard(capture_lock);
+            auto ready = [&] { return capture_queue.size() >= std::max(capture_rate / 100, 1u) || stopping; };
+            captured.wait_for(guard, 100ms, ready);
+            taken.resize(ready() ? capture_queue.size() : 0);
+            capture_queue.pop(taken);
+            rate = capture_rate;
+        }
+        if (taken.empty()) {
+            if (capture_active) continue;  // only late
+            if (auto end = microphone.stop()) send({std::move(*end)});
+            converted.clear();
+            stop_transmit_sound();  // nobody is there to hear it; later it would come as a surprise
+            std::lock_guard guard(played_lock);
+            played.clear();
+            continue;
+        }
+        if (resampler.from != rate) resampler = {.from = double(std::max(rate, 1u))};
+        resampler.convert(taken, converted);
+
+        std::span<const float> left(converted);
+        for (; left.size() >= chunk_samples; left = left.subspan(chunk_samples)) {
+            auto prefs = current_prefs();
+            if (prefs->echo_cancellation) {
+                std::array<float, chunk_samples> heard;
+                auto next = [&] {
+                    std::lock_guard guard(played_lock);
+                    return played.size() >= heard.size() && played.pop(heard);
+                };
+                while (next()) microphone.played(heard);
+            }
+            if (!microphone.add(left.first<chunk_samples>(), *prefs)) continue;
+            Frame sound;
+            finish(microphone.finish_frame(*prefs, talk_controls(sound)));
+        }
+        converted.erase(converted.begin(), converted.end() - std::ptrdiff_t(left.size()));
+    }
+}
+
+// `sound` takes this frame's part of the transmit sound, if there is one.
+TalkControls VoiceEngine::talk_controls(Frame& sound) {
+    TalkControls controls{.can_transmit = can_transmit, .ptt_held = ptt_held};
+    {
+        std::lock_guard guard(whisper_lock);
+        controls.whisper_held = whisper_held;
+        const WhisperTargets& targets = controls.whisper_held ? whisper_targets : whisper_list;
+        if (targets != WhisperTargets{}) controls.whisper = targets;
+    }
+    std::lock_guard guard(sound_lock);
+    if (!transmit_sound) return controls;
+    auto rest = std::span(transmit_sound->samples).subspan(transmit_sound->position);
+    if (rest.empty()) {
+        transmit_sound.reset();
+        return controls;
+    }
+    auto part = rest.first(std::min(rest.size(), sound.size()));
+    transmit_sound->position += part.size();
+    sound.fill(0);
+    std::ranges::transform(part, sound.begin(), [&](float sample) { return sample * transmit_sound->gain; });
+    controls.sound = &sound;
+    controls.sound_replaces_microphone = transmit_sound->replaces_microphone;
+    return controls;
+}
+
+void VoiceEngine::finish(MicrophoneFrame frame) {
+    if (++frames % 2 == 0 && microphone_test) outlets.event("voice:on-mic-level", {{"level", frame.level}});
+    if (recording) {
+        std::lock_guard guard(recording_lock);
+        std::vector<std::int16_t>& take = recorded_microphone;
+        std::size_t held_back = frame.sent.size() > 1 ? (frame.sent.size() - 1) * frame_samples : 0;
+        if (take.size() + frame_samples <= take.capacity()) {
+            take.resize(take.size() - std::min(held_back, take.size()));
+            for (const Frame& sent : frame.sent)
+                std::ranges::transform(sent, std::back_inserter(take), to_16_bit);
+            if (frame.sent.empty()) take.resize(take.size() + frame_samples);
+        }
+    }
+    send(std::move(frame.packets));
+}
+
+void VoiceEngine::send(std::vector<UplinkFrame> packets) {
+    for (UplinkFrame& packet : packets) {
+        bool starts = packet.starts_spurt, ends = packet.payload.empty(),
+             whispers = packet.whisper.has_value();
+        outlets.uplink(std::move(packet));
+        if (!starts && !ends) continue;
+        talking = starts;
+        outlets.talk({.talking = starts, .whispering = starts && whispers});
+        emit_state();
+    }
+}
+
+void VoiceEngine::start_recording() {
+    std::lock_guard guard(recording_lock);
+    for (auto take : {&recorded_microphone, &recorded_playback}) {
+        take->clear();
+        take->reserve(longest_recording);  // address space; memory is used as the take grows
+    }
+    recording = true;
+}
+
+std::vector<std::uint8_t> VoiceEngine::stop_recording() {
+    recording = false;
+    std::vector<std::int16_t> take, other;
+    {
+        std::lock_guard guard(recording_lock);
+        take.swap(recorded_microphone);
+        other.swap(recorded_playback);
+    }
+    if (take.size() < other.size()) take.swap(other);
+    for (std::size_t i = 0; i < other.size(); ++i)
+        take[i] = saturate<std::int16_t>(double(take[i]) + other[i]);
+    if (std::ranges::all_of(take, [](std::int16_t sample) { return sample == 0; })) return {};
+    return encode_wav(take);
+}
+
+// --- devices and settings ---
+
+void VoiceEngine::run_devices() {
+    DeviceStreams streams(
+        audio, [this](auto samples, AudioFormat format) { record(samples, format); },
+        [this](auto left, auto right) { mix(left, right); });
+    Clock::time_point warned{};
+    while (!stopping) {
+        bool wanted = microphone_test || recording || connected;
+        streams.keep(*current_prefs(), device_generation, wanted, Clock::now());
+        capture_active = streams.microphone_runs();
+        set_audio_error(streams.error());
+        if (capture_lost && Clock::now() - warned > 10s) {
+            warned = Clock::now();
+            log_warning(
+                fmt::format("[audio] capture overflow: {} samples dropped (transmit processing too slow)",
+                            capture_lost.exchange(0)));
+        }
+        std::this_thread::sleep_for(100ms);
+    }
+}
+
+void VoiceEngine::set_audio_error(std::string text) {
+    {
+        std::lock_guard guard(error_lock);
+        if (text == audio_error) return;
+        audio_error = text;
+    }
+    if (!text.empty()) log_warning("[audio] " + text);
+    emit_state();
+}
+
+std::shared_ptr<const AudioPrefs> VoiceEngine::current_prefs() const {
+    std::lock_guard guard(prefs_lock);
+    return stored_prefs;
+}
+
+void VoiceEngine::change_prefs(const std::function<void(AudioPrefs&)>& change) {
+    std::lock_guard guard(prefs_lock);
+    auto changed = std::make_shared<AudioPrefs>(*stored_prefs);
+    change(*changed);
+    stored_prefs = std::move(changed);
+}
+
+void VoiceEngine::save_prefs() {
+    // Read within the lock: whoever writes last writes the newest.
+    std::lock_guard guard(saving);
+    std::error_code ignored;
+    std::filesystem::create_directories(data_dir, ignored);
+    if (auto saved = write_file(data_dir / prefs_file, audio_prefs_text(*current_prefs())); !saved)
+        log_warning("[audio] settings not saved: " + saved.error().text);
+}
+
+void VoiceEngine::reopen_devices() {
+    ++device_generation;
+}
+
+void VoiceEngine::set_microphone_test(bool on) {
+    microphone_test = on;
+}
+
+Json VoiceEngine::state() const {
+    auto prefs = current_prefs();
+    Json state{
+        {"muted", bool(muted)},
+        {"deafened", bool(deafened)},
+        {"talking", bool(talking)},
+        {"inputDeviceId", prefs->input_device_id},
+        {"outputDeviceId", prefs->output_device_id},
+        {"voiceActivation", prefs->voice_activation},
+        {"pushToTalk", prefs->push_to_talk},
+        {"pttHeld", bool(ptt_held)},
+        {"activationThreshold", prefs->activation_threshold},
+        {"micElsewhereActive", bool(microphone_elsewhere)},
+        {"nativeVoice", true},
+        {"whisperTarget", whisper_target()},
+        {"whisperHeld", bool(whisper_held)},
+    };
+    std::lock_guard guard(error_lock);
+    state["audioError"] = audio_error;
+    return state;
+}
+
+void VoiceEngine::emit_state() {
+    std::lock_guard guard(emitting);
+    outlets.event("voice:on-state-changed", state());
+}
+
+}  // namespace kq

@@ -1,0 +1,165 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/audio.h"
+#include "voice/audio_prefs.h"
+#include "voice/device_streams.h"
+#include "voice/microphone.h"
+#include "voice/mixer.h"
+#include "voice/voice_types.h"
+
+namespace kq {
+
+// Where the engine's results go. Called on its own threads, never on the sound system's; must not wait.
+struct VoiceOutlets {
+    std::function<void(UplinkFrame)> uplink = [](auto) {};
+    std::function<void(TalkUpdate)> talk = [](auto) {};
+    std::function<void(std::string channel, Json payload)> event = [](auto, auto) {};
+};
+
+// A sound that goes out with the microphone, or in its place.
+struct TransmitSound {
+    std::vector<float> samples;  // mono, 48 kHz
+    std::size_t position = 0;
+    float gain = 1;
+    bool replaces_microphone = false;
+};
+
+// Lets the user talk and listen: owns the sound devices, the way from the microphone to packets and the way
+// from packets to the loudspeakers, on threads of its own. It knows neither servers nor pages.
+//
+// Every function may be called from any thread and returns at once, unless it says that it reads or writes
+// files.
+class VoiceEngine {
+  public:
+    VoiceEngine(AudioSystem& audio, std::filesystem::path data_dir, VoiceOutlets outlets);
+    ~VoiceEngine();
+    VoiceEngine(const VoiceEngine&) = delete;
+
+    // Connections.
+    void apply_routing(const VoiceRouting& routing);
+    void receive(std::string connection_id, VoicePacket packet);
+    void remove_connection(const std::string& connection_id);
+    std::set<std::uint16_t> talking_clients(const std::string& connection_id) const;
+    bool is_transmitting() const { return talking; }
+
+    // Keys and whispers.
+    void set_ptt_held(bool held);
+    void choose_whisper_target(Json target);                  // only noted, for the pages; null = none
+    void start_whisper(WhisperTargets targets, Json target);  // from now on only these hear the user
+    void stop_whisper();
+    bool is_whispering() const { return whisper_held; }
+    Json whisper_target() const;
+    void set_whisper_list(
+        WhisperTargets list);  // who hears the user while no whisper is held; empty = the channel
+
+    // What the user hears.
+    void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
+                          const ClientAudio& change);
+    void set_positions(const std::string& connection_id, const std::map<std::uint16_t, StereoGains>& gains);
+    Result<> play_local_sound(const std::filesystem::path& file,
+                              double volume = 100);  // percent; reads the file
+
+    // What the others hear.
+    Result<> play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
+                                 bool mute_microphone);  // reads the file
+    void stop_transmit_sound();
+
+    // Both sides of the conversation, up to 30 minutes.
+    void start_recording();
+    std::vector<std::uint8_t>
+    stop_recording();  // a WAV file; empty when there was only silence. Takes a while
+    bool is_recording() const { return recording; }
+
+    // Settings. save_prefs writes the newest ones; call it on the pool.
+    AudioPrefs prefs() const { return *current_prefs(); }
+    void change_prefs(const std::function<void(AudioPrefs&)>& change);
+    void save_prefs();
+    AudioDevices devices() { return audio.devices(); }  // may take a second
+    void reopen_devices();
+    void set_microphone_test(bool on);  // its level goes to the pages
+
+    Json state() const;
+    void emit_state();  // "voice:on-state-changed"
+    void emit(std::string channel, Json payload) { outlets.event(std::move(channel), std::move(payload)); }
+
+  private:
+    std::shared_ptr<const AudioPrefs> current_prefs() const;
+    void set_audio_error(std::string text);
+
+    void run_devices();
+    void run_microphone();
+    void run_listening();
+
+    void record(std::span<const float> samples, AudioFormat format);
+    void mix(std::span<float, 480> left, std::span<float, 480> right);
+    TalkControls talk_controls(Frame& sound);
+    void finish(MicrophoneFrame frame);
+    void send(std::vector<UplinkFrame> packets);
+
+    AudioSystem& audio;
+    const std::filesystem::path data_dir;
+    const VoiceOutlets outlets;
+
+    // Locks are held for moments only, one at a time; only `emitting` is held around others.
+    mutable std::mutex prefs_lock;
+    std::shared_ptr<const AudioPrefs> stored_prefs;
+    std::mutex saving;
+    std::mutex emitting;  // the state that leaves last is the newest
+
+    std::atomic<bool> muted = false, deafened = false, microphone_elsewhere = false;
+    std::atomic<bool> can_transmit = false, connected = false;
+    std::atomic<bool> ptt_held = false, whisper_held = false;
+    std::atomic<bool> talking = false, recording = false, microphone_test = false;
+    std::atomic<unsigned> device_generation = 1;
+
+    mutable std::mutex whisper_lock;
+    Json chosen_target;
+    WhisperTargets whisper_targets, whisper_list;
+
+    mutable std::mutex error_lock;
+    std::string audio_error;
+
+    // From the microphone.
+    std::mutex capture_lock;
+    std::condition_variable captured;
+    SampleQueue capture_queue{48000};
+    std::uint32_t capture_rate = 48000;
+    std::atomic<bool> capture_active = false;
+    std::atomic<unsigned> capture_lost = 0;  // samples that came too fast to be processed
+    std::mutex sound_lock;
+    std::optional<TransmitSound> transmit_sound;
+    std::uint64_t frames = 0;
+
+    // To the loudspeakers.
+    mutable std::mutex mixer_lock;
+    Mixer mixer;
+    std::mutex arrivals_lock;
+    std::condition_variable arrived;
+    struct Arrival {
+        std::string connection_id;
+        std::optional<VoicePacket> packet;  // none = the connection has gone
+    };
+    std::vector<Arrival> arrivals;
+    std::mutex played_lock;
+    SampleQueue played{48000};  // for the echo canceller
+
+    std::mutex recording_lock;
+    std::vector<std::int16_t> recorded_microphone, recorded_playback;
+
+    std::atomic<bool> stopping = false;
+    std::vector<std::thread> threads;
+};
+
+}  // namespace kq

@@ -1,0 +1,78 @@
+#include "voice/voice_gate.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/numbers.h"
+
+namespace kq {
+
+float frame_level(float energy) {
+    float mean = energy / 960;
+    if (!(mean > 0)) return 0;
+    float decibels = clamp_finite(20 * std::log10(std::sqrt(mean)), -192.0f, 0.0f);
+    return clamp_finite(100 + 1.92f * decibels, 0.0f, 100.0f);
+}
+
+bool VoiceGate::is_open(const AudioPrefs& prefs, float level, float voice, bool ptt_held) {
+    if (prefs.push_to_talk) return ptt_held;
+    if (!prefs.voice_activation) return true;
+    if (prefs.voice_activation_mode == "automatic") return is_speech(voice);
+    bool loud = loud_enough(level, prefs.activation_threshold);
+    if (prefs.voice_activation_mode == "hybrid") return is_speech(voice) && loud;
+    return loud;
+}
+
+bool VoiceGate::loud_enough(float level, float threshold) {
+    constexpr std::uint64_t frame = 960, hold = 5760;  // 120 ms
+    if (level >= threshold) {
+        quiet_samples = 0;
+        return true;
+    }
+    quiet_samples += frame;  // begins so high that centuries are left before it wraps
+    return quiet_samples < hold;
+}
+
+bool VoiceGate::is_speech(float voice) {
+    if (!std::isfinite(voice)) voice = 0;
+    if (voice >= (speaking ? 0.4f : 0.7f)) {
+        speaking = true;
+        doubt = 0;
+        return true;
+    }
+    if (!speaking) return false;
+    doubt += 0.02f;
+    if (doubt < 0.4f) return true;
+    speaking = false;
+    doubt = 0;
+    return false;
+}
+
+void AutoGain::apply(std::span<float> chunk) {
+    if (chunk.empty()) return;
+    constexpr float silence = 0.003f, wanted = 0.1f, ceiling = 0.95f;
+    float peak = 0, energy = 0;
+    for (float sample : chunk) {
+        peak = std::abs(sample) > peak ? std::abs(sample) : peak;
+        energy += sample * sample;
+    }
+    auto count = float(chunk.size());
+    float loudness = std::sqrt(energy / count), duration = count / 48000;
+    auto approach = [&](float from, float to, float seconds) {
+        return from + (1 - std::exp(-duration / seconds)) * (to - from);
+    };
+    auto below_ceiling = [&](float factor) { return peak * factor > ceiling ? ceiling / peak : factor; };
+
+    float next = gain;
+    if (loudness > silence) {
+        level = level > 0 ? approach(level, loudness, loudness > level ? 0.15f : 1.5f) : loudness;
+        float target = clamp_finite(wanted / level, 0.25f, 8.0f);
+        next = gain > target ? target : approach(gain, target, 0.8f);
+    }
+    next = below_ceiling(next);
+    float start = below_ceiling(gain);
+    gain = next;
+    for (std::size_t i = 0; i < chunk.size(); ++i) chunk[i] *= start + float(i + 1) * (next - start) / count;
+}
+
+}  // namespace kq

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <span>
+
+#include "voice/audio_prefs.h"
+
+namespace kq {
+
+// How loud a 20 ms frame is, 0 to 100, from the sum of its squared samples. 50 is about -26 dBFS.
+float frame_level(float energy);
+
+// Decides, frame by frame, whether the microphone is open.
+class VoiceGate {
+  public:
+    // `voice` is the denoiser's probability that the frame holds a voice.
+    bool is_open(const AudioPrefs& prefs, float level, float voice, bool ptt_held);
+    void reset() { *this = {}; }
+
+  private:
+    bool loud_enough(float level, float threshold);
+    bool is_speech(float voice);
+
+    std::uint64_t quiet_samples =
+        std::numeric_limits<std::int64_t>::max();  // since the level was last reached
+    bool speaking = false;
+    float doubt = 0;  // seconds without a voice while speaking
+};
+
+// Brings the speaker to an even loudness, chunk by chunk.
+class AutoGain {
+  public:
+    void apply(std::span<float> chunk);
+
+  private:
+    float gain = 1;
+    float level = 0;  // smoothed loudness of what is no silence; 0 = none yet
+};
+
+}  // namespace kq

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+namespace kq {
+
+// The sound of a WAV file as mono samples at 48 kHz. At most ten minutes, whatever the file claims.
+Result<std::vector<float>> read_wav(std::string_view file);
+
+// A WAV file of mono samples at 48 kHz.
+std::vector<std::uint8_t> encode_wav(std::span<const std::int16_t> samples);
+
+}  // namespace kq

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <algorithm>
+#include <mutex>
+
+#include "platform/audio.h"
+
+namespace kq {
+
+// Sound devices that a test plugs in, speaks into and listens to.
+class FakeAudio : public AudioSystem {
+  public:
+    AudioDevices devices() override {
+        std::lock_guard guard(lock);
+        return plugged;
+    }
+    void plug(AudioDevices devices) {
+        std::lock_guard guard(lock);
+        plugged = std::move(devices);
+    }
+
+    Result<std::unique_ptr<AudioStream>> open_input(const std::string& device, Record record,
+                                                    StreamLost lost) override {
+        return open(device, inputs, std::move(record), std::move(lost));
+    }
+    Result<std::unique_ptr<AudioStream>> open_output(const std::string& device, Play play,
+                                                     StreamLost lost) override {
+        return open(device, outputs, std::move(play), std::move(lost));
+    }
+
+    // false when no microphone is open.
+    bool speak(std::span<const float> samples) {
+        std::lock_guard guard(lock);
+        for (auto& stream : inputs) stream->function(samples, format);
+        return !inputs.empty();
+    }
+    // What all loudspeakers get next.
+    std::vector<float> hear(std::size_t frames) {
+        std::lock_guard guard(lock);
+        std::vector<float> samples(frames * format.channels);
+        for (auto& stream : outputs) stream->function(samples, format);
+        return samples;
+    }
+    void break_streams(const std::string& reason) {
+        std::vector<StreamLost> broken;
+        {
+            std::lock_guard guard(lock);
+            for (auto& stream : inputs) broken.push_back(stream->lost);
+            for (auto& stream : outputs) broken.push_back(stream->lost);
+        }
+        for (auto& lost : broken) lost(reason);
+    }
+
+    std::vector<std::string> open_inputs() { return names(inputs); }
+    std::vector<std::string> open_outputs() { return names(outputs); }
+
+    AudioFormat format;
+    std::string refusal;  // the error of every attempt to open a device
+    int opened = 0;
+
+  private:
+    template <class Function>
+    struct Stream : AudioStream {
+        Stream(FakeAudio& fake_, std::vector<Stream*>& all_, std::string device_, Function function_,
+               StreamLost lost_)
+            : fake(fake_),
+              all(all_),
+              device(std::move(device_)),
+              function(std::move(function_)),
+              lost(std::move(lost_)) {
+            all.push_back(this);
+        }
+        ~Stream() override {
+            std::lock_guard guard(fake.lock);
+            std::erase(all, this);
+        }
+        AudioFormat format() const override { return fake.format; }
+        FakeAudio& fake;
+        std::vector<Stream*>& all;
+        std::string device;
+        Function function;
+        StreamLost lost;
+    };
+
+    template <class Function>
+    Result<std::unique_ptr<AudioStream>> open(const std::string& device, std::vector<Stream<Function>*>& all,
+                                              Function function, StreamLost lost) {
+        std::lock_guard guard(lock);
+        if (!refusal.empty()) return fail(refusal);
+        ++opened;
+        return std::make_unique<Stream<Function>>(*this, all, device, std::move(function), std::move(lost));
+    }
+    template <class Function>
+    std::vector<std::string> names(const std::vector<Stream<Function>*>& all) {
+        std::lock_guard guard(lock);
+        std::vector<std::string> result;
+        for (auto& stream : all) result.push_back(stream->device);
+        return result;
+    }
+
+    std::mutex lock;
+    AudioDevices plugged;
+    std::vector<Stream<Record>*> inputs;
+    std::vector<Stream<Play>*> outputs;
+};
+
+}  // namespace kq

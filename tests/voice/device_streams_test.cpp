@@ -1,0 +1,137 @@
+#include "voice/device_streams.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/fake_audio.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+const AudioDevices built_in{{"mic"}, {"speaker"}, "mic", "speaker"};
+const AudioDevices with_headset{{"mic", "headset mic"}, {"speaker", "headset"}, "headset mic", "headset"};
+
+struct Room {
+    FakeAudio audio;
+    DeviceStreams streams{audio, [](auto, auto) {}, [](auto, auto) {}};
+    AudioPrefs prefs;
+    unsigned generation = 1;
+    bool microphone_wanted = true;
+    DeviceStreams::Time now = DeviceStreams::Time() + 1h;
+
+    void live(std::chrono::milliseconds time) {
+        for (auto end = now + time; now < end; now += 100ms)
+            streams.keep(prefs, generation, microphone_wanted, now);
+    }
+};
+
+TEST(DeviceStreams, TheMicrophoneIsOpenOnlyWhileItIsNeeded) {
+    Room room;
+    room.audio.plug(built_in);
+    room.microphone_wanted = false;
+    room.live(100ms);
+    EXPECT_THAT(room.audio.open_outputs(), ElementsAre("speaker"));
+    EXPECT_THAT(room.audio.open_inputs(), IsEmpty());
+    room.microphone_wanted = true;
+    room.live(100ms);
+    EXPECT_THAT(room.audio.open_inputs(), ElementsAre("mic"));
+    room.microphone_wanted = false;
+    room.live(100ms);
+    EXPECT_THAT(room.audio.open_inputs(), IsEmpty());
+    EXPECT_EQ(room.audio.opened, 2);
+}
+
+TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
+    Room room;
+    room.live(100ms);
+    EXPECT_EQ(room.streams.error(), "Kein Mikrofon gefunden");
+    room.audio.plug(built_in);
+    room.live(2200ms);
+    EXPECT_THAT(room.audio.open_inputs(), ElementsAre("mic"));
+    EXPECT_EQ(room.streams.error(), "");
+
+    room.audio.plug(with_headset);
+    room.live(2200ms);
+    EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
+
+    // A chosen device is taken again when it comes back; new defaults do not matter then.
+    room.prefs.output_device_id = "ma-headset";
+    room.prefs.input_device_id = "ma-mic";
+    room.audio.plug(built_in);
+    room.live(2200ms);
+    EXPECT_THAT(room.audio.open_outputs(), ElementsAre("speaker"));
+    room.audio.plug(with_headset);
+    room.live(2200ms);
+    EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
+    int opened = room.audio.opened;
+    room.audio.plug({with_headset.inputs, with_headset.outputs, "mic", "speaker"});
+    room.live(3s);
+    EXPECT_EQ(room.audio.opened, opened);
+}
+
+TEST(DeviceStreams, ABurstOfErrorsIsOneNewStart) {
+    Room room;
+    room.audio.plug(built_in);
+    room.live(100ms);
+    room.audio.break_streams("server gone");
+    room.live(500ms);
+    room.audio.break_streams("server gone");
+    EXPECT_EQ(room.audio.opened, 2);
+    room.live(700ms);
+    EXPECT_EQ(room.audio.opened, 4);
+    room.live(5s);
+    EXPECT_EQ(room.audio.opened, 4);
+}
+
+TEST(DeviceStreams, ToldToStartAnewItDoes) {
+    Room room;
+    room.audio.plug(built_in);
+    room.audio.refusal = "busy";
+    room.live(3s);
+    EXPECT_EQ(room.streams.error(), "Mikrofon fehlgeschlagen: busy");
+    room.audio.refusal = "";
+    ++room.generation;
+    room.live(100ms);
+    EXPECT_EQ(room.streams.error(), "");
+    EXPECT_EQ(room.audio.opened, 2);
+}
+
+TEST(ChooseDevice, ByIdThenByNameThenTheDefault) {
+    std::vector<std::string> devices{"a", "ma-b"};
+    auto choose = [&](const char* id, const char* name = "") {
+        return choose_device(devices, "default device", id, name);
+    };
+    for (const char* id : {"", "  ", "default", " ma-default "}) EXPECT_EQ(choose(id, "a"), "default device");
+    EXPECT_EQ(choose("a"), "a");
+    EXPECT_EQ(choose("ma-a"), "a");
+    EXPECT_EQ(choose("ma-ma-b"), "ma-b");
+    EXPECT_EQ(choose("ma-gone", "a"), "a");
+    EXPECT_EQ(choose("ma-gone", "gone too"), "default device");
+}
+
+TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
+    auto blocks = std::make_shared<int>(0);
+    auto feed = [&] {
+        *blocks = 0;
+        return PlaybackFeed([blocks](auto left, auto right) {
+            ++*blocks;
+            std::ranges::fill(left, 0.5f);
+            std::ranges::fill(right, 0.25f);
+        });
+    };
+    std::vector<float> samples(6 * 100);
+    feed().fill(samples, {48000, 6});
+    EXPECT_THAT(std::span(samples).first(6), ElementsAre(0.5f, 0.25f, 0.375f, 0.375f, 0.375f, 0.375f));
+    feed().fill(samples, {48000, 1});
+    EXPECT_EQ(samples[7], 0.375f);
+    PlaybackFeed slower = feed();
+    for (int i = 0; i < 100; ++i) slower.fill(std::span(samples).first(441 * 1), {44100, 1});
+    EXPECT_NEAR(*blocks, 100, 1);
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,150 @@
+#include "voice/microphone.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "voice/sound.h"
+
+namespace kq {
+namespace {
+
+struct Speaker {
+    Microphone microphone;
+    AudioPrefs prefs;
+    TalkControls controls{.can_transmit = true};
+
+    MicrophoneFrame say(std::span<const float> frame) {
+        EXPECT_FALSE(microphone.add(frame.first<480>(), prefs));
+        EXPECT_TRUE(microphone.add(frame.subspan<480, 480>(), prefs));
+        return microphone.finish_frame(prefs, controls);
+    }
+    MicrophoneFrame say(float amplitude) { return say(tone(0.02, amplitude)); }
+};
+
+// "S" opens a spurt, "." is a packet of it, "E" ends it; a small letter is whispered.
+std::string course(const std::vector<UplinkFrame>& packets) {
+    std::string text;
+    for (const UplinkFrame& packet : packets) {
+        char letter = packet.payload.empty() ? 'E' : packet.starts_spurt ? 'S' : '.';
+        text += packet.whisper ? char(std::tolower(letter)) : letter;
+    }
+    return text;
+}
+
+TEST(Microphone, SendsTheSoftBeginningOfAWordToo) {
+    Speaker speaker;
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(course(speaker.say(0.001f).packets), "");
+    auto opening = speaker.say(0.3f);
+    EXPECT_EQ(course(opening.packets), "S...");
+    EXPECT_EQ(opening.sent.size(), 4u);
+    std::string rest;
+    for (int i = 0; i < 8; ++i) rest += course(speaker.say(0.001f).packets);
+    EXPECT_EQ(rest, ".....E");
+}
+
+TEST(Microphone, SendsNothingFromBeforeTheUserWantedToBeHeard) {
+    Speaker speaker;
+    speaker.controls.can_transmit = false;
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(course(speaker.say(0.5f).packets), "");
+    speaker.controls.can_transmit = true;
+    EXPECT_EQ(course(speaker.say(0.5f).packets), "S");
+
+    Speaker with_key;
+    with_key.prefs.push_to_talk = true;
+    with_key.say(0.5f);
+    with_key.controls.ptt_held = true;
+    EXPECT_EQ(course(with_key.say(0.5f).packets), "S");
+    with_key.controls.ptt_held = false;
+    EXPECT_EQ(course(with_key.say(0.5f).packets), "E");
+}
+
+TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
+    Speaker speaker;
+    EXPECT_EQ(course(speaker.say(0.3f).packets), "S");
+    speaker.controls.whisper_held = true;
+    speaker.controls.whisper = WhisperTargets{{}, {5}};
+    EXPECT_EQ(course(speaker.say(0.3f).packets), "Es");
+    speaker.controls.whisper = WhisperTargets{{9}, {}};
+    EXPECT_EQ(course(speaker.say(0.0f).packets), ".");  // whispers pass a closed gate
+    speaker.controls = {.can_transmit = true};
+    auto end = speaker.say(0.0f).packets;
+    EXPECT_EQ(course(end), "e");
+    EXPECT_EQ(end[0].whisper, (WhisperTargets{{9}, {}}));
+}
+
+TEST(Microphone, ASoundNeverCarriesAClosedMicrophoneWithIt) {
+    Speaker speaker;
+    speaker.prefs.push_to_talk = true;
+    Frame sound;
+    sound.fill(0.25f);
+    speaker.controls.sound = &sound;
+    auto frame = speaker.say(0.9f);
+    EXPECT_EQ(course(frame.packets), "S");
+    EXPECT_EQ(frame.sent.at(0), sound);
+
+    speaker.controls.ptt_held = true;
+    EXPECT_NE(speaker.say(0.9f).sent.at(0), sound);
+    speaker.controls.sound_replaces_microphone = true;
+    EXPECT_EQ(speaker.say(0.9f).sent.at(0), sound);
+}
+
+TEST(Microphone, TakesOutTheNoiseAsFarAsTheUserWants) {
+    std::mt19937 random(1);
+    std::normal_distribution<float> normal(0, 0.3f);
+    std::vector<float> fan(48000);
+    float last = 0;
+    for (float& sample : fan) sample = last += 0.05f * (normal(random) - last);
+
+    for (auto [strength, most] : {std::pair(100u, 0.02f), {25u, 0.51f}, {0u, 1.01f}}) {
+        Speaker speaker;
+        speaker.prefs = {.voice_activation = false, .noise_suppression_strength = strength};
+        std::vector<float> left;
+        for (std::size_t at = 0; at + 960 <= fan.size(); at += 960) {
+            auto sent = speaker.say(std::span(fan).subspan(at, 960)).sent.at(0);
+            left.insert(left.end(), sent.begin(), sent.end());
+        }
+        float rest = loudness(std::span(left).last(24000)) / loudness(std::span(fan).last(24000));
+        EXPECT_LE(rest, most) << strength;
+        EXPECT_GE(rest, most - 0.03f) << strength;
+    }
+}
+
+TEST(Microphone, TakesOutWhatTheLoudspeakersPlay) {
+    Speaker speaker;
+    speaker.prefs.voice_activation = false;
+    speaker.prefs.echo_cancellation = true;
+    auto played = babble(8);
+    constexpr std::size_t delay = 2400;  // 50 ms through the room
+    std::vector<float> echo(played.size());
+    for (std::size_t i = delay; i < echo.size(); ++i) echo[i] = played[i - delay] * 0.4f;
+    speaker.say(0.0f);
+    float before = 0, after = 0;
+    for (std::size_t at = 0; at + 960 <= played.size(); at += 960) {
+        speaker.microphone.played(std::span(played).subspan(at).first<480>());
+        speaker.microphone.played(std::span(played).subspan(at + 480).first<480>());
+        auto heard = std::span(echo).subspan(at, 960);
+        float left = loudness(speaker.say(heard).sent.at(0));
+        if (at < played.size() / 2) continue;
+        before += loudness(heard);
+        after += left;
+    }
+    EXPECT_LT(after, before / 10);
+}
+
+TEST(Microphone, SurvivesSamplesThatAreNoNumbers) {
+    Speaker speaker;
+    speaker.prefs = {.voice_activation = false,
+                     .noise_suppression_strength = 50,
+                     .auto_gain = true,
+                     .echo_cancellation = true};
+    speaker.say(std::vector<float>(960, std::numeric_limits<float>::quiet_NaN()));
+    auto sound = babble(1);
+    float heard = 0;
+    for (std::size_t at = 0; at + 960 <= sound.size(); at += 960)
+        heard = std::max(heard, loudness(speaker.say(std::span(sound).subspan(at, 960)).sent.at(0)));
+    EXPECT_GT(heard, 0.02f);
+}
+
+}  // namespace
+}  // namespace kq

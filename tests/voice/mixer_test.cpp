@@ -1,0 +1,190 @@
+#include "voice/mixer.h"
+
+#include <gtest/gtest.h>
+
+#include "voice/microphone.h"
+#include "voice/sound.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Somebody who talks without a pause, packet by packet.
+std::vector<VoicePacket> packets(int count, std::uint16_t client = 7, std::uint16_t first = 0) {
+    Microphone microphone;
+    AudioPrefs prefs{.voice_activation = false};
+    auto sound = tone(count * 0.02, 0.3f);
+    std::vector<VoicePacket> result;
+    for (std::size_t at = 0; at + chunk_samples <= sound.size(); at += chunk_samples)
+        if (microphone.add(std::span(sound).subspan(at).first<chunk_samples>(), prefs))
+            for (auto& packet : microphone.finish_frame(prefs, {.can_transmit = true}).packets)
+                result.push_back({.client_id = client,
+                                  .sequence = std::uint16_t(first + result.size()),
+                                  .starts_spurt = result.size() < 5,
+                                  .payload = packet.payload});
+    return result;
+}
+
+struct Listener {
+    Mixer mixer;
+    Mixer::Time now{};
+
+    std::optional<TalkUpdate> receive(const VoicePacket& packet) { return mixer.receive("tab", packet, now); }
+    void end_spurt(std::uint16_t sequence) { receive({.client_id = 7, .sequence = sequence}); }
+
+    float left = 0, right = 0;  // loudness of what was heard last
+    void hear(int chunks = 1, float gain = 1) {
+        std::vector<float> lefts, rights;
+        for (int i = 0; i < chunks; ++i) {
+            std::array<float, 480> l, r;
+            mixer.mix(l, r, gain);
+            lefts.insert(lefts.end(), l.begin(), l.end());
+            rights.insert(rights.end(), r.begin(), r.end());
+        }
+        left = loudness(lefts);
+        right = loudness(rights);
+    }
+    // How many chunks are left to hear.
+    int store() {
+        for (int chunks = 0;; ++chunks) {
+            hear();
+            if (left < 1e-4f) return chunks;
+        }
+    }
+};
+
+TEST(Mixer, KeepsAHundredMillisecondsInStoreBeforeItPlays) {
+    Listener listener;
+    auto speech = packets(10);
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(listener.receive(speech[std::size_t(i)]).has_value(), i == 0);
+    listener.hear();
+    EXPECT_EQ(listener.left, 0);
+    listener.receive(speech[4]);
+    listener.hear();
+    EXPECT_GT(listener.left, 0.05f);
+
+    // A longer latency is a larger store, and short words are played as soon as they are complete.
+    Listener patient;
+    patient.mixer.set_client_audio("tab", 7, {.latency_ms = 500});
+    for (auto& packet : speech) patient.receive(packet);
+    patient.hear();
+    EXPECT_EQ(patient.left, 0);
+    patient.end_spurt(10);
+    EXPECT_EQ(patient.store(), 20);
+}
+
+TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
+    struct Case {
+        std::vector<int> arrivals;
+        int chunks;  // 10 ms each
+    };
+    auto speech = packets(12, 7, 65530);
+    for (auto& [arrivals, chunks] : std::vector<Case>{
+             {{0, 1, 2, 3, 4, 5, 6, 7}, 16},  // across the end of the counter
+             {{0, 1, 1, 2, 3, 4, 3, 5}, 12},  // doubled, late
+             {{0, 1, 2, 3, 4, 7, 8}, 18},     // two lost
+             {{0, 1, 2, 3, 4, 11}, 12},       // a real gap stays one
+         }) {
+        Listener listener;
+        for (int index : arrivals) listener.receive(speech[std::size_t(index)]);
+        listener.end_spurt(std::uint16_t(65530 + arrivals.back() + 1));
+        EXPECT_EQ(listener.store(), chunks) << testing::PrintToString(arrivals);
+    }
+}
+
+TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
+    Listener listener;
+    auto speech = packets(60);
+    for (int i = 0; i < 5; ++i) listener.receive(speech[std::size_t(i)]);
+    listener.hear(10);
+    listener.hear(2);
+    EXPECT_GT(listener.left, 0.02f);  // made up
+    // What was made up is not played again when the late packets come.
+    listener.receive(speech[6]);
+    listener.end_spurt(7);
+    EXPECT_EQ(listener.store(), 2);
+
+    Listener flooded;
+    for (auto& packet : speech) flooded.receive(packet);
+    flooded.end_spurt(60);
+    EXPECT_EQ(flooded.store(), 40);  // 100 ms and 300 more
+}
+
+TEST(Mixer, EveryClientHasHisVolumeAndHisPlace) {
+    auto heard = [](auto prepare, float gain = 1) {
+        Listener listener;
+        for (auto& packet : packets(10)) listener.receive(packet);
+        prepare(listener.mixer);
+        listener.hear(8, gain);
+        return std::pair(listener.left, listener.right);
+    };
+    auto [left, right] = heard([](Mixer&) {});
+    EXPECT_EQ(left, right);
+    EXPECT_NEAR(heard([](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.volume = 50}); }).first, left / 2,
+                1e-4);
+    EXPECT_NEAR(heard([](Mixer&) {}, 0.5f).first, left / 2, 1e-4);
+    EXPECT_EQ(heard([](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.muted = true}); }).first, 0);
+    EXPECT_EQ(heard([](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.volume = -5}); }).first, 0);
+    EXPECT_EQ(heard([](Mixer& mixer) { mixer.set_deafened({"tab"}); }).first, 0);
+    EXPECT_GT(heard([](Mixer& mixer) { mixer.set_deafened({"other"}); }).first, 0);
+    auto placed = heard([](Mixer& mixer) { mixer.set_positions("tab", {{7, {0.5f, 1}}}); });
+    EXPECT_NEAR(placed.first, left / 2, 1e-4);
+    EXPECT_NEAR(placed.second, right, 1e-4);
+    auto absurd = heard([](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.volume = 1e300}); });
+    EXPECT_LE(absurd.first, 1);
+    EXPECT_GT(absurd.first, 0);
+}
+
+TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
+    Listener listener;
+    for (int i = 0; i < 17; ++i) listener.mixer.play(std::vector<float>(480, i == 0 ? 0.5f : 0.01f), 1);
+    listener.hear();
+    EXPECT_NEAR(listener.left, 0.16, 1e-5);  // the first made way
+    listener.hear();
+    EXPECT_EQ(listener.left, 0);
+    listener.mixer.play(std::vector<float>(480, 1.2f), 1);
+    listener.hear();
+    EXPECT_NEAR(listener.left, 0.8 + 0.2 * std::tanh(2), 1e-5);
+}
+
+TEST(Mixer, NoticesWhoHasFallenSilent) {
+    Listener listener;
+    auto speech = packets(5);
+    auto silent = [&] { return listener.mixer.find_silent(listener.now).size(); };
+    for (auto& packet : speech) listener.receive(packet);
+    EXPECT_EQ(listener.mixer.talking_clients("tab"), std::set<std::uint16_t>{7});
+    listener.now += 400ms;
+    EXPECT_EQ(silent(), 0u);
+    listener.now += 1ms;
+    EXPECT_EQ(silent(), 1u);
+    EXPECT_TRUE(listener.mixer.talking_clients("tab").empty());
+
+    // With a last packet the end is known as soon as all has been heard.
+    for (auto& packet : packets(5, 7, 5)) listener.receive(packet);
+    listener.end_spurt(10);
+    EXPECT_EQ(silent(), 0u);
+    listener.hear(30);
+    EXPECT_EQ(silent(), 1u);
+
+    for (auto& packet : packets(5, 8)) listener.receive(packet);
+    EXPECT_EQ(listener.mixer.remove_connection("tab").size(), 2u);
+    EXPECT_TRUE(listener.mixer.talking_clients("tab").empty());
+}
+
+TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
+    Listener listener;
+    for (auto& packet : packets(10)) listener.receive(packet);
+    listener.end_spurt(10);
+    float last = 0, steepest = 0;
+    for (int i = 0; i < 25; ++i) {
+        std::array<float, 480> left, right;
+        listener.mixer.mix(left, right, 1);
+        for (float sample : left)
+            steepest = std::max(steepest, std::abs(sample - std::exchange(last, sample)));
+    }
+    EXPECT_LT(steepest, 0.03f);  // a tone of 440 Hz at 0.3 rises by 0.017 a sample
+}
+
+}  // namespace
+}  // namespace kq
