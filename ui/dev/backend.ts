@@ -20,16 +20,34 @@ const waiting = setInterval(() => {
   clearInterval(waiting);
   setTimeout(() => {
     const log = (text: string, level: 'info' | 'warn' | 'error' = 'info') =>
-      backend.emit('connection:on-event-log', { id: 'log-1', timestamp: Date.now(), text, level, connectionId: 'c1' });
+      backend.emit('connection:on-event-log', {
+        id: 'log-1',
+        timestamp: Date.now(),
+        text,
+        level,
+        connectionId: 'c1',
+      });
     log('Verbunden mit Harbour Lights');
     log('[URL=client://2/uid/2=~Jonas%20Weidenfeller]Jonas Weidenfeller[/URL] ist in den Kanal gekommen');
     log('Keine Berechtigung: b_client_kick', 'warn');
     const chat = (text: string, author: string, own = false, where = 'ch-2', minutes = 0) =>
       backend.emit('chat:on-message', message(text, where, author, own, Date.now() - minutes * 60_000));
     chat('Moin zusammen 👋', 'Jonas Weidenfeller', false, 'ch-2', 12);
-    chat('Heute Abend [b]20 Uhr[/b]? Der Plan steht hier: https://example.org/plan/2026?runde=3', 'Jonas Weidenfeller', false, 'ch-2', 12);
+    chat(
+      'Heute Abend [b]20 Uhr[/b]? Der Plan steht hier: https://example.org/plan/2026?runde=3',
+      'Jonas Weidenfeller',
+      false,
+      'ch-2',
+      12,
+    );
     chat('Bin dabei. [url=https://example.org]Karte[/url] habe ich auch schon.', 'Mira', true, 'ch-2', 10);
-    chat('[quote]20 Uhr?[/quote]Könnte bei mir zehn Minuten später werden, ich muss vorher noch einkaufen und dann quer durch die Stadt zurück.', 'Aylin', false, 'ch-2', 3);
+    chat(
+      '[quote]20 Uhr?[/quote]Könnte bei mir zehn Minuten später werden, ich muss vorher noch einkaufen und dann quer durch die Stadt zurück.',
+      'Aylin',
+      false,
+      'ch-2',
+      3,
+    );
     chat('[code]connect harbour.example --quiet[/code]', 'Aylin', false, 'ch-2', 3);
     chat('Hast du kurz Zeit?', 'Jonas Weidenfeller', false, 'pm-uid-uid%2F2%3D', 1);
   });

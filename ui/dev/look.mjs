@@ -14,7 +14,13 @@ const here = new URL('..', import.meta.url).pathname;
 const pictures = join(here, 'look');
 mkdirSync(pictures, { recursive: true });
 
-const types = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml', '.png': 'image/png' };
+const types = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+};
 const server = createServer(({ url }, answer) => {
   const path = join(here, 'dist', new URL(url, 'http://x').pathname);
   const file = existsSync(path) && statSync(path).isFile() ? path : join(here, 'dist/index.html');
@@ -23,10 +29,18 @@ const server = createServer(({ url }, answer) => {
 });
 await new Promise((ready) => server.listen(0, '127.0.0.1', ready));
 
-const { outputFiles } = await build({ entryPoints: [join(here, 'dev/backend.ts')], bundle: true, write: false, format: 'iife' });
+const { outputFiles } = await build({
+  entryPoints: [join(here, 'dev/backend.ts')],
+  bundle: true,
+  write: false,
+  format: 'iife',
+});
 const backend = outputFiles[0].text;
 const axe = readFileSync(join(here, 'node_modules/axe-core/axe.min.js'), 'utf8');
-const browser = await puppeteer.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', args: ['--no-sandbox'] });
+const browser = await puppeteer.launch({
+  executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+  args: ['--no-sandbox'],
+});
 
 const wanted = process.argv.slice(2);
 const quick = process.env.QUICK;
@@ -46,8 +60,12 @@ for (const { name, hash = '', query = '', sizes, act } of views) {
     page.on('pageerror', (error) => complain(error.stack ?? error.message));
     page.on('console', (message) => message.type() === 'error' && complain(message.text()));
     await page.setViewport({ width: size[0], height: size[1] });
-    await page.evaluateOnNewDocument(`localStorage.setItem('kq.settings', JSON.stringify({ colorScheme: '${scheme}', firstStartDone: ${!query.includes('first')}, nickname: 'Mira' }));${backend}`);
-    await page.goto(`http://127.0.0.1:${server.address().port}/index.html?label=${label}&language=${language}&${query}#${hash}`);
+    await page.evaluateOnNewDocument(
+      `localStorage.setItem('kq.settings', JSON.stringify({ colorScheme: '${scheme}', firstStartDone: ${!query.includes('first')}, nickname: 'Mira' }));${backend}`,
+    );
+    await page.goto(
+      `http://127.0.0.1:${server.address().port}/index.html?label=${label}&language=${language}&${query}#${hash}`,
+    );
     await page.waitForSelector('.app-shell, .kq-window');
     await new Promise((done) => setTimeout(done, 500));
     await act?.(page);
@@ -55,13 +73,22 @@ for (const { name, hash = '', query = '', sizes, act } of views) {
     await page.evaluate(axe);
     const { violations } = await page.evaluate(() => globalThis.axe.run({ resultTypes: ['violations'] }));
     for (const { id, impact, nodes } of violations) {
-      const place = nodes.map(({ target, any }) => `${target.join(' ')} ${any[0]?.message ?? ''}`).slice(0, 3).join('\n    ');
+      const place = nodes
+        .map(({ target, any }) => `${target.join(' ')} ${any[0]?.message ?? ''}`)
+        .slice(0, 3)
+        .join('\n    ');
       if (impact === 'serious' || impact === 'critical') complain(`${impact} ${id}\n    ${place}`);
     }
     // Texts that do not fit, and bodies that scroll sideways.
     const cut = await page.evaluate(() =>
       [...document.querySelectorAll('button, h1, h2, label, .kq-window-body, .app-shell')]
-        .filter((box) => box.scrollWidth > box.clientWidth + 1 && box.clientWidth > 0 && getComputedStyle(box).overflowX !== 'visible' && !box.title)
+        .filter(
+          (box) =>
+            box.scrollWidth > box.clientWidth + 1 &&
+            box.clientWidth > 0 &&
+            getComputedStyle(box).overflowX !== 'visible' &&
+            !box.title,
+        )
         .map((box) => `${box.className || box.tagName}: ${box.textContent.slice(0, 40)}`),
     );
     for (const each of cut) complain(`cut off ${each}`);

@@ -3,7 +3,9 @@ import type { Events, Requests } from '../src/backend/channels';
 import type { ChatMessage, ConnectionSummary, ServerNode } from '../src/backend/records';
 import * as world from './world';
 
-type Answers = { [C in keyof Requests]?: (payload: Requests[C][0]) => Requests[C][1] | Promise<Requests[C][1]> };
+type Answers = {
+  [C in keyof Requests]?: (payload: Requests[C][0]) => Requests[C][1] | Promise<Requests[C][1]>;
+};
 
 // A backend that plays its part from a script: enough of it to use every page without the program.
 export interface PlayedBackend {
@@ -20,7 +22,12 @@ export interface Script {
   tree?: ServerNode[];
 }
 
-export function playBackend({ label = 'main', language = 'de', connected = true, tree = world.smallServer() }: Script = {}): PlayedBackend {
+export function playBackend({
+  label = 'main',
+  language = 'de',
+  connected = true,
+  tree = world.smallServer(),
+}: Script = {}): PlayedBackend {
   const listeners = new Set<(event: EventRecord) => void>();
   const emit: PlayedBackend['emit'] = (event, value) =>
     listeners.forEach((listener) => listener(structuredClone({ channel: event, args: [value] })));
@@ -63,7 +70,13 @@ export function playBackend({ label = 'main', language = 'de', connected = true,
     'app:get-channel-tree-popout-state': () => ({ open: false }),
     'app:consume-startup-auto-connect': () => false,
     'app:get-poke-received-list': () => [
-      { invokerId: 2, invokerName: 'Jonas Weidenfeller', message: 'Kommst du rüber?', serverName: name, timestamp: Date.now() - 60_000 },
+      {
+        invokerId: 2,
+        invokerName: 'Jonas Weidenfeller',
+        message: 'Kommst du rüber?',
+        serverName: name,
+        timestamp: Date.now() - 60_000,
+      },
     ],
     'app:get-autostart': () => ({ supported: true, enabled: false, startHidden: false }),
     'app:set-autostart': (part) => ({ supported: true, enabled: false, startHidden: false, ...part }),
@@ -78,15 +91,28 @@ export function playBackend({ label = 'main', language = 'de', connected = true,
       webviewVersion: '102.0.5005.177',
       os: 'Debian GNU/Linux 12 (Build 6.1.0)',
       arch: 'x86_64',
-      packages: { 'libopus': '1.3.1', 'Qt': '6.4.2' },
+      packages: { libopus: '1.3.1', Qt: '6.4.2' },
     }),
-    'app:get-changelog': () => '\uFEFF4.3.4:\r\n+ Der Kanalbaum merkt sich, was zugeklappt ist\r\n- Mikrofonpegel sprang beim Gerätewechsel\r\n* Einstellungen öffnen schneller\r\n\r\n4.3.3:\r\n! Sicherheitsstufe neuer Identitäten ist jetzt 9\r\n',
+    'app:get-changelog': () =>
+      '\uFEFF4.3.4:\r\n+ Der Kanalbaum merkt sich, was zugeklappt ist\r\n- Mikrofonpegel sprang beim Gerätewechsel\r\n* Einstellungen öffnen schneller\r\n\r\n4.3.3:\r\n! Sicherheitsstufe neuer Identitäten ist jetzt 9\r\n',
     'connection:list': snapshot,
     'connection:set-active': ({ connectionId }) => {
       active = connectionId;
       return snapshot();
     },
-    'connection:get-tree': ({ connectionId }) => (connectionId === 'c2' ? [world.server('Donnerstagsrunde', [world.channel(1, 'Küche', [world.client(1, 1, 'Mira', ['self', 'input-muted'])], ['own-channel'])])] : tree),
+    'connection:get-tree': ({ connectionId }) =>
+      connectionId === 'c2'
+        ? [
+            world.server('Donnerstagsrunde', [
+              world.channel(
+                1,
+                'Küche',
+                [world.client(1, 1, 'Mira', ['self', 'input-muted'])],
+                ['own-channel'],
+              ),
+            ]),
+          ]
+        : tree,
     'connection:get-server-info': () => world.serverInfo(name),
     'connection:connect': async ({ address, label }) => {
       const id = `c${connections.length + 1}`;
@@ -95,7 +121,11 @@ export function playBackend({ label = 'main', language = 'de', connected = true,
       emit('connection:on-connections-changed', snapshot());
       await new Promise((resolve) => setTimeout(resolve, 600));
       if (address.includes('wrong')) {
-        emit('connection:on-state-changed', { connectionId: id, state: 'error', error: 'Server nicht gefunden' });
+        emit('connection:on-state-changed', {
+          connectionId: id,
+          state: 'error',
+          error: 'Server nicht gefunden',
+        });
         throw new Error('Server nicht gefunden');
       }
       connections = connections.map((each) => (each.id === id ? { ...each, state: 'connected' } : each));
@@ -115,8 +145,18 @@ export function playBackend({ label = 'main', language = 'de', connected = true,
     'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),
     'voice:set-deafened': (deafened) => setVoice({ deafened, muted: deafened }),
     'voice:get-devices': () => ({
-      inputs: ['Headset Mikrofon (USB)', 'Webcam'].map((each, i) => ({ id: `ma-${each}`, name: each, driver: 'wasapi', isDefault: i === 0 })),
-      outputs: ['Headset (USB)', 'Lautsprecher'].map((each, i) => ({ id: `ma-${each}`, name: each, driver: 'wasapi', isDefault: i === 0 })),
+      inputs: ['Headset Mikrofon (USB)', 'Webcam'].map((each, i) => ({
+        id: `ma-${each}`,
+        name: each,
+        driver: 'wasapi',
+        isDefault: i === 0,
+      })),
+      outputs: ['Headset (USB)', 'Lautsprecher'].map((each, i) => ({
+        id: `ma-${each}`,
+        name: each,
+        driver: 'wasapi',
+        isDefault: i === 0,
+      })),
     }),
     'voice:set-input-device': ({ id }) => setVoice({ inputDeviceId: id }),
     'voice:set-output-device': ({ id }) => setVoice({ outputDeviceId: id }),
@@ -129,13 +169,24 @@ export function playBackend({ label = 'main', language = 'de', connected = true,
       return null;
     },
     'voice:stop-mic-level-test': () => (clearInterval(level), null),
-    'voice:get-spatial-state': () => ({ enabled: true, source: 'none', pluginLocked: false, listener: { x: 0, y: 0, z: 0, yawDeg: 0 }, clients: [] }),
+    'voice:get-spatial-state': () => ({
+      enabled: true,
+      source: 'none',
+      pluginLocked: false,
+      listener: { x: 0, y: 0, z: 0, yawDeg: 0 },
+      clients: [],
+    }),
     'voice:set-spatial-state': ({ clients = [], enabled = true }) => ({
       enabled,
       source: 'none',
       pluginLocked: false,
       listener: { x: 0, y: 0, z: 0, yawDeg: 0 },
-      clients: clients.map(({ clientId, nickname = null, uiX = 0, uiZ = 0 }) => ({ clientId, nickname, uiX, uiZ })),
+      clients: clients.map(({ clientId, nickname = null, uiX = 0, uiZ = 0 }) => ({
+        clientId,
+        nickname,
+        uiX,
+        uiZ,
+      })),
     }),
     'identity:list': () => identities,
     'identity:get-active': () => identities[0]!,
@@ -145,7 +196,8 @@ export function playBackend({ label = 'main', language = 'de', connected = true,
       return made;
     },
     'bookmarks:list': () => bookmarks,
-    'bookmarks:save': (bookmark) => (bookmarks = [...bookmarks.filter(({ id }) => id !== bookmark.id), bookmark]),
+    'bookmarks:save': (bookmark) =>
+      (bookmarks = [...bookmarks.filter(({ id }) => id !== bookmark.id), bookmark]),
     'bookmarks:delete': ({ id }) => (bookmarks = bookmarks.filter((each) => each.id !== id)),
   };
 
@@ -165,7 +217,13 @@ export function playBackend({ label = 'main', language = 'de', connected = true,
 }
 
 let messages = 0;
-export const message = (text: string, channelId: string, author: string, own: boolean, timestamp: number): ChatMessage => ({
+export const message = (
+  text: string,
+  channelId: string,
+  author: string,
+  own: boolean,
+  timestamp: number,
+): ChatMessage => ({
   id: `m-${++messages}`,
   channelId,
   timestamp,

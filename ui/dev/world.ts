@@ -14,7 +14,13 @@ import type {
 
 // Made-up servers and people for the dev server and the tests.
 
-export const client = (clid: number, cid: number, nickname: string, flags: ClientFlag[] = [], more: Partial<ClientNode['meta']> = {}): ClientNode => ({
+export const client = (
+  clid: number,
+  cid: number,
+  nickname: string,
+  flags: ClientFlag[] = [],
+  more: Partial<ClientNode['meta']> = {},
+): ClientNode => ({
   id: `u-${clid}`,
   type: 'user',
   name: nickname,
@@ -42,14 +48,28 @@ export const client = (clid: number, cid: number, nickname: string, flags: Clien
   },
 });
 
-export const channel = (cid: number, name: string, children: ChannelNode['children'] = [], flags: ChannelFlag[] = [], parent = 0): ChannelNode => ({
+export const channel = (
+  cid: number,
+  name: string,
+  children: ChannelNode['children'] = [],
+  flags: ChannelFlag[] = [],
+  parent = 0,
+): ChannelNode => ({
   id: `ch-${cid}`,
   type: 'channel',
   name,
   parentId: parent ? `ch-${parent}` : 'server-root',
   icon: flags.includes('spacer') ? null : 'channel',
   flags,
-  meta: { cid: String(cid), parent: String(parent), order: '0', rawName: name, displayName: name, alignment: null, trailingIcons: [] },
+  meta: {
+    cid: String(cid),
+    parent: String(parent),
+    order: '0',
+    rawName: name,
+    displayName: name,
+    alignment: null,
+    trailingIcons: [],
+  },
   children,
 });
 
@@ -66,23 +86,43 @@ export const server = (name: string, children: ChannelNode[]): ServerNode => ({
 export const smallServer = (): ServerNode[] => [
   server('Harbour Lights', [
     channel(1, 'Willkommen', [], ['spacer', 'align-center']),
-    channel(2, 'Lobby', [
-      client(1, 2, 'Mira', ['self', 'can-talk']),
-      client(2, 2, 'Jonas Weidenfeller', ['can-talk', 'talking']),
-      client(3, 2, 'Aylin', ['can-talk', 'input-muted'], { activity: { kind: 'music', name: 'Nightdrive', detail: 'The Lanterns' } }),
-      client(4, 2, 'Tom_from_accounting', ['can-talk', 'away', 'input-muted', 'output-muted'], { awayMessage: 'Kaffee' }),
-    ], ['own-channel']),
+    channel(
+      2,
+      'Lobby',
+      [
+        client(1, 2, 'Mira', ['self', 'can-talk']),
+        client(2, 2, 'Jonas Weidenfeller', ['can-talk', 'talking']),
+        client(3, 2, 'Aylin', ['can-talk', 'input-muted'], {
+          activity: { kind: 'music', name: 'Nightdrive', detail: 'The Lanterns' },
+        }),
+        client(4, 2, 'Tom_from_accounting', ['can-talk', 'away', 'input-muted', 'output-muted'], {
+          awayMessage: 'Kaffee',
+        }),
+      ],
+      ['own-channel'],
+    ),
     channel(3, '─', [], ['spacer', 'align-repetitive']),
     channel(4, 'Spiele', [
-      client(5, 4, 'Rasmus', ['can-talk', 'channel-commander'], { activity: { kind: 'game', name: 'Deep Harbour' } }),
+      client(5, 4, 'Rasmus', ['can-talk', 'channel-commander'], {
+        activity: { kind: 'game', name: 'Deep Harbour' },
+      }),
       client(6, 4, 'Élodie', ['can-talk', 'recording']),
       channel(5, 'Schach', [client(7, 5, 'Knight to e5', ['can-talk'])], [], 4),
       channel(6, 'Turnier am Wochenende – Anmeldung bis Freitag', [], ['password'], 4),
     ]),
-    channel(7, 'Vortrag', [
-      client(8, 7, 'Dr. Sørensen', ['can-talk', 'is-talker', 'screen-live']),
-      client(9, 7, 'Noor', ['talk-request'], { canTalk: false, neededTalkPower: 50, talkRequestMessage: 'Kurze Frage' }),
-    ], ['moderated']),
+    channel(
+      7,
+      'Vortrag',
+      [
+        client(8, 7, 'Dr. Sørensen', ['can-talk', 'is-talker', 'screen-live']),
+        client(9, 7, 'Noor', ['talk-request'], {
+          canTalk: false,
+          neededTalkPower: 50,
+          talkRequestMessage: 'Kurze Frage',
+        }),
+      ],
+      ['moderated'],
+    ),
     channel(8, 'Ruhige Ecke', [], ['full']),
   ]),
 ];
@@ -91,7 +131,9 @@ export function bigServer(people: number, channels: number): ServerNode[] {
   const rooms = Array.from({ length: channels }, (_, i) => channel(i + 1, `Room ${i + 1}`));
   for (let i = 0; i < people; i++) {
     const room = rooms[i % channels]!;
-    room.children.push(client(i + 1, Number(room.meta.cid), `Person ${i + 1}`, i === 0 ? ['self', 'can-talk'] : ['can-talk']));
+    room.children.push(
+      client(i + 1, Number(room.meta.cid), `Person ${i + 1}`, i === 0 ? ['self', 'can-talk'] : ['can-talk']),
+    );
   }
   return [server('Metropolis', rooms)];
 }
@@ -167,8 +209,21 @@ export const viewPreferences: ViewPreferences = {
 };
 
 export const identities: Identity[] = [
-  { id: 'i1', name: 'Standard', securityLevel: 9, uniqueId: 'kq9Zr0cP1tT4u2mN7wQbF5xE3yA=', isDefault: true, hasPrivateKey: true },
-  { id: 'i2', name: 'Turniere', securityLevel: 23, uniqueId: 'p0LmZx8vB2nQ6rT1sW4yU7iO9kE=', hasPrivateKey: true },
+  {
+    id: 'i1',
+    name: 'Standard',
+    securityLevel: 9,
+    uniqueId: 'kq9Zr0cP1tT4u2mN7wQbF5xE3yA=',
+    isDefault: true,
+    hasPrivateKey: true,
+  },
+  {
+    id: 'i2',
+    name: 'Turniere',
+    securityLevel: 23,
+    uniqueId: 'p0LmZx8vB2nQ6rT1sW4yU7iO9kE=',
+    hasPrivateKey: true,
+  },
 ];
 
 export const bookmarks: Bookmark[] = [

@@ -4,7 +4,11 @@ import { parseRoute } from './route';
 test.each([
   ['', '', {}],
   ['#settings?page=microphone', 'settings', { page: 'microphone' }],
-  ['#/dialog/client-connection-info?nickname=J%C3%B6rg+B&id=5', 'dialog/client-connection-info', { nickname: 'Jörg B', id: '5' }],
+  [
+    '#/dialog/client-connection-info?nickname=J%C3%B6rg+B&id=5',
+    'dialog/client-connection-info',
+    { nickname: 'Jörg B', id: '5' },
+  ],
 ])('route %s', (hash, name, params) => {
   const route = parseRoute(hash);
   expect(route.name).toBe(name);

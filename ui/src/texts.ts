@@ -3,7 +3,8 @@ type Table = Partial<Record<string, string>>;
 export type TextKey = keyof typeof import('../../locales/de.json');
 
 const files = import.meta.glob<Table>('../../locales/*.json', { import: 'default' });
-const load = (language: string): Promise<Table> => files[`../../locales/${language}.json`]?.() ?? Promise.resolve({});
+const load = (language: string): Promise<Table> =>
+  files[`../../locales/${language}.json`]?.() ?? Promise.resolve({});
 
 const names: Record<string, string> = {
   de: 'Deutsch',

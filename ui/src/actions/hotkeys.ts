@@ -50,7 +50,12 @@ export function keyBinding(event: KeyEvent): string | null {
   const own = key === 'AltGraph' ? 'altgraph' : keyName(key, code);
   if (!own) return null;
   if (/^(Control|Shift|Alt|Meta)/.test(key)) return own;
-  const held = [event.ctrlKey && 'ctrl', event.shiftKey && 'shift', event.altKey && 'alt', event.metaKey && 'meta'];
+  const held = [
+    event.ctrlKey && 'ctrl',
+    event.shiftKey && 'shift',
+    event.altKey && 'alt',
+    event.metaKey && 'meta',
+  ];
   return [...held.filter(Boolean), own].join('+');
 }
 
@@ -92,7 +97,9 @@ export function sendHotkeys(): void {
   run(
     Promise.all([
       request('voice:configure-ptt', { enabled: pushToTalkKey !== '', binding: pushToTalkKey }),
-      request('voice:configure-hotkey-actions', { actions: hotkeys.map(({ action, binding }) => ({ id: action, binding })) }),
+      request('voice:configure-hotkey-actions', {
+        actions: hotkeys.map(({ action, binding }) => ({ id: action, binding })),
+      }),
       request('voice:configure-whisper-holds', { holds: whisperHolds }),
     ]),
   );

@@ -10,7 +10,8 @@ import { t } from '../texts';
 // What the user can do with people and channels, whichever way he asks for it.
 
 export function openPrivateChat(server: Server, client: ClientNode): void {
-  if (!client.meta.isSelf) server.chat.open(privateId(client.meta.uid, client.meta.clid), client.meta.nickname);
+  if (!client.meta.isSelf)
+    server.chat.open(privateId(client.meta.uid, client.meta.clid), client.meta.nickname);
 }
 
 export function askPoke(server: Server, client: ClientNode): void {
@@ -74,7 +75,10 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
   openDialog({
     title: t('channelPassword.title', { name: channel.name }),
     input: { label: t('channelPassword.label'), type: 'password' },
-    buttons: [{ label: t('common.cancel') }, { label: t('channelPassword.enter'), kind: 'primary', run: move }],
+    buttons: [
+      { label: t('common.cancel') },
+      { label: t('channelPassword.enter'), kind: 'primary', run: move },
+    ],
   });
 }
 

@@ -21,7 +21,10 @@ declare global {
 
 type Payload<C extends keyof Requests> = Requests[C][0] extends null ? [] : [payload: Requests[C][0]];
 
-export function request<C extends keyof Requests>(channel: C, ...[payload]: Payload<C>): Promise<Requests[C][1]> {
+export function request<C extends keyof Requests>(
+  channel: C,
+  ...[payload]: Payload<C>
+): Promise<Requests[C][1]> {
   return window.kq.ipc(channel, payload ?? null) as Promise<Requests[C][1]>;
 }
 

@@ -67,7 +67,10 @@ export interface Requests {
   'voice:start-mic-level-test': [{ inputDeviceId?: string; inputDeviceName?: string }, null];
   'voice:stop-mic-level-test': [null, null];
   'voice:configure-ptt': [{ enabled: boolean; binding: string }, { backgroundCapable: boolean }];
-  'voice:configure-hotkey-actions': [{ actions: { id: string; binding: string }[] }, { globalCapable: boolean }];
+  'voice:configure-hotkey-actions': [
+    { actions: { id: string; binding: string }[] },
+    { globalCapable: boolean },
+  ];
   'voice:configure-whisper-holds': [{ holds: r.WhisperHold[] }, { backgroundCapable: boolean }];
   'voice:start-whisper': [r.WhisperTarget | null, unknown];
   'voice:stop-whisper': [null, null];

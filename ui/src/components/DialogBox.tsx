@@ -35,7 +35,12 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
   }
 
   return (
-    <ModalOverlay className="modal-overlay" isOpen isDismissable={!busy} onOpenChange={(open) => !open && dismiss()}>
+    <ModalOverlay
+      className="modal-overlay"
+      isOpen
+      isDismissable={!busy}
+      onOpenChange={(open) => !open && dismiss()}
+    >
       <Modal className="modal">
         <Dialog className="dialog">
           <form onSubmit={submit}>

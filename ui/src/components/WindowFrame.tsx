@@ -16,12 +16,19 @@ export function WindowButtons({ onlyClose = false }: WindowButtonsProps) {
           <button aria-label={t('window.minimize')} onClick={() => tellWindow('plugin:window|minimize')}>
             <Minus size={16} />
           </button>
-          <button aria-label={t('window.maximize')} onClick={() => tellWindow('plugin:window|toggle_maximize')}>
+          <button
+            aria-label={t('window.maximize')}
+            onClick={() => tellWindow('plugin:window|toggle_maximize')}
+          >
             <Square size={12} />
           </button>
         </>
       )}
-      <button className="close" aria-label={t('window.close')} onClick={() => tellWindow('plugin:window|close')}>
+      <button
+        className="close"
+        aria-label={t('window.close')}
+        onClick={() => tellWindow('plugin:window|close')}
+      >
         <X size={16} />
       </button>
     </div>
@@ -37,7 +44,8 @@ export const titleBarHandlers = {
     if (!onControl(event)) tellWindow('plugin:window|toggle_maximize');
   },
 };
-const onControl = ({ target }: { target: EventTarget }) => (target as Element).closest('button, input, [role]') !== null;
+const onControl = ({ target }: { target: EventTarget }) =>
+  (target as Element).closest('button, input, [role]') !== null;
 
 interface WindowFrameProps extends WindowButtonsProps {
   title: string;

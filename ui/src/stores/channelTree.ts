@@ -1,4 +1,12 @@
-import type { ClientFlag, ClientNode, FlatChannel, FlatNode, ServerNode, TreeNode, TreePatch } from '../backend/records';
+import type {
+  ClientFlag,
+  ClientNode,
+  FlatChannel,
+  FlatNode,
+  ServerNode,
+  TreeNode,
+  TreePatch,
+} from '../backend/records';
 import { Store } from './store';
 
 export const rootId = 'server-root';
@@ -97,7 +105,11 @@ export class ChannelTree {
     const node = this.client(id);
     if (!node) return;
     const flags = node.flags.filter((flag) => flag !== 'talking' && flag !== 'whispering');
-    const now: ClientFlag[] = [...flags, ...(talking ? ['talking' as const] : []), ...(whispering ? ['whispering' as const] : [])];
+    const now: ClientFlag[] = [
+      ...flags,
+      ...(talking ? ['talking' as const] : []),
+      ...(whispering ? ['whispering' as const] : []),
+    ];
     this.nodes.set(id, { ...node, flags: now, meta: { ...node.meta, talking } });
     this.changed(new Set([id]));
   }
@@ -126,7 +138,9 @@ export const isClient = (node: FlatNode): node is ClientNode => node.type === 'u
 function sameChildren(before: FlatNode | undefined, now: FlatNode): boolean {
   if (!before) return false;
   if (!('children' in before) || !('children' in now)) return before.type === now.type;
-  return before.children.length === now.children.length && before.children.every((id, i) => id === now.children[i]);
+  return (
+    before.children.length === now.children.length && before.children.every((id, i) => id === now.children[i])
+  );
 }
 
 export interface TreeRow {
@@ -145,7 +159,8 @@ export function visibleRows(tree: ChannelTree, collapsed: ReadonlySet<string>): 
     seen.add(row.id);
     rows.push(row);
     if (!('children' in node) || collapsed.has(node.id)) continue;
-    for (let i = node.children.length - 1; i >= 0; i--) waiting.push({ id: node.children[i]!, depth: row.depth + 1 });
+    for (let i = node.children.length - 1; i >= 0; i--)
+      waiting.push({ id: node.children[i]!, depth: row.depth + 1 });
   }
   return rows;
 }

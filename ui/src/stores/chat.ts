@@ -6,8 +6,7 @@ import { Store } from './store';
 export const logId = 'log';
 
 export type Line =
-  | { kind: 'message'; key: number; message: ChatMessage }
-  | { kind: 'log'; key: number; entry: EventLogEntry };
+  { kind: 'message'; key: number; message: ChatMessage } | { kind: 'log'; key: number; entry: EventLogEntry };
 
 export interface Conversation {
   id: string;
@@ -42,7 +41,11 @@ export class Chat {
     const id = message.channelId === 'server' ? rootId : message.channelId;
     const known = this.conversation(id);
     const partner = isPrivate(id) && !message.own ? message.author : known.partner;
-    this.add({ ...known, partner }, { kind: 'message', key: this.nextKey++, message }, seen || message.own === true);
+    this.add(
+      { ...known, partner },
+      { kind: 'message', key: this.nextKey++, message },
+      seen || message.own === true,
+    );
   }
 
   addLog(entry: EventLogEntry): void {
@@ -52,7 +55,9 @@ export class Chat {
   // Messages from before this page was there.
   addHistory(id: string, messages: ChatMessage[]): void {
     const known = this.conversation(id);
-    const present = new Set(known.lines.map((line) => (line.kind === 'message' ? signature(line.message) : '')));
+    const present = new Set(
+      known.lines.map((line) => (line.kind === 'message' ? signature(line.message) : '')),
+    );
     const older: Line[] = messages
       .filter((message) => !present.has(signature(message)))
       .map((message) => ({ kind: 'message', key: this.nextKey++, message }));

@@ -12,7 +12,13 @@ export interface DialogButton {
 export interface DialogRequest {
   title: string;
   text?: string;
-  input?: { label: string; initial?: string; type?: 'text' | 'password'; required?: boolean; maxLength?: number };
+  input?: {
+    label: string;
+    initial?: string;
+    type?: 'text' | 'password';
+    required?: boolean;
+    maxLength?: number;
+  };
   buttons: DialogButton[];
   dismissed?: () => void; // closed without any of the buttons
 }
@@ -38,7 +44,13 @@ let nextKey = 1;
 
 export function showNotice(text: string): void {
   const notice = { key: nextKey++, text };
-  notices.set([...notices.get().filter((each) => each.text !== text).slice(-2), notice]);
+  notices.set([
+    ...notices
+      .get()
+      .filter((each) => each.text !== text)
+      .slice(-2),
+    notice,
+  ]);
   setTimeout(() => dismissNotice(notice.key), 8_000);
 }
 

@@ -43,7 +43,9 @@ export const serverById = (id: string): Server | undefined => servers.get(id);
 
 // The reader looks at this server's conversation right now.
 const isRead = (server: Server, conversation: string): boolean =>
-  document.hasFocus() && connections.get().active === server && server.chat.state.get().active === conversation;
+  document.hasFocus() &&
+  connections.get().active === server &&
+  server.chat.state.get().active === conversation;
 
 function serverOf(id: string): Server {
   const known = servers.get(id);
@@ -80,11 +82,20 @@ function listen(): void {
   onEvent('connection:on-state-changed', ({ connectionId, state, error }) => {
     servers.get(connectionId)?.status.change({ state, error: error ?? '' });
     const { list, active } = connections.get();
-    connections.set({ active, list: list.map((each) => (each.id === connectionId ? { ...each, state } : each)) });
+    connections.set({
+      active,
+      list: list.map((each) => (each.id === connectionId ? { ...each, state } : each)),
+    });
   });
-  onEvent('connection:on-tree-changed', ({ connectionId, tree }) => servers.get(connectionId)?.tree.replace(tree));
-  onEvent('connection:on-tree-patched', ({ connectionId, ...patch }) => servers.get(connectionId)?.tree.patch(patch));
-  onEvent('connection:on-talking-changed', ({ connectionId, ...talk }) => servers.get(connectionId)?.tree.talk(talk));
+  onEvent('connection:on-tree-changed', ({ connectionId, tree }) =>
+    servers.get(connectionId)?.tree.replace(tree),
+  );
+  onEvent('connection:on-tree-patched', ({ connectionId, ...patch }) =>
+    servers.get(connectionId)?.tree.patch(patch),
+  );
+  onEvent('connection:on-talking-changed', ({ connectionId, ...talk }) =>
+    servers.get(connectionId)?.tree.talk(talk),
+  );
   onEvent('connection:on-server-info-changed', ({ connectionId, serverInfo }) =>
     servers.get(connectionId)?.status.change({ info: serverInfo }),
   );

@@ -25,7 +25,8 @@ export async function setDeafened(deafened: boolean): Promise<void> {
   voice.set(await request('voice:set-deafened', deafened));
 }
 
-export type MicrophoneStatus = 'unknown' | 'failed' | 'muted' | 'elsewhere' | 'talking' | 'open' | 'waiting-for-key';
+export type MicrophoneStatus =
+  'unknown' | 'failed' | 'muted' | 'elsewhere' | 'talking' | 'open' | 'waiting-for-key';
 
 // What becomes of a word that the user says now.
 export function microphoneStatus(state: VoiceState | null): MicrophoneStatus {

@@ -10,6 +10,15 @@ const windows: Record<string, () => Promise<WindowModule>> = {
   '': () => import('./main/MainWindow'),
   settings: () => import('./settings/SettingsWindow'),
   connect: () => import('./connect/ConnectWindow'),
+  profiles: () => import('./profiles/ProfilesWindow'),
+  'profile-create': () => import('./profiles/ProfileCreateWindow'),
+  'channel-edit': () => import('./channel-edit/ChannelEditWindow'),
+  'channel-tree': () => import('./channel-tree/ChannelTreeWindow'),
+  'poke-received': () => import('./poke/PokeWindow'),
+  'dialog/favorites': () => import('./favorites/FavoritesWindow'),
+  'dialog/spatial-3d': () => import('./spatial/SpatialWindow'),
+  'dialog/about': () => import('./about/AboutWindow'),
+  'dialog/changelog': () => import('./changelog/ChangelogWindow'),
 };
 
 export async function loadWindow(name: string): Promise<ComponentType<WindowProps>> {

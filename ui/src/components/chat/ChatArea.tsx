@@ -34,7 +34,13 @@ export function ChatArea({ server }: { server: Server }) {
     <section className="chat-area" aria-label={t('chat.label')}>
       <div className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
         {ids.map((id) => (
-          <ChatTab key={id} server={server} id={id} isActive={id === active} conversation={chat.conversations[id]} />
+          <ChatTab
+            key={id}
+            server={server}
+            id={id}
+            isActive={id === active}
+            conversation={chat.conversations[id]}
+          />
         ))}
       </div>
       <Lines
@@ -44,7 +50,9 @@ export function ChatArea({ server }: { server: Server }) {
         conversation={chat.conversations[active]}
         labelledBy={tabId(active)}
       />
-      {active !== logId && <Composer key={`write ${server.id} ${active}`} server={server} conversation={active} />}
+      {active !== logId && (
+        <Composer key={`write ${server.id} ${active}`} server={server} conversation={active} />
+      )}
     </section>
   );
 }

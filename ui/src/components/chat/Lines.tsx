@@ -42,7 +42,8 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
 
   function openClient({ clientId, uid }: ClientLink, event: MouseEvent): void {
     const client = server.tree.clientByUid(uid) ?? server.tree.client(`u-${clientId}`);
-    if (client) run(showNodeMenu(server, client.id, new Set([client.id]), { x: event.clientX, y: event.clientY }));
+    if (client)
+      run(showNodeMenu(server, client.id, new Set([client.id]), { x: event.clientX, y: event.clientY }));
     else server.chat.open(privateId(uid, clientId), event.currentTarget.textContent ?? '');
   }
 

@@ -5,18 +5,30 @@ const link = (href: string, ...children: string[]) => ({ tag: 'link', href, chil
 
 test.each([
   ['plain <b>text</b>', ['plain <b>text</b>']],
-  ['a [b]bold [i]both[/i][/b] z', ['a ', { tag: 'b', children: ['bold ', { tag: 'i', children: ['both'] }] }, ' z']],
+  [
+    'a [b]bold [i]both[/i][/b] z',
+    ['a ', { tag: 'b', children: ['bold ', { tag: 'i', children: ['both'] }] }, ' z'],
+  ],
   ['[b]never closed', ['[b]', 'never closed']],
   ['[b]crossed [i]tags[/b] end', [{ tag: 'b', children: ['crossed ', '[i]', 'tags'] }, ' end']],
   ['[script]x[/script][img]http://a.b/c[/img]', null],
   ['[code][b]http://a.b[/b][/code]', [{ tag: 'code', children: ['[b]http://a.b[/b]'] }]],
-  ['see (https://example.org/a_(b)), now.', ['see (', link('https://example.org/a_(b)', 'https://example.org/a_(b)'), '), now.']],
+  [
+    'see (https://example.org/a_(b)), now.',
+    ['see (', link('https://example.org/a_(b)', 'https://example.org/a_(b)'), '), now.'],
+  ],
   ['see (https://example.org/a).', ['see (', link('https://example.org/a', 'https://example.org/a'), ').']],
   ['[url=https://example.org]go[/url]', [link('https://example.org/', 'go')]],
   ['[url]https://example.org/x[/url]', [link('https://example.org/x', 'https://example.org/x')]],
   ['[url=javascript:alert(1)]go[/url]', ['[url=javascript:alert(1)]go[/url]']],
-  ['[url=https://evil.example]https://bank.example[/url]', [link('https://evil.example/', 'https://bank.example')]],
-  ['[URL=client://7/ab/c+d=~Ana%20B]Ana B[/URL] left', [{ tag: 'client', clientId: 7, uid: 'ab/c+d=', children: ['Ana B'] }, ' left']],
+  [
+    '[url=https://evil.example]https://bank.example[/url]',
+    [link('https://evil.example/', 'https://bank.example')],
+  ],
+  [
+    '[URL=client://7/ab/c+d=~Ana%20B]Ana B[/URL] left',
+    [{ tag: 'client', clientId: 7, uid: 'ab/c+d=', children: ['Ana B'] }, ' left'],
+  ],
   ['[color=red]x[/color]', [{ tag: 'color', color: 'red', children: ['x'] }]],
   ['[color=url(x)]x[/color]', ['[color=url(x)]x[/color]']],
 ])('%s', (text, pieces) => {

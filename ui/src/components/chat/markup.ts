@@ -66,7 +66,12 @@ export function parseLogLine(text: string): Piece[] {
   let done = 0;
   for (const match of text.matchAll(/\[url=client:\/\/(\d+)\/([^~\]]*)~[^\]]*\](.*?)\[\/url\]/gi)) {
     const [source, clientId, uid, name] = match;
-    pieces.push(text.slice(done, match.index), { tag: 'client', clientId: Number(clientId), uid: uid!, children: [name!] });
+    pieces.push(text.slice(done, match.index), {
+      tag: 'client',
+      clientId: Number(clientId),
+      uid: uid!,
+      children: [name!],
+    });
     done = match.index + source.length;
   }
   return [...pieces, text.slice(done)].filter((piece) => piece !== '');
@@ -83,7 +88,12 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
     const client = /^client:\/\/(\d+)\/([^~]*)/.exec(target);
     if (client) {
       const [, clientId, uid] = client;
-      return (children) => ({ tag: 'client', clientId: Number(clientId), uid: uid!, children: plain(children) });
+      return (children) => ({
+        tag: 'client',
+        clientId: Number(clientId),
+        uid: uid!,
+        children: plain(children),
+      });
     }
     const href = webAddress(target);
     return href ? (children) => ({ tag: 'link', href, children: plain(children) }) : null;

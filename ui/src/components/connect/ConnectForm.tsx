@@ -102,7 +102,12 @@ export function ConnectForm({ initial = {}, connected, onResize }: ConnectFormPr
         </p>
       )}
       <div className="connect-buttons">
-        <button type="button" className="kq-btn quiet" aria-expanded={showMore} onClick={() => setShowMore(!showMore)}>
+        <button
+          type="button"
+          className="kq-btn quiet"
+          aria-expanded={showMore}
+          onClick={() => setShowMore(!showMore)}
+        >
           {showMore ? <ChevronUp size={14} /> : <ChevronDown size={14} />}
           {t('connect.more')}
         </button>

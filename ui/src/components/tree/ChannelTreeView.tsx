@@ -1,6 +1,14 @@
 import './tree.css';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { joinChannel, moveClients, openPrivateChat, showNodeMenu } from '../../actions/people';
 import { visibleRows } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
@@ -30,7 +38,10 @@ export function ChannelTreeView({ server }: { server: Server }) {
     getItemKey: (i) => rows[i]!.id,
     overscan: 8,
   });
-  const at = Math.max(0, rows.findIndex(({ id }) => id === current));
+  const at = Math.max(
+    0,
+    rows.findIndex(({ id }) => id === current),
+  );
 
   // The user's own place is what he looks for first.
   const own = useStore(tree.self)?.id;
@@ -89,7 +100,11 @@ export function ChannelTreeView({ server }: { server: Server }) {
       select(Math.min(rows.length - 1, Math.max(0, steps[key]!)), shiftKey ? 'range' : 'one');
     } else if (key === (rtl ? 'ArrowRight' : 'ArrowLeft')) {
       if (open) setCollapsed(row.id, true);
-      else select(rows.findIndex(({ id }) => id === node?.parentId), 'one');
+      else
+        select(
+          rows.findIndex(({ id }) => id === node?.parentId),
+          'one',
+        );
     } else if (key === (rtl ? 'ArrowLeft' : 'ArrowRight')) {
       if (collapsed.has(row.id)) setCollapsed(row.id, false);
       else if (open) select(at + 1, 'one');
@@ -163,7 +178,11 @@ export function ChannelTreeView({ server }: { server: Server }) {
     if (!channel) return;
     event.preventDefault();
     const ids = JSON.parse(event.dataTransfer.getData(dragType)) as string[];
-    moveClients(server, ids.map((id) => tree.client(id)).filter((each) => each !== undefined), channel);
+    moveClients(
+      server,
+      ids.map((id) => tree.client(id)).filter((each) => each !== undefined),
+      channel,
+    );
   }
 
   return (

@@ -56,7 +56,8 @@ export function ClientBadges({ client }: { client: ClientNode }) {
   const { activity } = client.meta;
   return (
     <>
-      {activity && (activity.kind === 'game' ? <Gamepad2 size={13} aria-hidden /> : <Music size={13} aria-hidden />)}
+      {activity &&
+        (activity.kind === 'game' ? <Gamepad2 size={13} aria-hidden /> : <Music size={13} aria-hidden />)}
       {trailing.map(
         ({ flag, Icon }) =>
           client.flags.includes(flag) && <Icon key={flag} size={13} className={flag} aria-hidden />,

@@ -63,7 +63,13 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       <span className="tree-toggle">
         {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}
       </span>
-      {client ? <ClientRow client={client} /> : channel ? <ChannelRow channel={channel} /> : <ServerRow name={node.name} />}
+      {client ? (
+        <ClientRow client={client} />
+      ) : channel ? (
+        <ChannelRow channel={channel} />
+      ) : (
+        <ServerRow name={node.name} />
+      )}
     </div>
   );
 });
@@ -107,7 +113,9 @@ function ChannelRow({ channel }: { channel: FlatChannel }) {
     <>
       <Icon size={14} aria-hidden />
       <span className="tree-name">{name}</span>
-      <span className="tree-badges">{flags.includes('full') && <Users size={13} className="full" aria-hidden />}</span>
+      <span className="tree-badges">
+        {flags.includes('full') && <Users size={13} className="full" aria-hidden />}
+      </span>
     </>
   );
 }

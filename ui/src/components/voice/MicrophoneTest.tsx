@@ -24,7 +24,10 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
 
   function choose(id: string): void {
     const name = devices.find((device) => device.id === id)?.name ?? '';
-    const work = request(direction === 'input' ? 'voice:set-input-device' : 'voice:set-output-device', { id, name });
+    const work = request(direction === 'input' ? 'voice:set-input-device' : 'voice:set-output-device', {
+      id,
+      name,
+    });
     run(work.then((now) => voice.set(now)));
   }
 
@@ -40,7 +43,9 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
             {name}
           </option>
         ))}
-        {isMissing && <option value={chosen}>{t('sound.missingDevice', { name: chosen.replace(/^ma-/, '') })}</option>}
+        {isMissing && (
+          <option value={chosen}>{t('sound.missingDevice', { name: chosen.replace(/^ma-/, '') })}</option>
+        )}
       </select>
       {error && <span className="failure">{error}</span>}
     </label>
@@ -81,7 +86,9 @@ export function LevelMeter({ threshold }: { threshold?: number }) {
         aria-valuenow={0}
       >
         <div ref={bar} className="level-bar" />
-        {threshold !== undefined && <div className="level-threshold" style={{ insetInlineStart: `${threshold}%` }} />}
+        {threshold !== undefined && (
+          <div className="level-threshold" style={{ insetInlineStart: `${threshold}%` }} />
+        )}
       </div>
       <p className="hint" role="status">
         {t(heard ? 'sound.heard' : 'sound.saySomething')}

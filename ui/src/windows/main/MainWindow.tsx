@@ -88,7 +88,9 @@ function Retry({ server }: { server: Server }) {
     <div className="info-buttons">
       <button
         className="kq-btn kq-btn-primary"
-        onClick={() => run(request('connection:connect', { address: summary?.address ?? '', label: summary?.label }))}
+        onClick={() =>
+          run(request('connection:connect', { address: summary?.address ?? '', label: summary?.label }))
+        }
       >
         <RefreshCw size={14} />
         {t('connection.retry')}

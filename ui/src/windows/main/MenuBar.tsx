@@ -162,7 +162,13 @@ function menuEntry(entry: Entry | '-', i: number): ReactNode {
   if (entry === '-') return <Separator key={i} />;
   const { label, checked, disabled, run: action } = entry;
   return (
-    <MenuItem key={i} textValue={label} isDisabled={disabled} onAction={action} aria-label={checked ? t('menu.checked', { label }) : label}>
+    <MenuItem
+      key={i}
+      textValue={label}
+      isDisabled={disabled}
+      onAction={action}
+      aria-label={checked ? t('menu.checked', { label }) : label}
+    >
       <span className="menu-check">{checked && <Check size={14} />}</span>
       {label}
     </MenuItem>

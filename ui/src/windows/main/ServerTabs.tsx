@@ -34,7 +34,12 @@ export function ServerTabs() {
     <div className="server-tabs">
       <div role="tablist" aria-label={t('serverTabs.label')} onKeyDown={onKeyDown}>
         {list.map((each) => (
-          <ServerTab key={each.id} summary={each} isActive={each.id === active?.id} close={() => close(each.id)} />
+          <ServerTab
+            key={each.id}
+            summary={each}
+            isActive={each.id === active?.id}
+            close={() => close(each.id)}
+          />
         ))}
       </div>
       <button
@@ -81,7 +86,13 @@ function ServerTab({ summary, isActive, close }: ServerTabProps) {
         )}
       </button>
       {/* For the mouse; the keyboard has the Delete key. */}
-      <button className="close" tabIndex={-1} aria-hidden title={t('serverTabs.close', { name: label })} onClick={close}>
+      <button
+        className="close"
+        tabIndex={-1}
+        aria-hidden
+        title={t('serverTabs.close', { name: label })}
+        onClick={close}
+      >
         <X size={13} />
       </button>
     </div>

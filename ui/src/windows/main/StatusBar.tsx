@@ -5,7 +5,9 @@ import { t } from '../../texts';
 export function StatusBar() {
   const { active } = useStore(connections);
   return (
-    <footer className="status-bar">{active ? <ServerStatus server={active} /> : <span>{t('status.none')}</span>}</footer>
+    <footer className="status-bar">
+      {active ? <ServerStatus server={active} /> : <span>{t('status.none')}</span>}
+    </footer>
   );
 }
 
@@ -17,7 +19,9 @@ function ServerStatus({ server }: { server: Server }) {
       {info && (
         <>
           <span>{info.address}</span>
-          <span className="status-end">{t('status.people', { count: info.currentClients, max: info.maxClients })}</span>
+          <span className="status-end">
+            {t('status.people', { count: info.currentClients, max: info.maxClients })}
+          </span>
         </>
       )}
     </>

@@ -29,9 +29,13 @@ export function Toolbar() {
         !active,
       )}
       <span className="toolbar-line" />
-      {button(t('toolbar.favorites'), Star, () => run(request('app:open-dialog-window', { view: 'favorites' })))}
+      {button(t('toolbar.favorites'), Star, () =>
+        run(request('app:open-dialog-window', { view: 'favorites' })),
+      )}
       {button(t('toolbar.nickname'), UserRoundPen, () => askNickname(active!), !active)}
-      {button(t('toolbar.sound'), Headphones, () => run(request('app:open-settings-window', { page: 'playback' })))}
+      {button(t('toolbar.sound'), Headphones, () =>
+        run(request('app:open-settings-window', { page: 'playback' })),
+      )}
       {button(t('toolbar.settings'), Settings, () => run(request('app:open-settings-window', {})))}
       <span className="toolbar-space" />
       {showMasterVolume && <MasterVolume />}

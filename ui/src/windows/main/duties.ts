@@ -24,7 +24,13 @@ export function startDuties(): void {
       buttons: [
         { label: t('common.close') },
         ...(address
-          ? [{ label: t('connection.retry'), kind: 'primary' as const, run: () => connect({ address, label: serverName }) }]
+          ? [
+              {
+                label: t('connection.retry'),
+                kind: 'primary' as const,
+                run: () => connect({ address, label: serverName }),
+              },
+            ]
           : []),
       ],
     });
@@ -37,7 +43,8 @@ export function startDuties(): void {
 
   let scheme = '';
   const tellScheme = () => {
-    if (scheme !== settings.get().colorScheme) send('app:set-color-scheme', { scheme: (scheme = settings.get().colorScheme) });
+    if (scheme !== settings.get().colorScheme)
+      send('app:set-color-scheme', { scheme: (scheme = settings.get().colorScheme) });
   };
   settings.subscribe(tellScheme);
   tellScheme();

@@ -24,7 +24,8 @@ export function GeneralPage() {
     changeSettings({ language });
     run(request('app:sync-application-language', { language }));
   }
-  const changeAutostart = (part: Partial<Autostart>) => run(request('app:set-autostart', part).then(setAutostart));
+  const changeAutostart = (part: Partial<Autostart>) =>
+    run(request('app:set-autostart', part).then(setAutostart));
 
   return (
     <>

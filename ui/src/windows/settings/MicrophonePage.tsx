@@ -26,7 +26,10 @@ export function MicrophonePage() {
 
   function chooseWay(next: Way): void {
     const now = { voiceActivation: next === 'activation', pushToTalk: next === 'push-to-talk' };
-    change(now, request('voice:set-voice-activation', { enabled: now.voiceActivation, pushToTalk: now.pushToTalk }));
+    change(
+      now,
+      request('voice:set-voice-activation', { enabled: now.voiceActivation, pushToTalk: now.pushToTalk }),
+    );
   }
 
   return (
@@ -102,7 +105,9 @@ export function MicrophonePage() {
           title={t('microphone.volume')}
           value={preferences.microphoneVolume}
           max={300}
-          onChange={(value) => change({ microphoneVolume: value }, request('voice:set-microphone-volume', value))}
+          onChange={(value) =>
+            change({ microphoneVolume: value }, request('voice:set-microphone-volume', value))
+          }
         />
         <Slider
           title={t('microphone.noise')}
@@ -110,7 +115,10 @@ export function MicrophonePage() {
           value={preferences.noiseSuppressionStrength}
           max={100}
           onChange={(value) =>
-            change({ noiseSuppressionStrength: value }, request('voice:set-noise-suppression-strength', value))
+            change(
+              { noiseSuppressionStrength: value },
+              request('voice:set-noise-suppression-strength', value),
+            )
           }
         />
         <Switch

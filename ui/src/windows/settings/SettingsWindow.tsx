@@ -60,7 +60,13 @@ export default function SettingsWindow({ params }: WindowProps) {
           </button>
         ))}
       </div>
-      <div id="settings-page" className="settings-page" role="tabpanel" aria-labelledby={`tab-${page.name}`} tabIndex={-1}>
+      <div
+        id="settings-page"
+        className="settings-page"
+        role="tabpanel"
+        aria-labelledby={`tab-${page.name}`}
+        tabIndex={-1}
+      >
         <h2>{t(page.title)}</h2>
         <page.Content />
       </div>

@@ -24,7 +24,12 @@ export function WhisperPage() {
 
   if (edited) {
     return (
-      <Editor hold={edited} server={active} save={(hold) => save([...others, hold])} cancel={() => setEdited(null)} />
+      <Editor
+        hold={edited}
+        server={active}
+        save={(hold) => save([...others, hold])}
+        cancel={() => setEdited(null)}
+      />
     );
   }
   return (
@@ -102,7 +107,11 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
         />
       </label>
       <Setting title={t('whisper.key')}>
-        <KeyCapture label={t('whisper.key')} binding={now.binding} onChange={(binding) => setNow({ ...now, binding })} />
+        <KeyCapture
+          label={t('whisper.key')}
+          binding={now.binding}
+          onChange={(binding) => setNow({ ...now, binding })}
+        />
       </Setting>
       <div className="field">
         <span>{t('whisper.who')}</span>

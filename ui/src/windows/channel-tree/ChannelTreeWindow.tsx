@@ -1,0 +1,27 @@
+import './channelTreeWindow.css';
+import { ChannelTreeView } from '../../components/tree/ChannelTreeView';
+import { VoiceDock } from '../../components/voice/VoiceDock';
+import { WindowFrame } from '../../components/WindowFrame';
+import { connections, startServers } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { startVoice } from '../../stores/voice';
+import { t } from '../../texts';
+
+startServers();
+startVoice();
+
+// The tree in a window of its own, to stand beside a game. Closing it brings the tree back into the main window.
+export default function ChannelTreeWindow() {
+  const { active, list } = useStore(connections);
+  const name = list.find(({ id }) => id === active?.id)?.label;
+  return (
+    <WindowFrame title={name ?? t('channelTree.title')} className="tree-window">
+      {active ? (
+        <ChannelTreeView key={active.id} server={active} />
+      ) : (
+        <p className="hint">{t('status.none')}</p>
+      )}
+      <VoiceDock />
+    </WindowFrame>
+  );
+}

@@ -1,0 +1,192 @@
+import '../../components/sideList.css';
+import { Download, Plug, Plus, Star, Upload } from 'lucide-react';
+import { type FormEvent, useEffect, useState } from 'react';
+import { connect } from '../../actions/connect';
+import { request } from '../../backend/backend';
+import type { Bookmark, Identity } from '../../backend/records';
+import { WindowFrame } from '../../components/WindowFrame';
+import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
+import { openDialog, run } from '../../stores/dialogs';
+import { settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { t, type TextKey } from '../../texts';
+
+export default function FavoritesWindow() {
+  const list = useStore(bookmarks);
+  const [chosen, setChosen] = useState<string | null>(null);
+  const [isNew, setNew] = useState(false);
+  useEffect(refreshBookmarks, []);
+  const bookmark = isNew ? undefined : (list.find(({ id }) => id === chosen) ?? list[0]);
+
+  async function importFile(): Promise<void> {
+    const imported = await request('bookmarks:import-file');
+    if (imported) bookmarks.set(imported);
+  }
+  async function save(changed: Bookmark): Promise<void> {
+    const now = await request('bookmarks:save', changed);
+    bookmarks.set(now);
+    setNew(false);
+    // A new one has got its id only now.
+    setChosen(changed.id || (now.at(-1)?.id ?? null));
+  }
+
+  return (
+    <WindowFrame title={t('window.favorites')} className="with-side-list">
+      <div className="side-list">
+        <ul>
+          {list.map(({ id, label, address }) => (
+            <li key={id}>
+              <button
+                className="side-item"
+                aria-current={id === bookmark?.id}
+                onClick={() => {
+                  setNew(false);
+                  setChosen(id);
+                }}
+                onDoubleClick={() => run(connect(list.find((each) => each.id === id)!))}
+              >
+                <Star size={15} aria-hidden />
+                <span>
+                  {label}
+                  <small>{address}</small>
+                </span>
+              </button>
+            </li>
+          ))}
+        </ul>
+        {list.length === 0 && <p className="hint">{t('favorites.empty')}</p>}
+        <div className="side-buttons">
+          <button className="kq-btn" onClick={() => setNew(true)}>
+            <Plus size={15} />
+            {t('favorites.add')}
+          </button>
+          <button
+            className="icon-btn"
+            title={t('favorites.import')}
+            aria-label={t('favorites.import')}
+            onClick={() => run(importFile())}
+          >
+            <Download size={16} />
+          </button>
+          <button
+            className="icon-btn"
+            title={t('favorites.export')}
+            aria-label={t('favorites.export')}
+            disabled={list.length === 0}
+            onClick={() => run(request('bookmarks:export-file'))}
+          >
+            <Upload size={16} />
+          </button>
+        </div>
+      </div>
+      {(bookmark || isNew || list.length === 0) && (
+        <Editor
+          key={bookmark?.id ?? 'new'}
+          bookmark={bookmark ?? { id: '', label: '', address: '', nickname: settings.get().nickname }}
+          save={save}
+        />
+      )}
+    </WindowFrame>
+  );
+}
+
+const texts: [keyof Bookmark, TextKey, string][] = [
+  ['label', 'favorites.name', 'text'],
+  ['address', 'connect.address', 'text'],
+  ['nickname', 'connect.nickname', 'text'],
+  ['password', 'connect.password', 'password'],
+  ['defaultChannel', 'connect.channel', 'text'],
+  ['channelPassword', 'connect.channelPassword', 'password'],
+];
+
+function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookmark) => Promise<void> }) {
+  const [now, setNow] = useState(bookmark);
+  const [identities, setIdentities] = useState<Identity[]>([]);
+  useEffect(() => run(request('identity:list').then(setIdentities)), []);
+  const isKnown = bookmark.id !== '';
+
+  function askDelete(): void {
+    openDialog({
+      title: t('favorites.deleteTitle', { name: bookmark.label }),
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('common.delete'),
+          kind: 'danger',
+          run: async () => bookmarks.set(await request('bookmarks:delete', { id: bookmark.id })),
+        },
+      ],
+    });
+  }
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    run(save(now));
+  }
+
+  return (
+    <form className="kq-card editor" onSubmit={submit}>
+      <div className="editor-content">
+        <div className="editor-fields">
+          {texts.map(([name, label, type]) => (
+            <label key={name} className="field">
+              <span>{t(label)}</span>
+              <input
+                type={type}
+                required={name === 'label' || name === 'address'}
+                spellCheck={false}
+                value={String(now[name] ?? '')}
+                onChange={(event) => setNow({ ...now, [name]: event.target.value })}
+              />
+            </label>
+          ))}
+          <label className="field">
+            <span>{t('connect.identity')}</span>
+            <select
+              value={now.identityId ?? ''}
+              onChange={(event) => setNow({ ...now, identityId: event.target.value || undefined })}
+            >
+              <option value="">{t('connect.activeIdentity')}</option>
+              {identities.map(({ id, name }) => (
+                <option key={id} value={id}>
+                  {name}
+                </option>
+              ))}
+            </select>
+          </label>
+        </div>
+        <label className="check">
+          <input
+            type="checkbox"
+            checked={now.autoConnect ?? false}
+            onChange={(event) => setNow({ ...now, autoConnect: event.target.checked })}
+          />
+          {t('favorites.autoConnect')}
+        </label>
+      </div>
+      <div className="editor-buttons">
+        {isKnown && (
+          <button type="button" className="kq-btn" onClick={askDelete}>
+            {t('common.delete')}
+          </button>
+        )}
+        <span />
+        <button
+          className={isKnown ? 'kq-btn' : 'kq-btn kq-btn-primary'}
+          disabled={isKnown && now === bookmark}
+        >
+          {t('common.save')}
+        </button>
+        {isKnown && (
+          <button
+            type="button"
+            className="kq-btn kq-btn-primary"
+            onClick={() => run(connect({ ...now, newTab: true }))}
+          >
+            <Plug size={15} />
+            {t('connect.connect')}
+          </button>
+        )}
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,68 @@
+import './poke.css';
+import { ExternalLink, Zap } from 'lucide-react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { onEvent, request, send, tellWindow } from '../../backend/backend';
+import type { Poke } from '../../backend/records';
+import { Markup } from '../../components/chat/Markup';
+import { WindowFrame } from '../../components/WindowFrame';
+import { run } from '../../stores/dialogs';
+import { locale, t } from '../../texts';
+
+// The window is only hidden when it closes, and waits with an empty list for the next poke.
+export default function PokeWindow() {
+  const [pokes, setPokes] = useState<Poke[]>([]);
+  const content = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    run(request('app:get-poke-received-list').then(setPokes));
+    const close = ({ key }: KeyboardEvent) => key === 'Escape' && tellWindow('plugin:window|close');
+    window.addEventListener('keydown', close);
+    const forget = onEvent('app:on-poke-received-updated', setPokes);
+    return () => {
+      window.removeEventListener('keydown', close);
+      forget();
+    };
+  }, []);
+  useLayoutEffect(() => {
+    const around = 36 + 18;
+    if (pokes.length > 0) {
+      send('app:resize-current-window', {
+        height: Math.min(420, Math.max(148, content.current!.offsetHeight + around)),
+      });
+    }
+  }, [pokes]);
+
+  return (
+    <WindowFrame title={t('poke.receivedTitle')} className="poke" onlyClose>
+      <div ref={content}>
+        <ul>
+          {pokes.map((poke) => (
+            <li key={`${poke.timestamp} ${poke.invokerId}`}>
+              <Zap size={16} aria-hidden />
+              <div>
+                <strong>{poke.invokerName}</strong>
+                <span className="hint">
+                  {poke.serverName} ·{' '}
+                  {new Date(poke.timestamp).toLocaleTimeString(locale(), {
+                    hour: '2-digit',
+                    minute: '2-digit',
+                  })}
+                </span>
+                <p>{poke.message ? <Markup text={poke.message} /> : t('poke.noMessage')}</p>
+              </div>
+              <button
+                className="icon-btn"
+                title={t('poke.toServer')}
+                aria-label={t('poke.toServer')}
+                onClick={() => run(request('app:focus-main-window'))}
+              >
+                <ExternalLink size={15} />
+              </button>
+            </li>
+          ))}
+        </ul>
+        {pokes.length === 0 && <p className="hint">{t('poke.none')}</p>}
+      </div>
+    </WindowFrame>
+  );
+}

@@ -1,0 +1,175 @@
+import '../../components/sideList.css';
+import './profiles.css';
+import { Check, Copy, Download, KeyRound, Plus } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { request } from '../../backend/backend';
+import type { Identity } from '../../backend/records';
+import { WindowFrame } from '../../components/WindowFrame';
+import { openDialog, run, showNotice } from '../../stores/dialogs';
+import { t } from '../../texts';
+
+// The user's identities: keys by which servers know him again.
+export default function ProfilesWindow() {
+  const [identities, setIdentities] = useState<Identity[]>([]);
+  const [activeId, setActiveId] = useState('');
+  const [chosen, setChosen] = useState('');
+
+  async function refresh(): Promise<void> {
+    const [list, active] = await Promise.all([request('identity:list'), request('identity:get-active')]);
+    setIdentities(list);
+    setActiveId(active.id);
+  }
+  useEffect(() => {
+    run(refresh());
+    // The window that makes a new one is another.
+    const again = () => run(refresh());
+    window.addEventListener('focus', again);
+    return () => window.removeEventListener('focus', again);
+  }, []);
+
+  async function importFile(): Promise<void> {
+    const identity = await request('identity:import-file');
+    if (identity) setChosen(identity.id);
+    await refresh();
+  }
+  async function importOld(): Promise<void> {
+    const { imported, skipped } = await request('identity:import-legacy');
+    showNotice(t('profiles.importedOld', { imported, skipped }));
+    await refresh();
+  }
+
+  const identity = identities.find(({ id }) => id === (chosen || activeId)) ?? identities[0];
+  return (
+    <WindowFrame title={t('profiles.windowTitle')} className="with-side-list">
+      <div className="side-list">
+        <ul>
+          {identities.map(({ id, name }) => (
+            <li key={id}>
+              <button className="side-item" aria-current={id === identity?.id} onClick={() => setChosen(id)}>
+                <KeyRound size={15} aria-hidden />
+                <span>{name}</span>
+                {id === activeId && <Check size={15} role="img" aria-label={t('profiles.active')} />}
+              </button>
+            </li>
+          ))}
+        </ul>
+        <div className="side-buttons">
+          <button className="kq-btn" onClick={() => run(request('app:open-profile-create-window'))}>
+            <Plus size={15} />
+            {t('profiles.new')}
+          </button>
+          <button className="kq-btn" onClick={() => run(importFile())}>
+            <Download size={15} />
+            {t('profiles.import')}
+          </button>
+        </div>
+        <button className="kq-btn" onClick={() => run(importOld())}>
+          {t('profiles.importOld')}
+        </button>
+      </div>
+      {identity && (
+        <Details
+          key={identity.id}
+          identity={identity}
+          isActive={identity.id === activeId}
+          isLast={identities.length === 1}
+          refresh={refresh}
+        />
+      )}
+    </WindowFrame>
+  );
+}
+
+interface DetailsProps {
+  identity: Identity;
+  isActive: boolean;
+  isLast: boolean;
+  refresh: () => Promise<void>;
+}
+
+function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
+  const { id, uniqueId, securityLevel } = identity;
+  const [name, setName] = useState(identity.name);
+
+  function askDelete(): void {
+    openDialog({
+      title: t('profiles.deleteTitle', { name: identity.name }),
+      text: t('profiles.deleteText'),
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('common.delete'),
+          kind: 'danger',
+          run: async () => {
+            await request('identity:delete', { id });
+            await refresh();
+          },
+        },
+      ],
+    });
+  }
+  const rename = () => run(request('identity:rename', { id, name: name.trim() }).then(refresh));
+
+  return (
+    <section className="kq-card editor">
+      <div className="editor-content">
+        <label className="field">
+          <span>{t('profiles.name')}</span>
+          <span className="field-with-button">
+            <input
+              type="text"
+              maxLength={60}
+              value={name}
+              onChange={(event) => setName(event.target.value)}
+            />
+            <button
+              className="kq-btn"
+              disabled={!name.trim() || name.trim() === identity.name}
+              onClick={rename}
+            >
+              {t('common.save')}
+            </button>
+          </span>
+        </label>
+        {uniqueId && (
+          <div className="field">
+            <span>{t('profiles.uniqueId')}</span>
+            <span className="field-with-button">
+              <code className="unique-id">{uniqueId}</code>
+              <button
+                className="icon-btn"
+                title={t('profiles.copy')}
+                aria-label={t('profiles.copy')}
+                onClick={() => run(navigator.clipboard.writeText(uniqueId))}
+              >
+                <Copy size={15} />
+              </button>
+            </span>
+          </div>
+        )}
+        <div className="field">
+          <span>{t('profiles.level')}</span>
+          <div>{securityLevel}</div>
+          <span className="hint">{t('profiles.levelHint')}</span>
+        </div>
+        <p className="hint">{t('profiles.backup')}</p>
+      </div>
+      <div className="editor-buttons">
+        <button className="kq-btn" disabled={isLast} onClick={askDelete}>
+          {t('common.delete')}
+        </button>
+        <button className="kq-btn" onClick={() => run(request('identity:export-file', { id }))}>
+          {t('profiles.export')}
+        </button>
+        <span />
+        <button
+          className="kq-btn kq-btn-primary"
+          disabled={isActive}
+          onClick={() => run(request('identity:set-active', { id }).then(refresh))}
+        >
+          {t(isActive ? 'profiles.active' : 'profiles.activate')}
+        </button>
+      </div>
+    </section>
+  );
+}

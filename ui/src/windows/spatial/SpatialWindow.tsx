@@ -1,0 +1,121 @@
+import './spatial.css';
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import { errorText, onEvent, request } from '../../backend/backend';
+import type { SpatialClient, SpatialRequest, SpatialState } from '../../backend/records';
+import { Switch } from '../../components/Setting';
+import { WindowFrame } from '../../components/WindowFrame';
+import { run } from '../../stores/dialogs';
+import { connections, type Server, startServers } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+
+startServers();
+
+const far = 10; // the plane reaches from -10 to 10 in both directions
+const clamp = (value: number): number => Math.max(-far, Math.min(far, value));
+const percent = (value: number): string => `${((value + far) / (2 * far)) * 100}%`;
+
+export default function SpatialWindow() {
+  const { active } = useStore(connections);
+  return (
+    <WindowFrame title={t('window.spatial3d')} className="spatial">
+      {active ? <Plane key={active.id} server={active} /> : <p className="hint">{t('status.none')}</p>}
+    </WindowFrame>
+  );
+}
+
+// Where the others stand around the listener, seen from above.
+function Plane({ server }: { server: Server }) {
+  const [state, setState] = useState<SpatialState | null>(null);
+  const shape = useStore(server.tree.shape);
+  const own = useStore(server.tree.self)?.parentId ?? '';
+  const plane = useRef<HTMLDivElement>(null);
+  const change = (wish: SpatialRequest) =>
+    request('voice:set-spatial-state', { connectionId: server.id, ...wish }).then(setState);
+
+  useEffect(() => onEvent('voice:on-spatial-changed', setState), []);
+  // Numbers belong to one connection: whoever has left is forgotten, remembered places come back.
+  useEffect(() => {
+    const clients = server.tree.clients().filter(({ meta }) => !meta.isSelf);
+    const known = clients.map(({ meta }) => ({ clientId: meta.clid, nickname: meta.nickname }));
+    change({ clients: known, prune: true, seed: true }).catch((error: unknown) =>
+      console.warn(errorText(error)),
+    );
+  }, [shape]);
+
+  if (!state) return null;
+  const here = new Set(server.tree.clientsBelow(own).map(({ meta }) => meta.clid));
+  const people = (state.clients ?? []).filter(({ clientId }) => here.has(clientId));
+  const isLocked = state.pluginLocked === true;
+  // Whoever has no place yet stands where the listener is: shown one below the other, or nobody could get at them.
+  const unplaced = people.filter(({ uiX, uiZ }) => uiX === 0 && uiZ === 0);
+  const top = (client: SpatialClient) =>
+    unplaced.includes(client) ? `calc(50% + ${32 * (unplaced.indexOf(client) + 1)}px)` : percent(client.uiZ);
+
+  function move({ clientId, nickname }: SpatialClient, uiX: number, uiZ: number): void {
+    run(
+      change({ clients: [{ clientId, nickname: nickname ?? undefined, uiX: clamp(uiX), uiZ: clamp(uiZ) }] }),
+    );
+  }
+  function drag(client: SpatialClient, event: PointerEvent): void {
+    if (isLocked || !event.currentTarget.hasPointerCapture(event.pointerId)) return;
+    const box = plane.current!.getBoundingClientRect();
+    const place = (at: number, from: number, length: number) => ((at - from) / length) * 2 * far - far;
+    move(client, place(event.clientX, box.left, box.width), place(event.clientY, box.top, box.height));
+  }
+  function step(client: SpatialClient, event: KeyboardEvent): void {
+    const steps: Record<string, [number, number]> = {
+      ArrowLeft: [-1, 0],
+      ArrowRight: [1, 0],
+      ArrowUp: [0, -1],
+      ArrowDown: [0, 1],
+    };
+    const [x, z] = steps[event.key] ?? [];
+    if (isLocked || x === undefined || z === undefined) return;
+    event.preventDefault();
+    move(client, client.uiX + x, client.uiZ + z);
+  }
+
+  return (
+    <>
+      <Switch
+        title={t('spatial.enabled')}
+        hint={t(isLocked ? 'spatial.locked' : 'spatial.hint')}
+        isOn={state.enabled}
+        disabled={isLocked}
+        onChange={(enabled) => run(change({ enabled }))}
+      />
+      <div ref={plane} className={`plane kq-card ${state.enabled ? '' : 'off'}`}>
+        <span className="listener">{t('spatial.you')}</span>
+        {people.length === 0 && <p className="hint alone">{t('spatial.alone')}</p>}
+        {people.map((client) => (
+          <button
+            key={client.clientId}
+            className="speaker"
+            disabled={isLocked}
+            title={client.nickname ?? ''}
+            style={{ left: percent(client.uiX), top: top(client) }}
+            aria-label={t('spatial.place', {
+              name: client.nickname ?? '',
+              x: Math.round(client.uiX),
+              z: Math.round(-client.uiZ),
+            })}
+            onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
+            onPointerMove={(event) => drag(client, event)}
+            onKeyDown={(event) => step(client, event)}
+          >
+            {client.nickname}
+          </button>
+        ))}
+      </div>
+      <div className="button-row">
+        <button className="kq-btn" disabled={isLocked} onClick={() => run(change({ centerAll: true }))}>
+          {t('spatial.center')}
+        </button>
+        <button className="kq-btn" disabled={isLocked} onClick={() => run(change({ arrangeAroundMe: {} }))}>
+          {t('spatial.arrange')}
+        </button>
+      </div>
+    </>
+  );
+}
