@@ -104,10 +104,9 @@ struct WindowChange {
     std::optional<bool> always_on_top;
     std::optional<bool> keep_on_close;  // the user's close request only becomes an event
     bool focus = false;
-    bool close = false;        // as if the user had closed it: keep_on_close counts
-    bool attention = false;    // flashes in the taskbar until it has the focus
-    bool start_move = false;   // the pointer drags the window from now on
-    std::string start_resize;  // an edge: "n", "ne", "e", "se", "s", "sw", "w", "nw"
+    bool close = false;       // as if the user had closed it: keep_on_close counts
+    bool attention = false;   // flashes in the taskbar until it has the focus
+    bool start_move = false;  // the pointer drags the window from now on; edges resize it by themselves
     bool operator==(const WindowChange&) const = default;
 };
 

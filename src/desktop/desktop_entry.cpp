@@ -7,8 +7,6 @@
 namespace kq {
 namespace {
 
-constexpr const char* identifier = "com.talvori.kq";
-
 fs::path user_folder(const char* variable, const char* below_home) {
     if (const char* folder = std::getenv(variable); folder && *folder == '/') return folder;
     const char* home = std::getenv("HOME");
@@ -38,7 +36,8 @@ std::string with_defaults(std::string list, const std::vector<std::string>& type
     if (!list.contains(group)) list += group;
     std::string added;
     for (const std::string& type : types)
-        if (!("\n" + list).contains("\n" + type + "=")) added += type + "=" + identifier + ".desktop\n";
+        if (!("\n" + list).contains("\n" + type + "="))
+            added += type + "=" + program_identifier + ".desktop\n";
     return list.insert(list.find(group) + group.size(), added);
 }
 
@@ -52,11 +51,12 @@ Result<> register_program(const fs::path& program, const std::string& icon_png,
     for (const std::string& type : types) type_list += type + ";";
 
     fs::path data = user_folder("XDG_DATA_HOME", ".local/share");
-    TRY(write_if_changed(data / "icons/hicolor/128x128/apps" / (std::string(identifier) + ".png"), icon_png));
+    TRY(write_if_changed(data / "icons/hicolor/128x128/apps" / (std::string(program_identifier) + ".png"),
+                         icon_png));
     TRY(write_if_changed(
-        data / "applications" / (std::string(identifier) + ".desktop"),
+        data / "applications" / (std::string(program_identifier) + ".desktop"),
         "[Desktop Entry]\nType=Application\nName=Talvori KQ\nExec=" + exec_argument(program) +
-            " %u\nIcon=" + identifier +
+            " %u\nIcon=" + program_identifier +
             "\nCategories=Network;Chat;\nStartupWMClass=talvori-kq\nMimeType=" + type_list + "\n"));
 
     fs::path defaults = user_folder("XDG_CONFIG_HOME", ".config") / "mimeapps.list";

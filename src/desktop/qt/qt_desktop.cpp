@@ -21,6 +21,7 @@
 #include <map>
 
 #include "base/log.h"
+#include "desktop/desktop_entry.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/window.h"
@@ -111,6 +112,8 @@ class QtDesktop : public Desktop {
         own_profile->setPersistentStoragePath(QString::fromStdString(folder / "pages"));
         own_profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         serve_schemes(*own_profile, assets, runtime, callbacks);
+        QGuiApplication::setWindowIcon(picture(assets.read("/brand/logo-128.png").value_or("")));
+        QGuiApplication::setDesktopFileName(program_identifier);
         watch_end_signals(qApp, [this] { this->runtime.post(this->callbacks.end_wanted); });
     }
 

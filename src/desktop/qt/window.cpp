@@ -37,15 +37,6 @@ Position position_of(QPoint point) {
     return {double(point.x()), double(point.y())};
 }
 
-Qt::Edges edges_named(std::string_view name) {
-    Qt::Edges edges;
-    if (name.contains('n')) edges |= Qt::TopEdge;
-    if (name.contains('s')) edges |= Qt::BottomEdge;
-    if (name.contains('w')) edges |= Qt::LeftEdge;
-    if (name.contains('e')) edges |= Qt::RightEdge;
-    return edges;
-}
-
 Qt::Edges edges_at(QPoint point, QSize size) {
     int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
     bool on_edge = std::min({point.x(), point.y(), right, bottom}) < edge_width;
@@ -237,8 +228,6 @@ void Window::change(const WindowChange& change) {
     if (change.attention) QApplication::alert(this, 0);
     if (change.close) close();
     if (change.start_move && windowHandle()) windowHandle()->startSystemMove();
-    if (!change.start_resize.empty() && windowHandle())
-        windowHandle()->startSystemResize(edges_named(change.start_resize));
 }
 
 WindowState Window::state() const {

@@ -1,0 +1,88 @@
+// Starts the real program for a test, in folders of its own, and reaches its pages.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import puppeteer from 'puppeteer-core';
+
+export const buildFolder = fileURLToPath(new URL('../../build/release/', import.meta.url));
+
+// The value that `look` finds (anything but undefined, null and false); asks again until it is there.
+export async function until(what, look, patience = 15_000) {
+  for (const end = Date.now() + patience; Date.now() < end; await sleep(30)) {
+    const found = await look();
+    if (found !== undefined && found !== null && found !== false) return found;
+  }
+  throw new Error(`waited in vain for ${what}`);
+}
+
+async function freePort() {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address();
+  server.close();
+  return port;
+}
+
+// `test` is the context of a node test: the program ends with it. `env` adds to the environment.
+export async function startProgram(test, { args = [], env = {} } = {}) {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  mkdirSync(join(home, 'run'), { mode: 0o700 });
+  const port = await freePort();
+  const environment = {
+    ...process.env,
+    HOME: home,
+    XDG_RUNTIME_DIR: join(home, 'run'),
+    XDG_DATA_HOME: join(home, 'data'),
+    XDG_CONFIG_HOME: join(home, 'config'),
+    TALVORI_KQ_DATA: join(home, 'kq'),
+    QTWEBENGINE_DISABLE_SANDBOX: '1',
+    ...env,
+  };
+  const run = (more, debugging) => {
+    const child = spawn(join(buildFolder, 'talvori-kq'), more, { env: { ...environment, ...debugging } });
+    const start = { child, output: '', exit: once(child, 'exit').then(([code, signal]) => code ?? signal) };
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (start.output += text));
+    return start;
+  };
+  const first = run(args, { QTWEBENGINE_REMOTE_DEBUGGING: `127.0.0.1:${port}` });
+  let browser;
+  test.after(async () => {
+    await browser?.disconnect();
+    if (first.child.exitCode === null) first.child.kill('SIGKILL');
+    await first.exit;
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  });
+  browser = await until('the program', () =>
+    puppeteer
+      .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, networkEnabled: false })
+      .catch(() => undefined),
+  );
+
+  const pageWhere = (what, matches) =>
+    until(what, async () => {
+      for (const page of await browser.pages()) if (await matches(page).catch(() => false)) return page;
+    });
+  return {
+    home,
+    browser,
+    child: first.child,
+    exit: first.exit, // the exit code
+    get output() {
+      return first.output;
+    },
+    // The page of the window with this label; waits until it is there.
+    page: (label) =>
+      pageWhere(`window ${label}`, (page) => page.evaluate((name) => window.kq?.label === name, label)),
+    pageAt: (address) => pageWhere(address, async (page) => page.url().startsWith(address)),
+    startAgain: (...more) => run(more).exit, // with the same folders; gives the exit code
+  };
+}
+
+// In a page: calls a channel, and gives the answer or {error: text}.
+export const ipc = (page, channel, payload = null) =>
+  page.evaluate((...call) => window.kq.ipc(...call).catch((error) => ({ error: error.message })), channel, payload);
