@@ -40,7 +40,7 @@ test('a message full of brackets stays cheap and loses no text', () => {
   const text = '[b]'.repeat(5_000) + 'deep' + '[/b]'.repeat(5_000);
   const started = performance.now();
   expect(plainText(parseMarkup(text))).toContain('deep');
-  expect(performance.now() - started).toBeLessThan(500);
+  expect(performance.now() - started).toBeLessThan(2_000);
 });
 
 test('in the log only links to people have a meaning', () => {

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { keyBinding } from './hotkeys';
+
+const press = (key: string, code: string, held = '') => ({
+  key,
+  code,
+  ctrlKey: held.includes('c'),
+  shiftKey: held.includes('s'),
+  altKey: held.includes('a'),
+  metaKey: held.includes('m'),
+});
+
+test.each([
+  [press('M', 'KeyM', 'cs'), 'ctrl+shift+m'],
+  [press('!', 'Digit1', 's'), 'shift+1'],
+  [press('z', 'KeyY'), 'z'], // a German keyboard
+  [press('F13', 'F13'), 'f13'],
+  [press('5', 'Numpad5'), 'numpad5'],
+  [press('-', 'NumpadSubtract'), 'vk109'],
+  [press('+', 'BracketRight', 'c'), 'ctrl+vk187'],
+  [press(' ', 'Space'), 'space'],
+  [press('ArrowUp', 'ArrowUp', 'a'), 'alt+arrowup'],
+  [press('Control', 'ControlRight', 'c'), 'controlright'],
+  [press('AltGraph', 'AltRight'), 'altgraph'],
+  [press('Dead', 'Equal'), null],
+])('%j', (event, binding) => {
+  expect(keyBinding(event)).toBe(binding);
+});

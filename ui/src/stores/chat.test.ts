@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { message } from '../../dev/playedBackend';
+import { Chat, logId, privateId } from './chat';
+
+const pm = privateId('a/b+c=', 7);
+const say = (chat: Chat, text: string, where: string, seen = false, own = false) =>
+  chat.addMessage(message(text, where, own ? 'Me' : 'Ana', own, 1_000), seen);
+const texts = (chat: Chat, id: string) =>
+  chat.state.get().conversations[id]!.lines.map((line) => line.kind === 'message' && line.message.text);
+
+test('private conversations open by themselves and keep the name of the other one', () => {
+  const chat = new Chat();
+  expect(pm).toBe('pm-uid-a%2Fb%2Bc%3D');
+  say(chat, 'hello', pm);
+  say(chat, 'hi', pm, false, true);
+  expect(chat.state.get()).toMatchObject({
+    privates: [pm],
+    active: 'server-root',
+    conversations: { [pm]: { partner: 'Ana', unread: 1 } },
+  });
+});
+
+test('the mark stands above the first line that was not seen, until the conversation is left', () => {
+  const chat = new Chat();
+  chat.open('ch-1');
+  say(chat, 'seen', 'ch-1', true);
+  say(chat, 'first', 'ch-1');
+  say(chat, 'second', 'ch-1');
+  const first = chat.state.get().conversations['ch-1']!.lines[1]!.key;
+  expect(chat.state.get().conversations['ch-1']).toMatchObject({ unread: 2, firstUnread: first });
+  chat.markSeen();
+  say(chat, 'third', 'ch-1', true);
+  expect(chat.state.get().conversations['ch-1']).toMatchObject({ unread: 0, firstUnread: first });
+  chat.open(logId);
+  expect(chat.state.get().conversations['ch-1']).toMatchObject({ firstUnread: null });
+});
+
+test('old messages go before new ones, only once, and the oldest lines are dropped', () => {
+  const chat = new Chat();
+  const old = [message('a', 'ch-1', 'Ana', false, 1), message('b', 'ch-1', 'Ana', false, 2)];
+  chat.addMessage(old[1]!, true);
+  chat.addHistory('ch-1', old);
+  chat.addHistory('ch-1', old);
+  expect(texts(chat, 'ch-1')).toEqual(['a', 'b']);
+  for (let i = 0; i < 1_000; i++) say(chat, `${i}`, 'ch-1', true);
+  expect(texts(chat, 'ch-1')).toHaveLength(500);
+  expect(texts(chat, 'ch-1').at(-1)).toBe('999');
+});

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { client, voiceState } from '../../dev/world';
+import { LocalAudioSender } from './localAudio';
+import { microphoneStatus } from './voice';
+
+test.each([
+  [{}, 'open'],
+  [{ talking: true }, 'talking'],
+  [{ pushToTalk: true }, 'waiting-for-key'],
+  [{ pushToTalk: true, pttHeld: true }, 'open'],
+  [{ muted: true, pushToTalk: true }, 'muted'],
+  [{ muted: true, deafened: true }, 'muted'],
+  // The tab in front is muted, and yet somebody hears every word.
+  [{ muted: true, micElsewhereActive: true }, 'elsewhere'],
+  [{ audioError: 'no device' }, 'failed'],
+])('microphone %j', (part, status) => {
+  expect(microphoneStatus({ ...voiceState, ...part })).toBe(status);
+});
+
+test('the volume of a person does not stay with the number that somebody else gets later', () => {
+  const told: string[] = [];
+  const sender = new LocalAudioSender((id, { volume, muted }) => told.push(`${id} ${volume} ${muted}`));
+  const wishes = { quiet: { volume: 50, muted: false } };
+  const person = (clid: number, uid: string) => client(clid, 1, uid, [], { uid });
+  sender.update([person(5, 'quiet'), person(6, 'other')], wishes);
+  sender.update([person(5, 'quiet')], wishes);
+  sender.update([person(5, 'other'), person(7, 'quiet')], wishes);
+  expect(told).toEqual(['5 50 false', '5 100 false', '7 50 false']);
+});
