@@ -1,0 +1,85 @@
+#include <benchmark/benchmark.h>
+
+#include "session/notifications.h"
+#include "session/publication.h"
+#include "session/registry.h"
+#include "session/server_properties.h"
+
+namespace kq {
+namespace {
+
+// A server with 500 channels and 2,000 people, a quarter of them in the lobby.
+struct BigServer {
+    Runtime runtime{Runtime::Timing::simulated};
+    Events events;
+    TabRegistry registry{runtime, events, "/nonexistent"};
+    std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "me", "", false);
+    std::vector<PropertyMap> channels, clients;
+    std::size_t bytes = 0;  // of the events, as text
+
+    BigServer() {
+        events.connect([this](IpcEvent event) { bytes += json_text(event.args).size(); });
+        for (int cid = 1; cid <= 500; ++cid)
+            channels.push_back({{"cid", std::to_string(cid)},
+                                {"pid", cid % 5 == 1 ? "0" : std::to_string(cid - 1)},
+                                {"channel_order", cid > 5 && cid % 5 == 1 ? std::to_string(cid - 5) : "0"},
+                                {"channel_name", "Channel number " + std::to_string(cid)},
+                                {"channel_maxclients", "-1"},
+                                {"channel_needed_talk_power", "0"}});
+        for (int clid = 1; clid <= 2000; ++clid)
+            clients.push_back(
+                {{"clid", std::to_string(clid)},
+                 {"cid", clid % 4 ? std::to_string(clid % 500 + 1) : "1"},
+                 {"client_nickname", "Somebody " + std::to_string(clid * 7919 % 2000)},
+                 {"client_unique_identifier", "abcdefghijklmnopqrstuvwxyz=" + std::to_string(clid)},
+                 {"client_servergroups", "6,8,11"},
+                 {"client_type", "0"},
+                 {"client_talk_power", "0"},
+                 {"client_country", "DE"}});
+        handle_notification(
+            *tab,
+            {"initserver",
+             {{"virtualserver_name", "Big"}, {"virtualserver_unique_identifier", "big"}, {"aclid", "4"}}});
+        for (auto sgid : {"6", "8", "11"})
+            handle_notification(
+                *tab, {"notifyservergrouplist", {{"sgid", sgid}, {"name", "Group"}, {"iconid", "300"}}});
+    }
+    void log_in() {
+        apply_channel_and_client_lists(*tab, channels, clients);
+        tab->session.state = "connected";
+        publish_whole_session(*tab);
+    }
+};
+
+// From the complete lists to the text that the pages get.
+void tree_first_publish(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto server = std::make_unique<BigServer>();
+        state.ResumeTiming();
+        server->log_in();
+        state.counters["bytes"] = double(server->bytes);
+        state.PauseTiming();
+        server.reset();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(tree_first_publish)->Unit(benchmark::kMillisecond);
+
+// One of those in the lobby goes to another channel, or back.
+void tree_one_move(benchmark::State& state) {
+    BigServer server;
+    server.log_in();
+    server.bytes = 0;
+    bool away = false;
+    for (auto _ : state) {
+        away = !away;
+        handle_notification(*server.tab, {"notifyclientmoved", {{"clid", "8"}, {"ctid", away ? "77" : "1"}}});
+        finish_publication(*server.tab);
+    }
+    state.counters["bytes"] = benchmark::Counter(double(server.bytes), benchmark::Counter::kAvgIterations);
+}
+BENCHMARK(tree_one_move)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace kq

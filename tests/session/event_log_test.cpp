@@ -1,0 +1,34 @@
+#include "session/event_log.h"
+
+#include <gtest/gtest.h>
+
+namespace kq {
+namespace {
+
+TEST(EventLog, NamesOfOthersCannotBreakOutOfTheirLink) {
+    EXPECT_EQ(client_link(7, "[b]Bob[/b]", " u1 "), "[URL=client://7/u1~bBob%2Fb]bBob/b[/URL]");
+    EXPECT_EQ(client_link(7, " ", "x][URL=https://evil"),
+              "[URL=client://7/xURL=https://evil~Client%207]Client 7[/URL]");
+    EXPECT_EQ(client_link(-1, "[]", ""), "[URL=client://0/~Client%20%3F]Client ?[/URL]");
+    EXPECT_EQ(percent_encode("ä b!"), "%C3%A4%20b!");
+}
+
+TEST(EventLog, StripsTheTagsItKnows) {
+    for (auto [marked, plain] : {std::pair("[B]a[/B] [color=red]b[/color] [foo]c", "a b [foo]c"),
+                                 {"[url=https://x]word[/url] [img]y[/img]", "word y"},
+                                 {"[] [ [b] end", "[] [  end"},
+                                 {"[[b]x", "[x"},
+                                 {"lone [b", "lone [b"}})
+        EXPECT_EQ(strip_bbcode(marked), plain);
+    std::string brackets(300'000, '[');
+    EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);  // in no time
+}
+
+TEST(EventLog, WritesShortDurations) {
+    for (auto [seconds, text] :
+         {std::pair(90061, "1d 1h 1m 1s"), {3600, "1h"}, {59, "59s"}, {0, "0s"}, {-90000, "0s"}})
+        EXPECT_EQ(format_duration_short(seconds), text);
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,89 @@
+#include "session/voice_routing.h"
+
+#include "session/mute.h"
+#include "session_test.h"
+
+namespace kq {
+namespace {
+
+struct VoiceRoutingTest : SessionTest {
+    VoiceRouting routing;
+    int forgotten = 0;
+    VoiceRoutingTest() {
+        registry.voice.apply_routing = [this](const VoiceRouting& next) { routing = next; };
+        sync_voice_routing(registry);
+        registry.voice.forget_whisper = [this] { ++forgotten; };
+    }
+};
+
+TEST_F(VoiceRoutingTest, TheActiveTabSpeaksElseTheFirstThatMay) {
+    auto second = connect("tab-2", true), third = connect("tab-3", true);
+    auto speaker = [&](const char* active, std::initializer_list<const char*> open) {
+        registry.active = active;
+        for (const auto& each : registry.tabs) {
+            each->session.output_muted = false;
+            each->session.input_muted = std::ranges::find(open, each->session.id) == open.end();
+        }
+        sync_voice_routing(registry);
+        return registry.transmit.value_or("nobody") + (routing.muted ? " muted" : "") +
+               (routing.mic_elsewhere ? " elsewhere" : "");
+    };
+    EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-2"}), "tab-2 elsewhere");
+    EXPECT_EQ(speaker("tab-2", {"tab-2"}), "tab-2");
+    EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-3"}), "tab-1 muted elsewhere");
+    EXPECT_EQ(speaker("tab-2", {}), "nobody muted");
+    EXPECT_FALSE(routing.can_transmit);
+    EXPECT_EQ(forgotten, 3);
+    second->session.state = "reconnecting";
+    EXPECT_EQ(speaker("tab-2", {"tab-2", "tab-3"}), "tab-3 elsewhere");
+
+    third->session.output_muted = true;
+    sync_voice_routing(registry);
+    EXPECT_THAT(routing.deafened_connections, testing::ElementsAre("tab-3"));
+    for (auto id : {"tab-1", "tab-2", "tab-3"}) close_tab(registry, id);
+    registry.preferred.output_muted = true;
+    sync_voice_routing(registry);
+    EXPECT_EQ(routing, (VoiceRouting{.muted = true, .deafened = true}));
+}
+
+TEST_F(VoiceRoutingTest, FramesGoToTheTabThatSpeaks) {
+    forward_voice_uplink(registry, {.payload = "frame"});
+    auto sent = tab->outgoing.pop_now();
+    ASSERT_TRUE(sent);
+    EXPECT_EQ(std::get<UplinkFrame>(*sent).payload, "frame");
+    close_tab(registry, "tab-1");
+    forward_voice_uplink(registry, {.payload = "late"});
+    EXPECT_TRUE(std::holds_alternative<Disconnect>(*tab->outgoing.pop_now()));
+    EXPECT_FALSE(tab->outgoing.pop_now());
+}
+
+TEST_F(VoiceRoutingTest, WhispersReachWhoIsThere) {
+    handle(*tab, "notifycliententerview ctid=2 clid=13 client_unique_identifier=uid11");
+    auto targets = resolve_whisper_targets(registry, {"uid11", "uid10", "gone"}, {3, 99, 1});
+    EXPECT_EQ(targets, (WhisperTargets{.channel_ids = {3, 1}, .client_ids = {11, 13}}));
+    close_tab(registry, "tab-1");
+    EXPECT_EQ(resolve_whisper_targets(registry, {"uid11"}, {3}), WhisperTargets());
+}
+
+TEST_F(VoiceRoutingTest, WhoIsNoLongerHeardStopsTalking) {
+    std::set<std::uint16_t> heard{11};
+    bool speaks = true;
+    registry.voice.talking_clients = [&](auto&) { return heard; };
+    registry.voice.is_transmitting = [&] { return speaks; };
+    runtime.spawn(sweep_talking_clients(registry));
+    apply_talk_update(registry, {std::nullopt, 0, true, false});
+    for (std::uint16_t clid : {11, 12}) apply_talk_update(registry, {"tab-1", clid, true, false});
+    apply_talk_update(registry, {"tab-9", 11, true, false});
+    apply_talk_update(registry, {"tab-1", 0, true, false});
+    const auto& talking = tab->session.talking;
+    EXPECT_THAT(talking, testing::ElementsAre(10, 11, 12));
+    runtime.run_for(seconds(2));
+    EXPECT_THAT(talking, testing::ElementsAre(10, 11));
+    speaks = false;
+    heard.clear();
+    runtime.run_for(seconds(2));
+    EXPECT_THAT(talking, testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace kq
