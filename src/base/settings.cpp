@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <random>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -26,19 +25,9 @@ fs::path home_folder() {
     return user ? user->pw_dir : "/";
 }
 
-std::string random_hwid() {
-    std::random_device random;
-    std::string text;
-    for (int i = 0; i < 64; ++i) {
-        if (i == 32) text += ',';
-        text += "0123456789abcdef"[random() % 16];
-    }
-    return text;
-}
-
 void add_missing_settings(Json& settings) {
     if (settings.is_null()) settings = Json::object();
-    if (!settings.contains("hwid")) settings["hwid"] = random_hwid();
+    if (!settings.contains("hwid")) settings["hwid"] = random_hex(32) + "," + random_hex(32);
     Json defaults{{"updateChannel", "beta"},
                   {"quitMessage", ""},
                   {"bookmarks", Json::array()},
@@ -65,10 +54,16 @@ fs::path data_dir() {
     return folder;
 }
 
+fs::path config_folder() {
+    fs::path folder = folder_from("XDG_CONFIG_HOME");
+    return folder.is_absolute() ? folder : home_folder() / ".config";
+}
+
 Json load_settings(const fs::path& data_dir) {
     Json settings = read_json_file(data_dir, settings_file);
     if (settings.is_object() && settings.contains("hwid")) return settings;
-    if (auto stored = update_json_file(data_dir, settings_file, add_missing_settings))
+    auto is_settings = [](const Json& value) { return value.is_object() || value.is_null(); };
+    if (auto stored = update_json_file(data_dir, settings_file, add_missing_settings, is_settings))
         return std::move(*stored);
     log_warning("[main] the settings cannot be read or stored; this run uses its own");
     Json own;

@@ -11,6 +11,9 @@ namespace kq {
 // application data. Created with its sub-folders when missing, readable by the user only.
 fs::path data_dir();
 
+// Where the user's programs keep their configuration: XDG_CONFIG_HOME, else ".config" in his home folder.
+fs::path config_folder();
+
 // The object of "settings.json" with everything that each installation has: "hwid", "updateChannel",
 // "quitMessage", "bookmarks", "nicknames" and "view". What is missing is added and stored. Changes go through
 // update_json_file(data_dir, "settings.json", ...); both may block.

@@ -2,6 +2,8 @@
 
 #include <QByteArray>
 #include <QString>
+#include <QStringDecoder>
+#include <random>
 
 namespace kq {
 namespace {
@@ -27,7 +29,8 @@ std::string_view trim(std::string_view text) {
     while (auto length = leading_space(text)) text.remove_prefix(length);
     while (!text.empty()) {
         std::size_t length = 1;
-        while (length < text.size() && length < 3 && ((unsigned char)text[text.size() - length] & 0xc0) == 0x80)
+        while (length < text.size() && length < 3 &&
+               ((unsigned char)text[text.size() - length] & 0xc0) == 0x80)
             ++length;
         if (leading_space(text.substr(text.size() - length)) != length) break;
         text.remove_suffix(length);
@@ -74,10 +77,28 @@ std::string base64(std::string_view bytes) {
 }
 
 std::optional<std::string> from_base64(std::string_view text) {
-    auto decoded = QByteArray::fromBase64Encoding(QByteArray::fromRawData(text.data(), qsizetype(text.size())),
-                                                  QByteArray::AbortOnBase64DecodingErrors);
+    auto decoded =
+        QByteArray::fromBase64Encoding(QByteArray::fromRawData(text.data(), qsizetype(text.size())),
+                                       QByteArray::AbortOnBase64DecodingErrors);
     if (!decoded) return {};
     return decoded.decoded.toStdString();
+}
+
+std::string decode_text(std::string_view file) {
+    QByteArrayView bytes(file.data(), qsizetype(file.size()));
+    auto encoding = QStringConverter::encodingForData(bytes);
+    if (!encoding || encoding == QStringConverter::Utf8) {
+        if (file.starts_with("\xef\xbb\xbf")) file.remove_prefix(3);
+        return std::string(file);
+    }
+    return QString(QStringDecoder(*encoding)(bytes)).toStdString();
+}
+
+std::string random_hex(std::size_t digits) {
+    std::random_device random;
+    std::string text(digits, '0');
+    for (char& digit : text) digit = "0123456789abcdef"[random() % 16];
+    return text;
 }
 
 }  // namespace kq

@@ -9,13 +9,15 @@ namespace kq {
 
 // Texts are UTF-8. Bytes that are no UTF-8 pass through the ASCII functions untouched.
 
-std::string_view trim(std::string_view text);       // Unicode white space on both ends
-std::string lower(std::string_view text);           // full Unicode mapping
-std::string ascii_lower(std::string_view text);     // A to Z only
+std::string_view trim(std::string_view text);                            // Unicode white space on both ends
+std::string lower(std::string_view text);                                // full Unicode mapping
+std::string ascii_lower(std::string_view text);                          // A to Z only
 std::string first_characters(std::string_view text, std::size_t count);  // cut between code points
 std::vector<std::string_view> split(std::string_view text, char separator);  // "" gives one empty piece
 void replace_all(std::string& text, std::string_view from, std::string_view to);
 std::string base64(std::string_view bytes);
+std::string decode_text(std::string_view file);  // UTF-8 or, with a byte-order mark, UTF-16; the mark goes
+std::string random_hex(std::size_t digits);      // hard to guess
 std::optional<std::string> from_base64(std::string_view text);  // none when anything in it is no Base64
 
 }  // namespace kq

@@ -1,0 +1,118 @@
+#include "features/profiles/bookmarks.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view file_name = "bookmarks.json";
+
+// With the members that every bookmark has; null when it cannot be one. Files of others call the label
+// "name".
+Json complete(Json bookmark) {
+    std::string label(trim(text_at(bookmark, "label")));
+    if (label.empty()) label = trim(text_at(bookmark, "name"));
+    std::string address(trim(text_at(bookmark, "address")));
+    if (label.empty() || address.empty()) return nullptr;
+    if (text_at(bookmark, "id").empty()) bookmark["id"] = random_hex(32);
+    bookmark["label"] = label;
+    bookmark["address"] = address;
+    return bookmark;
+}
+
+Result<Json> change_bookmarks(const fs::path& data_dir, const std::function<void(Json& list)>& change) {
+    return update_json_file(
+        data_dir, file_name,
+        [&](Json& list) {
+            if (list.is_null()) list = Json::array();
+            change(list);
+        },
+        [](const Json& list) { return list.is_null() || list.is_array(); });
+}
+
+void put(Json& list, Json bookmark) {
+    for (Json& other : list)
+        if (text_at(other, "id") == text_at(bookmark, "id")) {
+            other = std::move(bookmark);
+            return;
+        }
+    list.push_back(std::move(bookmark));
+}
+
+// The list in a file, or in its member "bookmarks".
+const Json& listed(const Json& document) {
+    auto list = member(document, "bookmarks");
+    return list ? *list : document;
+}
+
+}  // namespace
+
+Json list_bookmarks(const fs::path& data_dir) {
+    Json list = read_json_file(data_dir, file_name);
+    return list.is_array() ? list : Json::array();
+}
+
+Result<Json> save_bookmark(const fs::path& data_dir, const Json& bookmark) {
+    Json whole = complete(bookmark);
+    if (whole.is_null()) return fail("Ungültiger Favorit: Name und Adresse sind erforderlich");
+    return change_bookmarks(data_dir, [&](Json& list) { put(list, whole); });
+}
+
+Result<Json> delete_bookmark(const fs::path& data_dir, std::string_view id) {
+    return change_bookmarks(data_dir, [&](Json& list) {
+        auto& records = list.get_ref<Json::array_t&>();
+        std::erase_if(records, [&](const Json& bookmark) { return text_at(bookmark, "id") == id; });
+    });
+}
+
+Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& file) {
+    auto text = read_file(file);
+    if (!text) return fail("Datei konnte nicht gelesen werden: " + text.error().text);
+    auto document = parse_json(decode_text(*text));
+    if (!document || !listed(*document).is_array()) return fail("Ungültiges Favoriten-Format");
+    std::vector<Json> bookmarks;
+    for (const Json& bookmark : listed(*document))
+        if (Json whole = complete(bookmark); !whole.is_null()) bookmarks.push_back(std::move(whole));
+    if (bookmarks.empty()) return fail("Keine gültigen Favoriten gefunden");
+    return change_bookmarks(data_dir, [&](Json& list) {
+        for (auto& bookmark : bookmarks) put(list, bookmark);
+    });
+}
+
+Result<Json> export_bookmarks_file(const fs::path& data_dir, const fs::path& file) {
+    Json list = list_bookmarks(data_dir);
+    if (auto written = write_file(file, json_text(list, true) + "\n"); !written)
+        return fail("Datei konnte nicht geschrieben werden: " + written.error().text);
+    return Json{{"count", list.size()}};
+}
+
+Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file, const Json& identity_ids) {
+    Json document = parse_json(decode_text(read_file(file).value_or(""))).value_or(Json());
+    if (!listed(document).is_array())
+        return fail("Keine Favoriten von Talvori 2 gefunden (" + file.string() + ")");
+    int imported = 0, skipped = 0;
+    TRY(change_bookmarks(data_dir, [&](Json& list) {
+        for (const Json& old : listed(document)) {
+            Json bookmark = complete(old);
+            auto is_same = [&](const Json& other) {
+                return text_at(other, "label") == text_at(bookmark, "label") &&
+                       text_at(other, "address") == text_at(bookmark, "address");
+            };
+            if (bookmark.is_null() || std::ranges::any_of(list, is_same)) {
+                ++skipped;
+                continue;
+            }
+            if (auto id = optional_text_at(bookmark, "identityId")) {
+                bookmark.erase("identityId");
+                if (auto ours = member(identity_ids, *id)) bookmark["identityId"] = *ours;
+            }
+            put(list, std::move(bookmark));
+            ++imported;
+        }
+    }));
+    return Json{{"imported", imported}, {"skipped", skipped}};
+}
+
+}  // namespace kq

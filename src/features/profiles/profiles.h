@@ -1,0 +1,13 @@
+#pragma once
+
+#include "base/files.h"
+#include "desktop/desktop.h"
+#include "ipc/router.h"
+#include "runtime/runtime.h"
+
+namespace kq {
+
+// Answers the channels "identity:", "bookmarks:" and "contacts:".
+void add_profile_requests(Router& router, Runtime& runtime, Desktop& desktop, fs::path data_dir);
+
+}  // namespace kq

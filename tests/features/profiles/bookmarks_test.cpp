@@ -1,0 +1,69 @@
+#include "features/profiles/bookmarks.h"
+
+#include <gmock/gmock.h>
+
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+TEST(Bookmarks, AreSavedReplacedAndDeleted) {
+    TemporaryFolder folder;
+    const fs::path& data = folder.path;
+    EXPECT_EQ(list_bookmarks(data), Json::array());
+    auto saved =
+        save_bookmark(data, {{"label", " Home "}, {"address", "voice.example.org"}, {"password", "x"}});
+    ASSERT_TRUE(saved);
+    Json home = (*saved)[0];
+    EXPECT_EQ(home["label"], "Home");
+    EXPECT_EQ(home["password"], "x");
+    ASSERT_TRUE(save_bookmark(data, {{"id", "b"}, {"name", "Other"}, {"address", "b"}}));
+    home["address"] = "new.example.org";
+    saved = save_bookmark(data, home);
+    EXPECT_EQ(saved->size(), 2u);
+    EXPECT_EQ((*saved)[0], home);
+    EXPECT_EQ(*saved, list_bookmarks(data));
+    EXPECT_EQ(delete_bookmark(data, "b"), Json::array({home}));
+
+    for (Json invalid : {Json("text"), Json{{"label", "a"}}, Json{{"label", " "}, {"address", "a"}}})
+        EXPECT_EQ(save_bookmark(data, invalid),
+                  fail("Ungültiger Favorit: Name und Adresse sind erforderlich"));
+}
+
+TEST(Bookmarks, ExportAndImportRoundTrip) {
+    TemporaryFolder folder, other;
+    const fs::path& data = folder.path;
+    for (auto label : {"a", "b"})
+        ASSERT_TRUE(save_bookmark(data, {{"label", label}, {"address", "x"}, {"more", 1}}));
+    EXPECT_EQ(export_bookmarks_file(data, data / "out.json"), (Json{{"count", 2}}));
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(import_bookmarks_file(other.path, data / "out.json"), list_bookmarks(data));
+
+    auto import_text = [&](std::string_view text) {
+        EXPECT_TRUE(write_file(data / "in.json", text));
+        return import_bookmarks_file(data, data / "in.json");
+    };
+    EXPECT_EQ(import_text("{}"), fail("Ungültiges Favoriten-Format"));
+    EXPECT_EQ(import_text("[1, {\"label\": \"x\"}]"), fail("Keine gültigen Favoriten gefunden"));
+    EXPECT_EQ(list_bookmarks(data).size(), 2u);
+}
+
+TEST(Bookmarks, OldOnesKeepTheirIdentity) {
+    TemporaryFolder folder;
+    const fs::path& data = folder.path;
+    ASSERT_TRUE(write_json_file(data, "old.json",
+                                {{{"name", "A"}, {"address", "a"}, {"identityId", "old"}},
+                                 {{"name", "B"}, {"address", "b"}, {"identityId", "lost"}},
+                                 {{"name", "C"}}}));
+    EXPECT_EQ(import_old_bookmarks(data, data / "old.json", {{"old", "new"}}),
+              (Json{{"imported", 2}, {"skipped", 1}}));
+    EXPECT_EQ(import_old_bookmarks(data, data / "old.json", {}), (Json{{"imported", 0}, {"skipped", 3}}));
+    Json list = list_bookmarks(data);
+    EXPECT_EQ(list[0]["identityId"], "new");
+    EXPECT_FALSE(list[1].contains("identityId"));
+    EXPECT_EQ(import_old_bookmarks(data, "/none", {}),
+              fail("Keine Favoriten von Talvori 2 gefunden (/none)"));
+}
+
+}  // namespace
+}  // namespace kq
