@@ -10,6 +10,7 @@
 #include "desktop/desktop_entry.h"
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
+#include "features/profiles/profiles.h"
 #include "ipc/router.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
@@ -35,6 +36,7 @@ int main(int argc, char** argv) {
     prepare_desktop();
     QApplication application(argc, argv);
     auto desktop = make_qt_desktop(runtime, callbacks, assets, data);
+    add_profile_requests(router, runtime, *desktop, data);
     events.connect([&](IpcEvent event) { desktop->deliver(std::move(event)); });
 
     instance.listen([&](std::vector<std::string>) {
