@@ -104,12 +104,7 @@ export function playBackend({
       connectionId === 'c2'
         ? [
             world.server('Donnerstagsrunde', [
-              world.channel(
-                1,
-                'Küche',
-                [world.client(1, 1, 'Mira', ['self', 'input-muted'])],
-                ['own-channel'],
-              ),
+              world.channel(1, 'Küche', [world.client(1, 1, 'Mira', ['self'])], ['own-channel']),
             ]),
           ]
         : tree,

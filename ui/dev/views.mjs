@@ -1,116 +1,92 @@
 // What `look.mjs` looks at: each window with its first and its smallest size, in the states that matter.
-const main = [
-  [1280, 720],
-  [900, 540],
-];
+
+const shown = () => new Promise((done) => setTimeout(done, 400));
+const emit = (event, value) => async (page) => {
+  await page.evaluate((...args) => window.played.emit(...args), event, value);
+  await shown();
+};
+const click = (selector) => async (page) => {
+  await page.click(selector);
+  await shown();
+};
+const voice = (part) => async (page) => {
+  const state = await page.evaluate(() => window.kq.ipc('voice:get-state', null));
+  await emit('voice:on-state-changed', { ...state, ...part })(page);
+};
+
+const main = (name, more = {}) => ({
+  name: `main${name && `-${name}`}`,
+  sizes: [
+    [1280, 720],
+    [900, 540],
+  ],
+  ...more,
+});
+const settings = (page, more = {}) => ({
+  name: `settings-${page}`,
+  hash: `settings?page=${page}`,
+  sizes: [
+    [1100, 720],
+    [900, 520],
+  ],
+  ...more,
+});
+const view = (name, hash, first, smallest) => ({ name, hash, sizes: [first, smallest] });
 
 export const views = [
-  { name: 'main', sizes: main },
-  { name: 'main-alone', query: 'alone', sizes: main },
-  { name: 'main-first', query: 'alone&first', sizes: main },
-  {
-    name: 'main-menu',
-    sizes: main,
-    act: async (page) => (
-      await page.click('.menu-title'),
-      await new Promise((done) => setTimeout(done, 300))
-    ),
-  },
-  ...['general', 'microphone', 'playback', 'hotkeys', 'whisper'].map((page) => ({
-    name: `settings-${page}`,
-    hash: `settings?page=${page}`,
-    sizes: [
-      [1100, 720],
-      [900, 520],
-    ],
-  })),
-  {
-    name: 'settings-whisper-edit',
-    hash: 'settings?page=whisper',
-    sizes: [
-      [1100, 720],
-      [900, 520],
-    ],
-    act: (page) => page.click('.settings-page > .kq-btn'),
-  },
-  {
-    name: 'connect',
-    hash: 'connect',
-    sizes: [
-      [660, 150],
-      [560, 140],
-    ],
-  },
-  {
-    name: 'profiles',
-    hash: 'profiles',
-    sizes: [
-      [960, 640],
-      [780, 520],
-    ],
-  },
-  {
-    name: 'profile-create',
-    hash: 'profile-create',
-    sizes: [
-      [480, 280],
-      [420, 240],
-    ],
-  },
-  {
-    name: 'channel-edit',
-    hash: 'channel-edit?mode=create&parentChannelId=ch-4&connectionId=c1',
-    sizes: [
-      [680, 460],
-      [560, 340],
-    ],
-  },
-  {
-    name: 'channel-tree',
-    hash: 'channel-tree',
-    sizes: [
-      [340, 620],
-      [260, 360],
-    ],
-  },
-  {
-    name: 'poke',
-    hash: 'poke-received',
-    sizes: [
-      [420, 148],
-      [320, 120],
-    ],
-  },
-  {
-    name: 'favorites',
-    hash: 'dialog/favorites',
-    sizes: [
-      [860, 620],
-      [680, 460],
-    ],
-  },
-  {
-    name: 'spatial',
-    hash: 'dialog/spatial-3d',
-    sizes: [
-      [760, 600],
-      [600, 460],
-    ],
-  },
-  {
-    name: 'about',
-    hash: 'dialog/about',
-    sizes: [
-      [680, 640],
-      [560, 480],
-    ],
-  },
-  {
-    name: 'changelog',
-    hash: 'dialog/changelog',
-    sizes: [
-      [780, 680],
-      [560, 420],
-    ],
-  },
+  main(''),
+  main('alone', { query: 'alone' }),
+  main('first', { query: 'alone&first' }),
+  main('crowded', { query: 'people=2000' }),
+  main('right-to-left', { act: (page) => page.evaluate(() => void (document.documentElement.dir = 'rtl')) }),
+  main('menu', { act: click('.menu-title') }),
+  main('log', { act: click('.chat-tab button') }),
+  main('private', { act: click('.chat-tab.private button') }),
+  main('other-microphone', { act: voice({ muted: true, micElsewhereActive: true }) }),
+  main('no-sound', { act: voice({ audioError: 'Das Gerät „Headset Mikrofon (USB)“ ist nicht mehr da' }) }),
+  main('failed', {
+    act: emit('connection:on-state-changed', {
+      connectionId: 'c1',
+      state: 'error',
+      error: 'Zeitüberschreitung beim Verbinden',
+    }),
+  }),
+  main('lost', {
+    act: emit('connection:on-disconnect-notice', {
+      title: 'Vom Server geworfen',
+      message: 'Du wurdest von Rasmus vom Server geworfen (Zu laut)',
+      reconnecting: false,
+      serverName: 'Harbour Lights',
+      connectionId: 'c1',
+    }),
+  }),
+  main('quit', { act: emit('app:on-quit-confirm', null) }),
+  main('link', {
+    act: emit('app:on-connect-url', {
+      address: 'voice.example.org:9987',
+      nickname: 'Mira',
+      defaultChannel: 'Spiele/Schach',
+      privilegeKey: 'abc',
+      password: null,
+      channelPassword: null,
+      raw: '',
+    }),
+  }),
+  ...['general', 'microphone', 'playback', 'hotkeys', 'whisper'].map((page) => settings(page)),
+  settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),
+  view('connect', 'connect', [660, 150], [560, 140]),
+  view('profiles', 'profiles', [960, 640], [780, 520]),
+  view('profile-create', 'profile-create', [480, 280], [420, 240]),
+  view(
+    'channel-edit',
+    'channel-edit?mode=create&parentChannelId=ch-4&connectionId=c1',
+    [680, 460],
+    [560, 340],
+  ),
+  view('channel-tree', 'channel-tree', [340, 620], [260, 360]),
+  view('poke', 'poke-received', [420, 148], [320, 120]),
+  view('favorites', 'dialog/favorites', [860, 620], [680, 460]),
+  view('spatial', 'dialog/spatial-3d', [760, 600], [600, 460]),
+  view('about', 'dialog/about', [680, 640], [560, 480]),
+  view('changelog', 'dialog/changelog', [780, 680], [560, 420]),
 ];

@@ -48,16 +48,22 @@ function showColorScheme(): void {
   document.documentElement.dataset.scheme = settings.get().colorScheme;
 }
 
+// The main window tells the backend which language holds; the others only ask when nothing is chosen.
+async function startLanguage(): Promise<string> {
+  const chosen = settings.get().language;
+  if (chosen && window.kq.label !== 'main') return chosen;
+  try {
+    return (await request('app:sync-application-language', chosen ? { language: chosen } : {})).language;
+  } catch (error) {
+    reportError('language', error);
+    return chosen ?? 'de';
+  }
+}
+
 async function start(): Promise<void> {
   showColorScheme();
   settings.subscribe(showColorScheme);
-  const chosen = settings.get().language;
-  // The main window tells the backend which language holds; the others only ask when nothing is chosen.
-  const language =
-    chosen && window.kq.label !== 'main'
-      ? chosen
-      : (await request('app:sync-application-language', chosen ? { language: chosen } : {})).language;
-  await loadLanguage(language);
+  await loadLanguage(await startLanguage());
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   startHotkeys(window.kq.label === 'main');
   window.addEventListener('hashchange', () => void showRoute());

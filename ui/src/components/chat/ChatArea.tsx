@@ -81,7 +81,7 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
         onClick={() => server.chat.open(id)}
       >
         <Icon size={14} aria-hidden />
-        <span>{name}</span>
+        <span dir="auto">{name}</span>
         {unread > 0 && (
           <span className="count" aria-label={t('chat.unread', { count: unread })}>
             {unread > 99 ? '99+' : unread}

@@ -59,6 +59,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
         <textarea
           ref={box}
           rows={1}
+          dir="auto"
           value={text}
           disabled={!connected}
           readOnly={busy}

@@ -121,11 +121,13 @@ const LineView = memo(
         <div className={`message ${own ? 'own' : ''} ${follows ? 'follows' : ''}`}>
           {!follows && (
             <div className="message-head">
-              <strong>{author}</strong>
+              <strong>
+                <bdi>{author}</bdi>
+              </strong>
               <Time at={timestamp} />
             </div>
           )}
-          <div className="message-text">
+          <div className="message-text" dir="auto">
             <Markup text={text} onClient={openClient} />
           </div>
         </div>

@@ -78,7 +78,9 @@ function ClientRow({ client }: { client: ClientNode }) {
   return (
     <>
       <ClientLight client={client} />
-      <span className="tree-name">{client.name}</span>
+      <span className="tree-name" dir="auto">
+        {client.name}
+      </span>
       <span className="tree-badges">
         <ClientBadges client={client} />
       </span>
@@ -90,7 +92,9 @@ function ServerRow({ name }: { name: string }) {
   return (
     <>
       <ServerIcon size={14} aria-hidden />
-      <span className="tree-name">{name}</span>
+      <span className="tree-name" dir="auto">
+        {name}
+      </span>
     </>
   );
 }
@@ -112,7 +116,9 @@ function ChannelRow({ channel }: { channel: FlatChannel }) {
   return (
     <>
       <Icon size={14} aria-hidden />
-      <span className="tree-name">{name}</span>
+      <span className="tree-name" dir="auto">
+        {name}
+      </span>
       <span className="tree-badges">
         {flags.includes('full') && <Users size={13} className="full" aria-hidden />}
       </span>

@@ -1,9 +1,20 @@
-import { Headphones, Plug, Settings, Star, Unplug, UserRoundPen, Volume2 } from 'lucide-react';
+import {
+  CircleStop,
+  Disc,
+  Headphones,
+  Plug,
+  Settings,
+  Star,
+  Unplug,
+  UserRoundPen,
+  Volume2,
+} from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { askNickname } from '../../actions/people';
 import { errorText, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { connections } from '../../stores/servers';
+import { recording, startRecording, stopRecording } from '../../stores/recording';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
 import { t } from '../../texts';
@@ -37,9 +48,27 @@ export function Toolbar() {
         run(request('app:open-settings-window', { page: 'playback' })),
       )}
       {button(t('toolbar.settings'), Settings, () => run(request('app:open-settings-window', {})))}
+      <RecordButton />
       <span className="toolbar-space" />
       {showMasterVolume && <MasterVolume />}
     </div>
+  );
+}
+
+function RecordButton() {
+  const { active } = useStore(connections);
+  const isRecording = useStore(recording);
+  const label = t(isRecording ? 'toolbar.stopRecording' : 'toolbar.record');
+  return (
+    <button
+      className={`icon-btn ${isRecording ? 'recording' : ''}`}
+      aria-label={label}
+      title={label}
+      disabled={!active && !isRecording}
+      onClick={() => run(isRecording ? stopRecording() : startRecording(active!.id))}
+    >
+      {isRecording ? <CircleStop size={17} /> : <Disc size={17} />}
+    </button>
   );
 }
 
