@@ -1,0 +1,314 @@
+#include "connection/connections.h"
+
+#include <stop_token>
+
+#include "base/log.h"
+#include "base/moment.h"
+#include "base/translations.h"
+#include "connection/failures.h"
+#include "connection/live_link.h"
+#include "connection/notices.h"
+#include "runtime/udp.h"
+#include "session/event_log.h"
+#include "session/publication.h"
+#include "session/server_properties.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+constexpr seconds request_limit(12);  // for each answer of the login
+constexpr seconds first_delay(1);     // before the first new attempt; doubles with each
+constexpr seconds longest_delay(30);
+constexpr int most_attempts = 60;  // half an hour without the server
+
+constexpr const char* forum_rejected = "forum identity rejected";
+
+// One tab's way from its address to a living link and back to a new one.
+class Connection : public std::enable_shared_from_this<Connection> {
+  public:
+    Connection(Connections& connections_, std::shared_ptr<Tab> tab_, ConnectOptions options_)
+        : connections(connections_),
+          runtime(connections.registry.runtime),
+          tab(std::move(tab_)),
+          options(std::move(options_)),
+          left(runtime) {}
+
+    Task<> run();
+
+  private:
+    void take(Outgoing item);
+    void leave();
+    Task<> connect();
+    Task<> log_in();
+    Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command);
+    Task<> read_server();
+    void greet();
+    Task<> reach_security_level(int level);
+    bool ends_for_good(const std::string& failure, bool was_connected);
+
+    Connections& connections;
+    Runtime& runtime;
+    std::shared_ptr<Tab> tab;
+    ConnectOptions options;
+
+    std::shared_ptr<LiveLink> link;
+    bool admitted = false;  // the server takes requests
+    bool has_left = false;
+    Signal left;
+    std::stop_source stop;                                 // ends the search for a better identity
+    std::vector<Request> early_requests;                   // made while there is no server to ask
+    std::int64_t last_channel = 0;                         // where the user was, for the way back
+    std::map<std::string, std::string> channel_passwords;  // those he has used, by channel id
+};
+
+Task<> Connection::run() {
+    tab->outgoing.set_reader([this](Outgoing item) { take(std::move(item)); });
+    auto& session = tab->session;
+    bool level_raised = false;
+    int attempts = 0;
+    while (!has_left) {
+        set_tab_state(*tab, session.connected_once ? "reconnecting" : "connecting");
+        session.leave_reason.reset();
+        session.staged_channels.clear();
+        session.clients.clear();
+        auto started = runtime.now();
+        auto failure = (co_await connect()).error().text;
+        bool was_connected = session.is_connected();
+        admitted = false;
+        if (link) link->leave();
+        link.reset();
+        if (has_left) break;
+
+        if (failure == forum_rejected && !options.forum_data.empty()) {
+            log_event(*tab,
+                      "Die Forum-Identität wurde vom Server nicht angenommen – verbinde mit der normalen "
+                      "Identität …",
+                      "warn");
+            options.forum_data.clear();
+            options.forum_proof.clear();
+            continue;
+        }
+        auto level = required_security_level(failure);
+        if (level && !options.identity_id.empty() && !std::exchange(level_raised, true)) {
+            auto reached = co_await reach_security_level(*level);
+            if (has_left) break;
+            if (reached) continue;
+            log_event(*tab, reached.error().text, "error");
+        }
+
+        if (ends_for_good(failure, was_connected)) break;
+        if (was_connected && runtime.now() - started > seconds(60)) attempts = 0;
+        if (attempts == most_attempts) {
+            report_reconnecting_given_up(*tab);
+            finish_disconnect(*tab, "disconnected");
+            break;
+        }
+        auto delay = std::max(std::min(first_delay * (1 << std::min(attempts, 5)), longest_delay),
+                              ban_reconnect_delay(failure));
+        ++attempts;
+        set_tab_state(*tab, "reconnecting");
+        sync_voice_routing(connections.registry);
+        log_event(*tab,
+                  lookup_translation("log.reconnectingIn", {{"seconds", std::to_string(delay.count())}}),
+                  "system");
+        co_await left.wait(runtime.now() + delay);
+    }
+    if (has_left) {
+        finish_disconnect(*tab, "disconnected");
+        log_event(*tab, lookup_translation("disconnect.notice.disconnectedLog"), "system");
+    }
+    tab->outgoing.close();
+    co_return Result<>();
+}
+
+void Connection::take(Outgoing item) {
+    if (auto* frame = std::get_if<UplinkFrame>(&item)) {
+        if (link && link->is_open()) link->send(*frame);
+        return;
+    }
+    auto* request = std::get_if<Request>(&item);
+    if (!request) return leave();
+    if (admitted) {
+        if (request->command == "clientmove") {
+            PropertyMap params(request->params.begin(), request->params.end());
+            if (params.contains("cpw")) channel_passwords[params["cid"]] = params["cpw"];
+        }
+        link->send(std::move(*request));
+    } else if (request->reply.is_awaited()) {
+        early_requests.push_back(std::move(*request));
+    }
+}
+
+void Connection::leave() {
+    if (std::exchange(has_left, true)) return;
+    if (link) link->leave(admitted ? std::optional(options.quit_message) : std::nullopt);
+    stop.request_stop();
+    left.notify();
+}
+
+// From the address to the end of the link. Never succeeds: the error says why it ended.
+Task<> Connection::connect() {
+    log_event(*tab, lookup_translation("log.connectBegin", {{"address", options.address}}), "system");
+    auto address = CO_TRY(co_await connections.resolve(options.address));
+    if (has_left) co_return fail("Getrennt");
+    link = CO_TRY(LiveLink::open(connections, tab, address, options.identity));
+    while (!link->is_open() && !link->end()) co_await link->wait_for_news();
+    if (!link->end()) {
+        CO_TRY(co_await log_in());
+        CO_TRY(co_await read_server());
+        greet();
+    }
+    while (!link->end()) {
+        co_await link->wait_for_news(runtime.now() + seconds(1));
+        emit_server_uptime(*tab);
+    }
+    if (tab->session.own_cid > 0) last_channel = tab->session.own_cid;
+    co_return std::unexpected(*link->end());
+}
+
+Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
+                                                  std::string_view command) {
+    auto reply = co_await receiver.wait(runtime.now() + request_limit);
+    if (reply) co_return std::move(*reply);
+    if (link->end()) co_return std::unexpected(*link->end());
+    co_return fail("Command timeout: " + std::string(command));
+}
+
+Task<> Connection::log_in() {
+    log_event(*tab, lookup_translation("log.connectLogin"), "system");
+    auto channel = options.default_channel,
+         channel_password = hash_password(options.default_channel_password);
+    if (last_channel > 0) {
+        auto id = std::to_string(last_channel);
+        channel = "/" + id;
+        if (auto known = channel_passwords.find(id); known != channel_passwords.end())
+            channel_password = known->second;
+    }
+    Parameters login{{"client_nickname", options.nickname},
+                     {"client_version", options.client_version},
+                     {"client_platform", "Linux"},
+                     {"client_hwid", options.hardware_id},
+                     {"client_key_offset", std::to_string(options.identity.key_offset)},
+                     {"client_server_password", hash_password(options.server_password)},
+                     {"client_default_channel", channel},
+                     {"client_default_channel_password", channel_password},
+                     {"client_default_token", options.privilege_key},
+                     {"client_forum_data", options.forum_data}};
+    link->forum_proof = options.forum_proof;
+    auto reply = co_await answer(link->begin_request("clientinit", std::move(login)), "clientinit");
+    if (!reply) {
+        if (!link->end()) last_channel = 0;  // perhaps it was the channel that the server did not like
+        co_return std::unexpected(reply.error());
+    }
+    admitted = true;
+    for (auto& request : std::exchange(early_requests, {}))
+        if (request.reply.is_awaited()) link->send(std::move(request));
+    co_return Result<>();
+}
+
+// The lists that the session starts with.
+Task<> Connection::read_server() {
+    auto variables = link->begin_request("servergetvariables");
+    auto server_groups = link->begin_request("servergrouplist");
+    auto channel_groups = link->begin_request("channelgrouplist");
+    auto channels = link->begin_request("channellist", {}, {"topic", "flags", "voice", "limits", "icon"});
+    auto clients =
+        link->begin_request("clientlist", {}, {"uid", "away", "voice", "groups", "info", "icon", "country"});
+
+    auto& session = tab->session;
+    // Not every server shows these to everybody.
+    if (auto rows = co_await answer(variables, "servergetvariables"); rows && !rows->empty())
+        apply_server_properties(*tab, rows->front());
+    if (auto rows = co_await answer(server_groups, "servergrouplist"))
+        for (const auto& group : *rows) session.server_groups.merge(group);
+    if (auto rows = co_await answer(channel_groups, "channelgrouplist"))
+        for (const auto& group : *rows) session.channel_groups.merge(group);
+
+    auto channel_rows = CO_TRY(co_await answer(channels, "channellist"));
+    auto client_rows = CO_TRY(co_await answer(clients, "clientlist"));
+    if (channel_rows.empty())
+        for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
+    session.staged_channels.clear();
+    apply_channel_and_client_lists(*tab, channel_rows, client_rows);
+    log_info("roster: own clid " + std::to_string(session.own_clid) + ", " +
+             std::to_string(channel_rows.size()) + " channels, " + std::to_string(client_rows.size()) +
+             " clients, own listed: " + (session.clients.find(session.own_clid) ? "true" : "false"));
+    co_return Result<>();
+}
+
+void Connection::greet() {
+    auto& session = tab->session;
+    session.connected_once = true;
+    ++session.connect_count;
+    session.sounds_from = runtime.now() + seconds(5);
+    set_tab_state(*tab, "connected");
+    auto* self = session.clients.find(session.own_clid);
+    auto name = self ? prop_text(*self, "client_nickname") : options.nickname;
+    log_event(*tab, lookup_translation("log.connectedAs", {{"name", name}, {"server", session.server_name}}),
+              "system");
+    for (auto& [text, level] : std::exchange(session.host_messages, {})) log_event(*tab, text, level);
+
+    publish_tab_state(*tab);  // the server learns the mute flags
+    if (session.away)
+        send_command(*tab, "clientupdate",
+                     {{"client_away", "1"}, {"client_away_message", session.away_message}});
+    sync_voice_routing(connections.registry);
+    emit_connections_changed(connections.registry);
+    for (auto& hook : connections.login_hooks) hook(tab);
+}
+
+Task<> Connection::reach_security_level(int level) {
+    log_event(*tab, "Identitäts-Sicherheitslevel wird auf " + std::to_string(level) + " erhöht …", "system");
+    options.identity =
+        CO_TRY(co_await runtime.on_pool([identity = options.identity, level, token = stop.get_token()] {
+            return raise_security_level(identity, level, token);
+        }));
+    co_return co_await runtime.on_pool(
+        [store = connections.store_identity, id = options.identity_id,
+         identity = options.identity]() -> Result<> { return store ? store(id, identity) : Result<>(); });
+}
+
+// Tells the user why the link or the attempt has ended. True when there will be no other.
+bool Connection::ends_for_good(const std::string& failure, bool was_connected) {
+    if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
+        if (report_removal(*tab, *reason)) return false;
+        finish_disconnect(*tab, "disconnected");
+        return true;
+    }
+    bool again = is_retryable_failure(failure);
+    if (was_connected) {
+        report_lost_link(*tab, failure, again);
+    } else {
+        report_failed_attempt(*tab, failure);
+        again = again && tab->session.connected_once;
+    }
+    if (!again) finish_disconnect(*tab, "error", failure);
+    return !again;
+}
+
+}  // namespace
+
+Connections::Connections(TabRegistry& tabs) : registry(tabs) {
+    open_socket = [&runtime = tabs.runtime](const std::string& address,
+                                            DatagramReceiver receiver) -> Result<DatagramSender> {
+        auto socket = TRY(UdpSocket::connect(runtime, address, std::move(receiver)));
+        return [socket = std::move(socket)](std::string_view datagram) mutable { socket.send(datagram); };
+    };
+}
+
+void start_connection(Connections& connections, std::shared_ptr<Tab> tab, ConnectOptions options) {
+    auto connection = std::make_shared<Connection>(connections, std::move(tab), std::move(options));
+    connections.registry.runtime.spawn([connection] { return connection->run(); });
+}
+
+Task<> leave_all_servers(Connections& connections) {
+    auto& registry = connections.registry;
+    auto& runtime = registry.runtime;
+    while (!registry.tabs.empty()) close_tab(registry, registry.tabs.back()->session.id);
+    for (auto end = runtime.now() + seconds(1); connections.open_links > 0 && runtime.now() < end;)
+        co_await runtime.sleep_for(milliseconds(10));
+    co_return Result<>();
+}
+
+}  // namespace kq

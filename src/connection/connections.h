@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "protocol/identity.h"
+#include "session/registry.h"
+
+namespace kq {
+
+// What it takes to reach a server and to log in there.
+struct ConnectOptions {
+    std::string address;  // as the user entered it
+    std::string nickname;
+    std::string server_password;
+    std::string default_channel;
+    std::string default_channel_password;
+    std::string privilege_key;
+    std::string identity_id;
+    Identity identity;
+    std::string hardware_id;
+    std::string client_version;
+    std::string forum_data, forum_proof;  // the user's forum identity; empty = none
+    std::string quit_message;
+};
+
+// The way to one server: takes datagrams, and is closed when it is destroyed.
+using DatagramSender = std::move_only_function<void(std::string_view datagram)>;
+using DatagramReceiver = std::function<void(std::string_view datagram)>;
+
+// All connections under way, and what they need of the rest of the program. Runtime thread only.
+struct Connections {
+    explicit Connections(TabRegistry& tabs);  // over UDP
+
+    TabRegistry& registry;
+
+    // The text "host:port" in numbers, out of what the user entered.
+    std::function<Task<std::string>(std::string address)> resolve;
+    std::function<Result<DatagramSender>(const std::string& address, DatagramReceiver)> open_socket;
+
+    // Keeps the better key offset of a stored identity. Called on the pool.
+    std::function<Result<>(const std::string& identity_id, const Identity&)> store_identity;
+    std::function<std::string(const Tab&, std::int64_t permission_id)> permission_name;  // "" = unknown
+    // What features do after each login, the repeated ones included.
+    std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
+
+    int open_links = 0;
+};
+
+// Connects the tab and keeps it connected until it is closed, the server turns us away, or the first attempt
+// fails. The tab's state tells how it goes.
+void start_connection(Connections& connections, std::shared_ptr<Tab> tab, ConnectOptions options);
+
+// Closes every tab and gives the good-byes a moment to arrive: for the end of the program.
+Task<> leave_all_servers(Connections& connections);
+
+}  // namespace kq

@@ -1,0 +1,210 @@
+#include "connection/live_link.h"
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/translations.h"
+#include "session/event_log.h"
+#include "session/notifications.h"
+
+namespace kq {
+namespace {
+
+constexpr milliseconds slice(4);        // of work on commands before others have their turn
+constexpr milliseconds farewell(2500);  // how long a good-bye may take to arrive
+
+// Commands whose refusal is worth a line in the event log.
+const std::set<std::string_view> logged_commands = {"banadd",
+                                                    "banclient",
+                                                    "channelcreate",
+                                                    "channeldelete",
+                                                    "channeledit",
+                                                    "channelmove",
+                                                    "clientaddservergroup",
+                                                    "clientedit",
+                                                    "clientkick",
+                                                    "clientmove",
+                                                    "clientpoke",
+                                                    "clientsetserverquerylogin",
+                                                    "complainadd",
+                                                    "sendtextmessage",
+                                                    "servergroupaddclient",
+                                                    "servergroupdelclient",
+                                                    "serveredit",
+                                                    "setclientchannelgroup",
+                                                    "tokenuse"};
+
+std::int64_t strict_integer(const PropertyMap& params, const char* key) {
+    auto found = params.find(key);
+    return found == params.end() ? 0 : parse_integer(found->second).value_or(0);
+}
+
+}  // namespace
+
+LiveLink::LiveLink(Connections& connections_, std::shared_ptr<Tab> tab_, Link link_)
+    : connections(connections_),
+      runtime(connections.registry.runtime),
+      tab(std::move(tab_)),
+      link(std::move(link_)),
+      work(runtime),
+      news(runtime) {}
+
+Result<std::shared_ptr<LiveLink>> LiveLink::open(Connections& connections, std::shared_ptr<Tab> tab,
+                                                 const std::string& address, const Identity& identity) {
+    auto now = connections.registry.runtime.now();
+    std::shared_ptr<LiveLink> self(
+        new LiveLink(connections, std::move(tab), TRY(Link::connect(identity, now))));
+    auto receive = [weak = std::weak_ptr(self)](std::string_view datagram) {
+        auto live = weak.lock();
+        if (!live) return;
+        live->link.receive(datagram, live->runtime.now());
+        live->exchange();
+    };
+    self->send_datagram = TRY(connections.open_socket(address, std::move(receive)));
+    self->exchange();
+    self->runtime.spawn([self] { return self->serve(); });
+    return self;
+}
+
+// Does what the link wants after each call on it.
+void LiveLink::exchange() {
+    auto output = link.take_output();
+    for (const auto& datagram : output.datagrams) send_datagram(datagram);
+    for (auto& arrival : output.arrivals) {
+        if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
+            if (!ended && tab->session.clients.find(voice->client_id))
+                connections.registry.voice.play(tab->session.id, std::move(*voice));
+        } else if (auto* text = std::get_if<std::string>(&arrival)) {
+            texts.push_back(std::move(*text));
+            work.notify();
+        } else if (auto* close = std::get_if<LinkOutput::Closed>(&arrival)) {
+            closed = std::move(close->reason);
+            work.notify();
+        } else {
+            opened = true;
+            news.notify();
+        }
+    }
+    if (output.wake_at < wake_at) work.notify();
+    wake_at = output.wake_at;
+}
+
+Task<> LiveLink::serve() {
+    ++connections.open_links;
+    auto give_up = Time::max();
+    while (!closed || !texts.empty() || !commands.empty()) {
+        co_await work.wait(std::min(wake_at, give_up));
+        auto now = runtime.now();
+        if (now >= wake_at) {
+            link.tick(now);
+            exchange();
+        }
+        if (ended) {  // we have left: only the good-bye is still on its way
+            texts.clear();
+            commands.clear();
+            if (give_up == Time::max()) give_up = now + farewell;
+            if (now >= give_up) break;
+        } else {
+            route_commands();
+        }
+    }
+    if (!ended) finish(*closed);
+    --connections.open_links;
+    co_return Result<>();
+}
+
+void LiveLink::route_commands() {
+    auto end = runtime.now() + slice;
+    while (!ended && runtime.now() < end) {
+        if (commands.empty()) {
+            if (texts.empty()) return;
+            std::ranges::move(parse_commands(texts.front()), std::back_inserter(commands));
+            texts.pop_front();
+            continue;
+        }
+        auto command = std::move(commands.front());
+        commands.pop_front();
+        route(command);
+    }
+    // The rest comes after what others have to do by now.
+    runtime.post([self = shared_from_this()] { self->work.notify(); });
+}
+
+void LiveLink::route(const Command& command) {
+    if (command.name == "error") log_refusal(command);
+    requests.take(command);
+    // The two names differ by a letter.
+    if (command.name == "handshakeidentityproof" && !forum_proof.empty())
+        send(Request{.command = "handshakeindentityproof", .params = {{"proof", forum_proof}}});
+    handle_notification(*tab, command);
+    if (tab->session.own_clid > 0) link.set_client_id(std::uint16_t(tab->session.own_clid));
+}
+
+void LiveLink::log_refusal(const Command& error) {
+    auto id = strict_integer(error.params, "id");
+    if (id == 0 || !logged_commands.contains(requests.answered_command(error))) return;
+    auto permission = strict_integer(error.params, "failed_permid");
+    constexpr int insufficient_permissions = 2568;
+    if (permission <= 0 && id != insufficient_permissions) {
+        log_event(*tab,
+                  lookup_translation("log.commandError", {{"error", describe_server_error(error.params)}}),
+                  "error");
+        return;
+    }
+    std::string name;
+    if (permission > 0 && connections.permission_name) name = connections.permission_name(*tab, permission);
+    if (name.empty()) name = permission > 0 ? "#" + std::to_string(permission) : "?";
+    log_event(*tab, lookup_translation("log.permissionError", {{"permission", name}}), "error");
+}
+
+void LiveLink::send(Request request) {
+    if (ended) return;
+    auto name = request.command;
+    if (auto sent = link.send_command(requests.add(std::move(request)), runtime.now()); !sent) {
+        log_warning("command " + name + " failed: " + sent.error().text);
+        requests.withdraw_newest(sent.error());
+    }
+    exchange();
+}
+
+void LiveLink::send(const UplinkFrame& frame) {
+    if (ended) return;
+    VoicePacket packet{.starts_spurt = frame.starts_spurt, .payload = frame.payload};
+    if (frame.whisper) {
+        packet.whisper = true;
+        packet.targets = *frame.whisper;
+    }
+    if (auto sent = link.send_voice(packet, runtime.now()); !sent)
+        log_warning("voice send failed: " + sent.error().text);
+    exchange();
+}
+
+ReplyReceiver<CommandReply> LiveLink::begin_request(std::string command, Parameters params,
+                                                    std::vector<std::string> switches) {
+    auto [sender, receiver] = make_reply<CommandReply>(runtime);
+    send(Request{std::move(command), std::move(params), std::move(switches), std::move(sender)});
+    return std::move(receiver);
+}
+
+void LiveLink::leave(const std::optional<std::string>& message) {
+    if (ended) return;
+    if (message)
+        link.send_command(
+            build_command_text("clientdisconnect", {{"reasonid", "8"}, {"reasonmsg", *message}}),
+            runtime.now());
+    link.close(runtime.now());
+    finish({"Getrennt"});
+    exchange();
+}
+
+void LiveLink::finish(Error reason) {
+    ended = std::move(reason);
+    requests = {};  // who still waits learns that no answer will come
+    news.notify();
+    work.notify();
+}
+
+boost::asio::awaitable<void> LiveLink::wait_for_news(Time until) {
+    if (!ended) co_await news.wait(until);
+}
+
+}  // namespace kq

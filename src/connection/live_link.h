@@ -1,0 +1,61 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <optional>
+
+#include "connection/connections.h"
+#include "connection/open_requests.h"
+#include "protocol/link.h"
+
+namespace kq {
+
+// A tab's link to its server, driven from the outside by plain calls: a datagram, a request and a voice frame
+// are each dealt with in the turn in which they come, and nobody's wait can lose them. Only the commands of
+// the server queue up: they change the session, and a long list of them must not hold up the voice.
+class LiveLink : public std::enable_shared_from_this<LiveLink> {
+  public:
+    static Result<std::shared_ptr<LiveLink>> open(Connections& connections, std::shared_ptr<Tab> tab,
+                                                  const std::string& address, const Identity& identity);
+
+    void send(Request request);
+    void send(const UplinkFrame& frame);
+    ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
+                                              std::vector<std::string> switches = {});
+
+    // Nothing more is sent or taken in. The good-bye with its message leaves behind everything sent so far.
+    void leave(const std::optional<std::string>& message = {});
+
+    // Waits until the keys are agreed, or the link has ended, or the time is up. One task at a time.
+    boost::asio::awaitable<void> wait_for_news(Time until = Time::max());
+    bool is_open() const { return opened; }
+    const std::optional<Error>& end() const { return ended; }  // why the link has ended; none while it lives
+
+    std::string forum_proof;  // the answer when the server doubts the user's forum identity
+
+  private:
+    LiveLink(Connections& connections, std::shared_ptr<Tab> tab, Link link);
+    void exchange();
+    Task<> serve();
+    void route_commands();
+    void route(const Command& command);
+    void log_refusal(const Command& error);
+    void finish(Error reason);
+
+    Connections& connections;
+    Runtime& runtime;
+    std::shared_ptr<Tab> tab;
+    Link link;
+    DatagramSender send_datagram;
+    OpenRequests requests;
+    std::deque<std::string> texts;  // commands of the server, in order
+    std::deque<Command> commands;   // the entries of the text that is being worked on
+    std::optional<Error> closed;    // by the other side, behind the commands that still wait
+    std::optional<Error> ended;
+    bool opened = false;
+    Time wake_at = Time::max();
+    Signal work;
+    Signal news;
+};
+
+}  // namespace kq

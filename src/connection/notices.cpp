@@ -1,0 +1,135 @@
+#include "connection/notices.h"
+
+#include "base/moment.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "connection/failures.h"
+#include "session/event_log.h"
+#include "session/mute.h"
+#include "session/publication.h"
+#include "session/registry.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+// Why somebody leaves a server, as the server numbers it.
+enum : std::int64_t { timed_out = 3, kicked = 5, banned = 6, server_stopped = 7, server_closed = 11 };
+
+std::string removal_text(const Session::LeaveReason& reason) {
+    const auto& message = reason.reason_msg;
+    const auto& invoker = reason.invoker_name;
+    auto suffix = message.empty() ? "" : " (" + message + ")";
+    switch (reason.reason_id) {
+        case timed_out:
+            if (message.empty()) return lookup_translation("log.selfTimeout");
+            return lookup_translation("log.selfTimeoutReason", {{"message", message}});
+        case kicked:
+            if (invoker.empty()) return lookup_translation("log.selfKicked", {{"msgSuffix", suffix}});
+            return lookup_translation("log.selfKickedBy", {{"invoker", invoker}, {"msgSuffix", suffix}});
+        case banned: {
+            auto duration = reason.ban_time <= 0
+                                ? lookup_translation("log.banPermanent")
+                                : lookup_translation("log.banDuration",
+                                                     {{"duration", format_duration_short(reason.ban_time)}});
+            if (invoker.empty())
+                return lookup_translation("log.selfBanned", {{"duration", duration}, {"msgSuffix", suffix}});
+            return lookup_translation("log.selfBannedBy",
+                                      {{"invoker", invoker}, {"duration", duration}, {"msgSuffix", suffix}});
+        }
+        case server_stopped:
+        case server_closed:
+            if (message.empty()) return lookup_translation("log.serverClosed");
+            return lookup_translation("log.serverClosedReason", {{"message", message}});
+        default:
+            return lookup_translation("disconnect.notice.disconnectedMessage");
+    }
+}
+
+const char* removal_title(std::int64_t reason_id) {
+    switch (reason_id) {
+        case timed_out:
+            return "disconnect.notice.lostTitle";
+        case kicked:
+            return "disconnect.notice.kickedTitle";
+        case banned:
+            return "disconnect.notice.bannedTitle";
+        case server_stopped:
+        case server_closed:
+            return "disconnect.notice.serverClosedTitle";
+        default:
+            return "disconnect.notice.disconnectedTitle";
+    }
+}
+
+void emit_notice(Tab& tab, const char* title, std::string message, Json reason_id, bool reconnecting) {
+    const auto& session = tab.session;
+    emit_tab_event(tab, "connection:on-disconnect-notice",
+                   {{"title", lookup_translation(title)},
+                    {"message", std::move(message)},
+                    {"reasonId", std::move(reason_id)},
+                    {"reconnecting", reconnecting},
+                    {"serverName", session.server_name.empty() ? session.address : session.server_name},
+                    {"timestamp", unix_milliseconds()}});
+}
+
+}  // namespace
+
+void set_tab_state(Tab& tab, std::string state, std::string error) {
+    auto& session = tab.session;
+    session.state = std::move(state);
+    session.error = std::move(error);
+    if (tab.closed) return;  // another tab may have its id by now
+    if (session.state == "error" || session.state == "disconnected") {
+        session.talking.clear();
+        session.whispering.clear();
+        tab.registry.voice.remove_connection(session.id);
+    }
+    publish_whole_session(tab);
+}
+
+void finish_disconnect(Tab& tab, std::string state, std::string error) {
+    if (!tab.closed) {
+        reset_session(tab);
+        tab.session.away = false;
+        tab.session.away_message.clear();
+    }
+    set_tab_state(tab, std::move(state), std::move(error));
+    if (tab.closed) return;
+    restore_mute_after_away(tab, false);
+    sync_voice_routing(tab.registry);
+}
+
+bool report_removal(Tab& tab, const Session::LeaveReason& reason) {
+    bool unwanted = reason.reason_id == kicked || reason.reason_id == banned;
+    auto text = removal_text(reason);
+    log_event(tab, text, unwanted ? "warn" : "system");
+    emit_notice(tab, removal_title(reason.reason_id), text, reason.reason_id, !unwanted);
+    return !unwanted;
+}
+
+void report_lost_link(Tab& tab, const std::string& failure, bool reconnecting) {
+    auto lowered = ascii_lower(failure);
+    bool silence = lowered.contains("timeout");
+    bool ban = ban_reconnect_delay(failure).count() > 0 || lowered.contains("banned");
+    auto text = silence
+                    ? lookup_translation("disconnect.notice.timeoutLog")
+                    : lookup_translation("disconnect.notice.disconnectedWithReason", {{"reason", failure}});
+    log_event(tab, text, "error");
+    emit_notice(tab, removal_title(silence ? timed_out : ban ? banned : 0), text, nullptr, reconnecting);
+}
+
+void report_failed_attempt(Tab& tab, const std::string& failure) {
+    log_event(tab, lookup_translation("log.connectFailed", {{"reason", failure}}), "error");
+    auto lowered = ascii_lower(failure);
+    if (lowered.contains("password") || lowered.contains("passwort"))
+        log_event(tab, lookup_translation("log.serverRequiresPassword"), "error");
+}
+
+void report_reconnecting_given_up(Tab& tab) {
+    log_event(tab, lookup_translation("disconnect.notice.reconnectAborted"), "warn");
+    emit_notice(tab, "disconnect.notice.reconnectFailedTitle",
+                lookup_translation("disconnect.notice.reconnectFailedMessage"), nullptr, false);
+}
+
+}  // namespace kq

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+#include "session/session.h"
+
+namespace kq {
+
+// What the user is told about the course of a connection: state, event log, and the notice that the pages
+// show when a link ends ("connection:on-disconnect-notice").
+
+// A tab that ends in "error" or "disconnected" falls silent: nobody on it is heard or marked as talking.
+void set_tab_state(Tab& tab, std::string state, std::string error = "");
+
+// The end for good: forgets what was on the server, sets the state and gives the microphone to another tab.
+void finish_disconnect(Tab& tab, std::string state, std::string error = "");
+
+// The server has removed us: a kick, a ban, its own end. True when we may come back.
+bool report_removal(Tab& tab, const Session::LeaveReason& reason);
+// A link that worked has failed.
+void report_lost_link(Tab& tab, const std::string& failure, bool reconnecting);
+void report_failed_attempt(Tab& tab, const std::string& failure);
+void report_reconnecting_given_up(Tab& tab);
+
+}  // namespace kq

@@ -1,0 +1,84 @@
+#include "connection/open_requests.h"
+
+#include "base/numbers.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view code_prefix = "kq-";
+constexpr std::size_t most_rows = 200'000;
+
+bool answers(std::string_view name, std::string_view command) {
+    return name == command || (name.starts_with("notify") && name.substr(6) == command) ||
+           (command == "clientgetdbidfromuid" && name == "notifyclientdbidfromuid");
+}
+
+}  // namespace
+
+std::string OpenRequests::add(Request request) {
+    auto number = ++last_number;
+    auto first_entry_end = std::ranges::find(request.params, "|", &Parameters::value_type::first);
+    request.params.emplace(first_entry_end, "return_code", std::string(code_prefix) + std::to_string(number));
+    auto text = build_command_text(request.command, request.params, request.switches);
+    requests.emplace(number, OpenRequest{std::move(request.command), std::move(request.reply), {}});
+    return text;
+}
+
+void OpenRequests::withdraw_newest(Error reason) {
+    auto newest = std::prev(requests.end());
+    newest->second.reply.send(std::unexpected(std::move(reason)));
+    requests.erase(newest);
+}
+
+std::map<std::uint64_t, OpenRequests::OpenRequest>::iterator OpenRequests::find(const PropertyMap& params) {
+    auto code = params.find("return_code");
+    if (code == params.end() || !code->second.starts_with(code_prefix)) return requests.end();
+    auto number = parse_integer<std::uint64_t>(std::string_view(code->second).substr(code_prefix.size()));
+    return number ? requests.find(*number) : requests.end();
+}
+
+std::string_view OpenRequests::answered_command(const Command& error) const {
+    auto found = const_cast<OpenRequests*>(this)->find(error.params);
+    return found == requests.end() ? std::string_view() : found->second.command;
+}
+
+void OpenRequests::take(const Command& command) {
+    auto request = find(command.params);
+    if (command.name == "error") {
+        if (request != requests.end()) complete(request, command.params);
+        return;
+    }
+    // Without a code the row belongs to the oldest request that can take it: the server answers in order.
+    if (request == requests.end()) {
+        bool nameless = command.name.contains('=');
+        request = std::ranges::find_if(
+            requests, [&](auto& open) { return nameless || answers(command.name, open.second.command); });
+        if (request == requests.end()) return;
+    }
+    auto& open = request->second;
+    if (open.reply.is_awaited() && open.rows.size() < most_rows) open.rows.push_back(answer_row(command));
+}
+
+void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator request,
+                            const PropertyMap& error) {
+    auto found = error.find("id");
+    auto id = found == error.end() ? 0 : parse_integer(found->second).value_or(0);
+    auto& open = request->second;
+    open.reply.send(id ? CommandReply(fail(describe_server_error(error)))
+                       : CommandReply(std::move(open.rows)));
+    // What is older, and given up by its caller, will not be answered any more. Left here it would take the
+    // rows of those who still wait.
+    for (auto older = requests.begin(); older != request;)
+        older = older->second.reply.is_awaited() ? std::next(older) : requests.erase(older);
+    requests.erase(request);
+}
+
+PropertyMap answer_row(const Command& command) {
+    auto row = command.params;
+    if (auto equals = command.name.find('='); equals != command.name.npos)
+        row.emplace(unescape_value(command.name.substr(0, equals)),
+                    unescape_value(command.name.substr(equals + 1)));
+    return row;
+}
+
+}  // namespace kq

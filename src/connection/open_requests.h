@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "session/requests.h"
+
+namespace kq {
+
+// The requests of one link that wait for the server's answer. Each goes out with a return code of its own;
+// the answer's rows come first, then an "error" line with that code, which also reports success.
+class OpenRequests {
+  public:
+    // The command text to send. The request is open from now on.
+    std::string add(Request request);
+
+    // The newest request could not be sent.
+    void withdraw_newest(Error reason);
+
+    // Takes what a command of the server adds to an answer, or completes it.
+    void take(const Command& command);
+
+    // Which command this "error" line answers; "" when none that is open.
+    std::string_view answered_command(const Command& error) const;
+
+  private:
+    struct OpenRequest {
+        std::string command;
+        ReplySender<CommandReply> reply;
+        std::vector<PropertyMap> rows;
+    };
+    std::map<std::uint64_t, OpenRequest> requests;  // by the number in their return code, so oldest first
+    std::uint64_t last_number = 0;
+
+    std::map<std::uint64_t, OpenRequest>::iterator find(const PropertyMap& params);
+    void complete(std::map<std::uint64_t, OpenRequest>::iterator request, const PropertyMap& error);
+};
+
+// A row of an answer without a command name comes with its first word, "key=value", in the place of the name.
+// This is the whole row.
+PropertyMap answer_row(const Command& command);
+
+}  // namespace kq

@@ -1,0 +1,86 @@
+#include "connection/open_requests.h"
+
+#include <gtest/gtest.h>
+
+namespace kq {
+namespace {
+
+using Rows = std::vector<PropertyMap>;
+
+struct OpenRequestsTest : testing::Test {
+    Runtime runtime{Runtime::Timing::simulated};
+    OpenRequests requests;
+
+    struct Asked {
+        std::string code;
+        ReplyReceiver<CommandReply> receiver;
+    };
+    Asked ask(std::string command, Parameters params = {}) {
+        auto [sender, receiver] = make_reply<CommandReply>(runtime);
+        auto text = requests.add(Request{std::move(command), std::move(params), {}, std::move(sender)});
+        return {parse_commands(text).front().params["return_code"], std::move(receiver)};
+    }
+    void receive(std::string_view text) {
+        for (const auto& command : parse_commands(text)) requests.take(command);
+    }
+    CommandReply answer(Asked& asked) {
+        std::optional<CommandReply> reply;
+        runtime.spawn([&]() -> Task<> {
+            reply = co_await asked.receiver.wait(runtime.now());
+            co_return Result<>();
+        });
+        runtime.run_until_idle();
+        return reply.value_or(fail("still open"));
+    }
+};
+
+TEST_F(OpenRequestsTest, TheReturnCodeBelongsToTheFirstEntry) {
+    EXPECT_EQ(requests.add(Request{"clientmove", {{"clid", "1"}, {"|", ""}, {"clid", "2"}}, {"quiet"}, {}}),
+              "clientmove clid=1 return_code=kq-1|clid=2 -quiet");
+}
+
+TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
+    auto first = ask("clientlist"), second = ask("clientlist"), third = ask("clientgetdbidfromuid");
+    receive("clid=1 cid=7|clid=2");
+    receive("notifyclientdbidfromuid cldbid=5");
+    receive("notifyclientlist clid=3");
+    receive("notifysomethingelse clid=9");
+    receive("error id=0 msg=ok return_code=" + first.code);
+    receive("clid=4 clid=5");
+    receive("notifyclientlist clid=6 return_code=" + third.code);
+    EXPECT_EQ(answer(second), fail("still open"));
+    receive("error msg=ok return_code=" + second.code);
+    receive("error id=0 return_code=" + second.code);  // unknown by now
+    receive("error id=0 return_code=" + third.code);
+
+    EXPECT_EQ(*answer(first), (Rows{{{"clid", "1"}, {"cid", "7"}}, {{"clid", "2"}}, {{"clid", "3"}}}));
+    EXPECT_EQ(*answer(second), (Rows{{{"clid", "5"}}}));
+    EXPECT_EQ(*answer(third), (Rows{{{"cldbid", "5"}}, {{"clid", "6"}, {"return_code", third.code}}}));
+}
+
+TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {
+    auto asked = ask("clientkick"), other = ask("clientlist");
+    Command refusal =
+        parse_commands("error id=2568 msg=no\\spermission extra_msg=x return_code=" + asked.code).front();
+    EXPECT_EQ(requests.answered_command(refusal), "clientkick");
+    requests.take(refusal);
+    EXPECT_EQ(requests.answered_command(refusal), "");
+    EXPECT_EQ(answer(asked), fail("no permission (x)"));
+    EXPECT_EQ(answer(other), fail("still open"));
+}
+
+// A server that never answers one request must not spoil all later ones.
+TEST_F(OpenRequestsTest, ForgetsWhatWasNeverAnsweredOnceSomethingNewerIs) {
+    {
+        auto given_up = ask("clientlist");
+    }
+    auto patient = ask("channellist"), second = ask("serverinfo"), third = ask("clientlist");
+    receive("error id=0 return_code=" + second.code);
+    receive("error id=0 return_code=" + patient.code);
+    receive("clid=8");
+    receive("error id=0 return_code=" + third.code);
+    EXPECT_EQ(*answer(third), (Rows{{{"clid", "8"}}}));
+}
+
+}  // namespace
+}  // namespace kq
