@@ -1,0 +1,121 @@
+#include "base/numbers.h"
+#include "base/translations.h"
+#include "features/server/channel_form.h"
+#include "features/server/server_requests.h"
+#include "protocol/identity.h"
+#include "session/current_tab.h"
+#include "session/event_log.h"
+
+namespace kq {
+namespace {
+
+constexpr const char* not_connected = "Nicht verbunden";
+
+// One command on the server that the request is about.
+Task<Json> run_tab_command(TabRegistry& registry, const IpcRequest& request, std::string command,
+                           Parameters params) {
+    auto tab = find_current_tab(registry, request);
+    if (!tab) co_return fail(not_connected);
+    CO_TRY(co_await send_request(tab, std::move(command), std::move(params)));
+    co_return nullptr;
+}
+
+Parameters move_parameters(std::string client_id, std::string channel_id, const std::string& password) {
+    Parameters params{{"clid", std::move(client_id)}, {"cid", std::move(channel_id)}};
+    if (!password.empty()) params.emplace_back("cpw", hash_password(password));
+    return params;
+}
+
+std::string client_id(const IpcRequest& request) {
+    return std::to_string(request.integer("clientId").value_or(0));
+}
+
+Task<Json> poke(TabRegistry& registry, IpcRequest& request) {
+    auto tab = find_current_tab(registry, request);
+    if (!tab) co_return fail(not_connected);
+    CO_TRY(co_await send_request(tab, "clientpoke",
+                                 {{"clid", client_id(request)}, {"msg", request.text("message")}}));
+    auto name = client_display_name_by_id(tab->session, request.integer("clientId").value_or(0));
+    log_event(*tab, lookup_translation("log.pokeSent", {{"name", name}}), "info");
+    co_return nullptr;
+}
+
+Task<Json> set_own_nickname(TabRegistry& registry, IpcRequest& request) {
+    auto tab = find_current_tab(registry, request);
+    if (!tab) co_return fail(not_connected);
+    auto reply = co_await send_request(tab, "clientupdate", {{"client_nickname", request.text("nickname")}});
+    if (reply) co_return nullptr;
+    log_event(*tab, lookup_translation("log.nicknameChangeFailed", {{"error", reply.error().text}}), "error");
+    co_return std::unexpected(reply.error());
+}
+
+Task<Json> join_channel(TabRegistry& registry, IpcRequest& request) {
+    constexpr const char* no_server = "Nicht mit einem Server verbunden";
+    auto tab = find_current_tab(registry, request);
+    if (!tab) co_return fail(no_server);
+    auto id = request.integer("channelId");
+    if (!id) id = parse_integer(channel_id_from_payload(request.payload, "channelId"));
+    if (!tab->session.channels.find(id.value_or(0))) co_return fail("Ungültiger Channel");
+    if (tab->session.own_clid < 1) co_return fail(no_server);
+    CO_TRY(co_await send_request(tab, "clientmove",
+                                 move_parameters(std::to_string(tab->session.own_clid), std::to_string(*id),
+                                                 request.text("password"))));
+    co_return nullptr;
+}
+
+}  // namespace
+
+void add_action_requests(Router& router, TabRegistry& registry) {
+    for (auto channel : {"connection:poke", "connection:send-poke"})
+        router.add(channel, [&](IpcRequest& request) { return poke(registry, request); });
+    router.add("connection:set-own-nickname",
+               [&](IpcRequest& request) { return set_own_nickname(registry, request); });
+    router.add("connection:join-channel",
+               [&](IpcRequest& request) { return join_channel(registry, request); });
+
+    router.add("connection:set-recording", [&](IpcRequest& request) -> Task<Json> {
+        bool recording = request.flag("recording");
+        // The recording goes on whatever the server thinks of it.
+        if (auto tab = find_current_tab(registry, request))
+            (void)co_await send_request(tab, "clientupdate",
+                                        {{"client_is_recording", recording ? "1" : "0"}});
+        co_return Json{{"recording", recording}};
+    });
+
+    router.add("connection:kick-client", [&](IpcRequest& request) {
+        constexpr int from_channel = 4;
+        return run_tab_command(registry, request, "clientkick",
+                               {{"clid", client_id(request)},
+                                {"reasonid", request.integer("reasonId") == from_channel ? "4" : "5"},
+                                {"reasonmsg", request.text("reason")}});
+    });
+
+    router.add("connection:move-client", [&](IpcRequest& request) {
+        return run_tab_command(
+            registry, request, "clientmove",
+            move_parameters(client_id(request), channel_id_from_payload(request.payload, "channelId"),
+                            request.text("password")));
+    });
+    router.add("connection:move-clients", [&](IpcRequest& request) -> Task<Json> {
+        auto channel = channel_id_from_payload(request.payload, "channelId");
+        for (auto id : integers_at(request.payload, "clientIds"))
+            CO_TRY(co_await run_tab_command(
+                registry, request, "clientmove",
+                move_parameters(std::to_string(id), channel, request.text("password"))));
+        co_return nullptr;
+    });
+
+    router.add("connection:create-channel", [&](IpcRequest& request) {
+        auto params = map_channel_properties(request.payload);
+        auto parent = channel_id_from_payload(request.payload, "parentChannelId");
+        params.emplace(params.begin(), "cpid", parent.empty() ? "0" : parent);
+        return run_tab_command(registry, request, "channelcreate", std::move(params));
+    });
+    router.add("connection:delete-channel", [&](IpcRequest& request) {
+        return run_tab_command(
+            registry, request, "channeldelete",
+            {{"cid", channel_id_from_payload(request.payload, "channelId")}, {"force", "1"}});
+    });
+}
+
+}  // namespace kq

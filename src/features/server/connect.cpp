@@ -1,0 +1,115 @@
+#include "base/files.h"
+#include "base/log.h"
+#include "base/moment.h"
+#include "base/text.h"
+#include "features/server/server_requests.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+// The form in which two addresses are compared: with the port, in lower case.
+std::string normalize_server_address(std::string_view address) {
+    auto text = ascii_lower(trim(address));
+    auto colon = text.rfind(':');
+    bool has_port = colon != text.npos && colon > 0 && text[colon - 1] != ':' && colon + 1 < text.size() &&
+                    text.find_first_not_of("0123456789", colon + 1) == text.npos;
+    if (has_port || (text.starts_with('[') && text.contains("]:"))) return text;
+    return text + ":9987";
+}
+
+std::string choose_label(const Json& payload, const Json& bookmarks, const std::string& address) {
+    for (auto key : {"label", "bookmarkName", "serverName"})
+        if (auto text = text_at(payload, key); !trim(text).empty()) return std::string(trim(text));
+    auto wanted = normalize_server_address(address);
+    if (bookmarks.is_array())
+        for (const auto& bookmark : bookmarks) {
+            auto label = text_at(bookmark, "label");
+            if (!trim(label).empty() && normalize_server_address(text_at(bookmark, "address")) == wanted)
+                return std::string(trim(label));
+        }
+    return std::string(trim(address));
+}
+
+// A tab at the same server is connected anew rather than joined by a second one.
+void activate_tab_at(TabRegistry& registry, const std::string& address) {
+    auto wanted = normalize_server_address(address);
+    for (const auto& tab : registry.tabs) {
+        const auto& state = tab->session.state;
+        if ((state == "reconnecting" || state == "connecting" || state == "connected") &&
+            normalize_server_address(tab->session.address) == wanted) {
+            registry.active = tab->session.id;
+            return;
+        }
+    }
+}
+
+std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
+                              bool new_tab) {
+    activate_tab_at(registry, options.address);
+    bool beside_others = !registry.tabs.empty();
+    auto id = random_uuid();
+    if (!new_tab && registry.active) {
+        id = *registry.active;
+        beside_others = false;
+        close_tab(registry, id);
+    }
+    auto tab = add_tab(registry, id, options.address, options.nickname, options.privilege_key, beside_others);
+    tab->session.label = std::move(label);
+    registry.active = id;
+    emit_connections_changed(registry);
+    sync_voice_routing(registry);
+    return tab;
+}
+
+// The outcome of the first attempt. The tab goes on whatever is answered here.
+Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
+    for (auto end = runtime.now() + seconds(25);;) {
+        const auto& session = tab->session;
+        if (session.is_connected()) co_return "connected";
+        if (session.state == "disconnected" || session.state == "error")
+            co_return fail(session.error.empty() ? "Verbindung fehlgeschlagen" : session.error);
+        if (runtime.now() > end) co_return fail("Zeitüberschreitung beim Verbinden");
+        co_await runtime.sleep_for(milliseconds(40));
+    }
+}
+
+}  // namespace
+
+void add_connect_request(Router& router, Connections& connections, ChooseIdentity choose_identity,
+                         std::string client_version) {
+    router.add("connection:connect",
+               [&connections, choose_identity, client_version](IpcRequest& request) -> Task<Json> {
+                   auto& registry = connections.registry;
+                   auto& runtime = registry.runtime;
+                   ConnectOptions options{.address = request.text("address"),
+                                          .nickname = request.text("nickname"),
+                                          .server_password = request.text("password"),
+                                          .default_channel = request.text("defaultChannel"),
+                                          .default_channel_password = request.text("channelPassword"),
+                                          .privilege_key = request.text("privilegeKey"),
+                                          .client_version = client_version};
+                   if (options.address.empty()) co_return fail("Adresse fehlt");
+                   if (options.nickname.empty()) options.nickname = "Talvori KQ";
+                   std::tie(options.identity_id, options.identity) =
+                       CO_TRY(co_await choose_identity(request.text("identityId")));
+                   if (request.flag("useForumIdentity"))
+                       log_info(
+                           "forum identity requested but no usable forum login: connecting with the normal "
+                           "identity");
+
+                   auto [settings, bookmarks] = CO_TRY(co_await runtime.on_pool([folder = registry.data_dir] {
+                       return std::pair(read_json_file(folder, "settings.json"),
+                                        read_json_file(folder, "bookmarks.json"));
+                   }));
+                   options.hardware_id = text_at(settings, "hwid");
+                   options.quit_message = text_at(settings, "quitMessage");
+
+                   auto label = choose_label(request.payload, bookmarks, options.address);
+                   auto tab = open_tab(registry, options, std::move(label), request.flag("newTab"));
+                   start_connection(connections, tab, std::move(options));
+                   co_return co_await wait_until_connected(runtime, std::move(tab));
+               });
+}
+
+}  // namespace kq

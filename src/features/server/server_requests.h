@@ -1,0 +1,20 @@
+#pragma once
+
+#include "connection/connections.h"
+#include "ipc/router.h"
+
+namespace kq {
+
+// What the pages ask about the connections themselves, and what the user does on a server every day.
+
+// Makes a known id the active identity and gives the active one, with its id.
+using ChooseIdentity = std::function<Task<std::pair<std::string, Identity>>(std::string identity_id)>;
+void add_connect_request(Router& router, Connections& connections, ChooseIdentity choose_identity,
+                         std::string client_version);
+
+void add_tab_requests(Router& router,
+                      TabRegistry& registry);  // the open tabs, closing them, the quit message
+void add_action_requests(Router& router, TabRegistry& registry);  // moving, poking, kicking, channels
+void add_chat_requests(Router& router, TabRegistry& registry);
+
+}  // namespace kq

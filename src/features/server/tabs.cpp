@@ -1,0 +1,80 @@
+#include "base/files.h"
+#include "features/server/server_requests.h"
+#include "session/current_tab.h"
+#include "session/publication.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+// Closes the tab and shows the pages what takes its place.
+void disconnect_tab(TabRegistry& registry, const IpcRequest& request, const std::string& id) {
+    close_tab(registry, id);
+    emit_connections_changed(registry);
+    sync_voice_routing(registry);
+    if (auto tab = find_current_tab(registry, request)) {
+        publish_whole_session(*tab);
+        return;
+    }
+    emit_event(registry.events, "connection:on-state-changed",
+               {{"state", "disconnected"}, {"connectionId", id}});
+    emit_event(registry.events, "connection:on-tree-changed",
+               {{"tree", Json::array()}, {"connectionId", id}});
+}
+
+}  // namespace
+
+void add_tab_requests(Router& router, TabRegistry& registry) {
+    router.add("connection:list",
+               [&](IpcRequest&) -> Task<Json> { co_return connections_snapshot(registry); });
+
+    router.add("connection:set-active", [&](IpcRequest& request) -> Task<Json> {
+        auto id = request.text("connectionId");
+        if (!registry.find(id)) co_return fail("Verbindung nicht gefunden");
+        registry.active = id;
+        emit_connections_changed(registry);
+        sync_voice_routing(registry);
+        if (auto tab = find_current_tab(registry, request)) publish_whole_session(*tab);
+        co_return connections_snapshot(registry);
+    });
+
+    router.add("connection:get-state", [&](IpcRequest& request) -> Task<Json> {
+        auto tab = find_current_tab(registry, request);
+        co_return tab ? tab->session.state : "disconnected";
+    });
+    router.add("connection:get-tree", [&](IpcRequest& request) -> Task<Json> {
+        auto tab = find_current_tab(registry, request);
+        co_return tab ? tree_json(*tab) : Json::array();
+    });
+    router.add("connection:get-server-info", [&](IpcRequest& request) -> Task<Json> {
+        auto tab = find_current_tab(registry, request);
+        co_return tab ? tab->last_server_info : Json();
+    });
+
+    router.add("connection:disconnect", [&](IpcRequest& request) -> Task<Json> {
+        if (auto tab = find_current_tab(registry, request))
+            disconnect_tab(registry, request, tab->session.id);
+        co_return "disconnected";
+    });
+    router.add("connection:disconnect-all", [&](IpcRequest& request) -> Task<Json> {
+        for (auto& tab : std::vector(registry.tabs)) disconnect_tab(registry, request, tab->session.id);
+        co_return "disconnected";
+    });
+
+    router.add("connection:get-quit-message", [&](IpcRequest&) -> Task<Json> {
+        auto settings = CO_TRY(co_await registry.runtime.on_pool(
+            [folder = registry.data_dir] { return read_json_file(folder, "settings.json"); }));
+        auto* message = member(settings, "quitMessage");
+        co_return message ? *message : Json("");
+    });
+    router.add("connection:set-quit-message", [&](IpcRequest& request) -> Task<Json> {
+        CO_TRY(co_await registry.runtime.on_pool(
+            [folder = registry.data_dir, message = request.text("message")] {
+                return update_json_file(folder, "settings.json",
+                                        [&](Json& settings) { settings["quitMessage"] = message; });
+            }));
+        co_return nullptr;
+    });
+}
+
+}  // namespace kq

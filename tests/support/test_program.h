@@ -1,0 +1,62 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "ipc/router.h"
+#include "session/registry.h"
+#include "support/temporary_folder.h"
+
+namespace kq {
+
+// The program without windows and without a network: pages ask, tabs talk to a server made of one function.
+struct TestProgram {
+    TemporaryFolder folder;
+    Runtime runtime{Runtime::Timing::simulated};
+    Events events;
+    TabRegistry registry{runtime, events, folder.path};
+    Router router;
+
+    std::vector<IpcEvent> emitted;
+    std::vector<std::string> commands;  // sent by all tabs, as texts
+    std::function<CommandReply(const Request&)> server = [](auto&) { return std::vector<PropertyMap>(); };
+
+    TestProgram() {
+        events.connect([this](IpcEvent event) { emitted.push_back(std::move(event)); });
+    }
+
+    // A tab that is logged in as client 1.
+    std::shared_ptr<Tab> open_tab(const std::string& id) {
+        auto tab = add_tab(registry, id, id + ".example.org", "Ann", "", !registry.tabs.empty());
+        tab->session.state = "connected";
+        tab->session.own_clid = 1;
+        tab->outgoing.set_reader([this](Outgoing item) {
+            auto* request = std::get_if<Request>(&item);
+            if (!request) return;
+            commands.push_back(build_command_text(request->command, request->params, request->switches));
+            request->reply.send(server(*request));
+        });
+        return tab;
+    }
+
+    Result<Json> ask(std::string channel, Json payload = nullptr) {
+        Result<Json> answer = fail("no answer");
+        runtime.spawn([&]() -> Task<> {
+            answer = co_await router.dispatch(std::move(channel), std::move(payload), "main");
+            co_return Result<>();
+        });
+        runtime.run_for(minutes(1));
+        return answer;
+    }
+
+    // The arguments of the events of this name, oldest first.
+    std::vector<Json> events_named(const std::string& name) const {
+        std::vector<Json> found;
+        for (const auto& event : emitted)
+            if (event.channel == name) found.push_back(event.args.at(0));
+        return found;
+    }
+    using minutes = std::chrono::minutes;
+};
+
+}  // namespace kq
