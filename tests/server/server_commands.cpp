@@ -124,6 +124,13 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
                       {"virtualserver_clientsonline", std::to_string(world.clients.size())},
                       {"virtualserver_channelsonline", std::to_string(world.channels.size())}});
     tell(id, build_command_text("initserver", greeting));
+    std::vector<PropertyMap> others;
+    for (auto& [other, someone] : world.clients)
+        if (other != id) {
+            others.push_back(someone.properties);
+            others.back().insert({{"cfid", "0"}, {"ctid", someone.properties["cid"]}, {"reasonid", "2"}});
+        }
+    answer(id, "notifycliententerview", others);
     enter(id, channel);
     return ok;
 }

@@ -1,0 +1,351 @@
+#include "connection/connections.h"
+
+#include <gtest/gtest.h>
+
+#include "base/translations.h"
+#include "server/test_server.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+const Identity& identity() {
+    static const Identity made = make_identity();
+    return made;
+}
+
+struct ConnectionsTest : testing::Test, TestProgram {
+    Connections connections{registry};
+    std::shared_ptr<TestServer> server = TestServer::start(runtime);
+    std::vector<std::string> heard;  // commands that reached the server
+
+    ConnectionsTest() {
+        set_locale("en");
+        connections.resolve = [](std::string address) -> Task<std::string> {
+            if (address == "nowhere") co_return fail("Adresse nicht auflösbar: nowhere");
+            co_return address;
+        };
+        connections.open_socket = [this](const std::string&,
+                                         DatagramReceiver receiver) -> Result<DatagramSender> {
+            return server->plug_in(std::move(receiver));
+        };
+        watch(*server);
+    }
+    void watch(TestServer& watched) {
+        watched.on_command = [this](ClientId, const std::string& text) { heard.push_back(text); };
+    }
+
+    std::shared_ptr<Tab> start(ConnectOptions options, const std::string& id = "a") {
+        options.identity = identity();
+        options.identity_id = "me";
+        options.quit_message = "See you";
+        if (options.nickname.empty()) options.nickname = "Ann";
+        if (options.address.empty()) options.address = "voice.example.org";
+        auto tab = add_tab(registry, id, options.address, options.nickname, "", !registry.tabs.empty());
+        start_connection(connections, tab, std::move(options));
+        return tab;
+    }
+    std::shared_ptr<Tab> connect(ConnectOptions options = {}, const std::string& id = "a") {
+        auto tab = start(std::move(options), id);
+        runtime.run_for(2s);
+        EXPECT_EQ(tab->session.state, "connected") << tab->session.error;
+        return tab;
+    }
+    CommandReply request(std::shared_ptr<Tab> tab, std::string command, Parameters params = {}) {
+        CommandReply reply = fail("no answer");
+        runtime.spawn([&]() -> Task<> {
+            reply = co_await send_request(tab, std::move(command), std::move(params));
+            co_return Result<>();
+        });
+        runtime.run_for(20s);
+        return reply;
+    }
+    std::vector<std::string> log_lines() const {
+        std::vector<std::string> lines;
+        for (const auto& line : events_named("connection:on-event-log")) lines.push_back(line["text"]);
+        return lines;
+    }
+    std::string channel_of(const Tab& tab) const {
+        auto channel = tab.session.channels.find(tab.session.own_cid);
+        return channel ? prop_text(*channel, "channel_name") : "";
+    }
+};
+
+TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
+    registry.preferred.input_muted = true;
+    server->add_made_up_client("Bob", server->world.find_channel("Chess"));
+    auto tab = connect({.default_channel = "Games/Chess"});
+    const auto& session = tab->session;
+    EXPECT_EQ(session.server_name, "Talvori test server");
+    EXPECT_EQ(session.channels.size(), 4u);
+    EXPECT_EQ(session.clients.size(), 2u);
+    EXPECT_EQ(session.server_groups.size(), 2u);
+    EXPECT_EQ(channel_of(*tab), "Chess");
+    EXPECT_EQ(session.connect_count, 1u);
+    EXPECT_TRUE(session.uptime);
+    EXPECT_THAT(log_lines(), Contains(HasSubstr("Ann")));
+    EXPECT_THAT(log_lines(), Contains("Welcome! Everything here is made up."));
+    auto& client = server->world.clients[ClientId(session.own_clid)];
+    EXPECT_EQ(client.properties["client_input_muted"], "1");
+
+    emitted.clear();
+    runtime.run_for(3s);
+    EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);  // the online time moves on
+}
+
+TEST_F(ConnectionsTest, AFirstFailureEndsWithItsReasonAndLeavesATabToTryAgain) {
+    struct Case {
+        const char* name;
+        std::function<void()> prepare;
+        const char* error;
+        int lines = 1;  // of the level "error"
+    };
+    const Case cases[] = {
+        {"unknown address", [] {}, "Adresse nicht auflösbar: nowhere"},
+        {"wrong password", [&] { server->world.password = "x"; }, "invalid server password", 2},
+        {"full", [&] { server->world.server["virtualserver_maxclients"] = "0"; }, "server is full"},
+        {"silence", [&] { server->silent = true; }, "Timeout: Der Server antwortet nicht"},
+        {"silence after the opening",
+         [&] { server->on_command = [&](auto, auto&) { server->silent = true; }; },
+         "Command timeout: clientinit"},
+        {"no lists", [&] { server->refusals["channellist"] = {2568, "no permission"}; }, "no permission"},
+    };
+    for (const auto& [name, prepare, error, lines] : cases) {
+        SCOPED_TRACE(name);
+        server = TestServer::start(runtime);
+        prepare();
+        emitted.clear();
+        auto tab = start({.address = name == cases[0].name ? "nowhere" : "voice.example.org"}, name);
+        runtime.run_for(30s);
+        EXPECT_EQ(tab->session.state, "error");
+        EXPECT_EQ(tab->session.error, error);
+        EXPECT_EQ(std::ranges::count(events_named("connection:on-event-log"), "error",
+                                     [](auto& line) { return line["level"]; }),
+                  lines);
+        EXPECT_EQ(events_named("connection:on-disconnect-notice").size(), 0u);
+        EXPECT_EQ(request(tab, "clientlist"), fail("Verbindung geschlossen"));
+        close_tab(registry, name);
+
+        server = TestServer::start(runtime);
+        connect({}, name);
+        close_tab(registry, name);
+    }
+}
+
+TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
+    server->world.channels[3].properties["channel_password"] = hash_password("secret");
+    server->world.channels[3].properties["channel_flag_password"] = "1";
+    auto first = connect({.nickname = "Ann"}, "a"), second = connect({.nickname = "Bob"}, "b");
+    ASSERT_TRUE(request(
+        first, "clientmove",
+        {{"clid", std::to_string(first->session.own_clid)}, {"cid", "3"}, {"cpw", hash_password("secret")}}));
+    ASSERT_TRUE(
+        request(second, "clientmove", {{"clid", std::to_string(second->session.own_clid)}, {"cid", "4"}}));
+    EXPECT_EQ(channel_of(*first), "Chess");
+    first->session.away = true;
+    first->session.away_message = "Tea";
+
+    server->silent = true;
+    server->restart();
+    runtime.run_for(2min);
+    EXPECT_EQ(first->session.state, "reconnecting");
+    EXPECT_EQ(events_named("connection:on-disconnect-notice").size(), 2u);
+    EXPECT_TRUE(events_named("connection:on-disconnect-notice").front()["reconnecting"]);
+
+    server->silent = false;
+    runtime.run_for(1min);
+    for (const auto& tab : {first, second}) EXPECT_EQ(tab->session.state, "connected");
+    EXPECT_EQ(channel_of(*first), "Chess");
+    EXPECT_EQ(channel_of(*second), "Quiet corner");
+    EXPECT_EQ(first->session.connect_count, 2u);
+    EXPECT_EQ(server->world.clients[ClientId(first->session.own_clid)].properties["client_away_message"],
+              "Tea");
+}
+
+TEST_F(ConnectionsTest, GivesUpAServerThatDoesNotComeBack) {
+    auto tab = connect();
+    server->silent = true;
+    runtime.run_for(3h);
+    EXPECT_EQ(tab->session.state, "disconnected");
+    auto notices = events_named("connection:on-disconnect-notice");
+    ASSERT_EQ(notices.size(), 2u);
+    EXPECT_FALSE(notices.back()["reconnecting"]);
+}
+
+TEST_F(ConnectionsTest, WhoIsThrownOutStaysOutAndLearnsWhy) {
+    struct Case {
+        const char* command;
+        int reason;
+        const char* text;
+        bool back;
+    };
+    auto admin = server->add_made_up_client("Admin", 1);
+    for (auto [command, reason, text, back] :
+         {Case{"clientkick clid={} reasonid=5 reasonmsg=Bye", 5, "Admin", false},
+          {"banclient clid={} time=3600 banreason=Bye", 6, "1h", false},
+          {"", 11, "server is shutting down", true}}) {
+        SCOPED_TRACE(command);
+        emitted.clear();
+        auto tab = connect({}, "tab " + std::to_string(reason));
+        std::string line = command;
+        if (line.empty())
+            server->shut_down();
+        else
+            server->command(admin, line.replace(line.find("{}"), 2, std::to_string(tab->session.own_clid)));
+        runtime.run_for(20s);
+        auto notices = events_named("connection:on-disconnect-notice");
+        ASSERT_EQ(notices.size(), 1u);
+        EXPECT_EQ(notices[0]["reasonId"], reason);
+        EXPECT_EQ(notices[0]["reconnecting"], back);
+        EXPECT_THAT(notices[0]["message"].get<std::string>(), HasSubstr(text));
+        EXPECT_EQ(tab->session.state, back ? "connected" : "disconnected");
+        EXPECT_EQ(tab->session.channels.empty(), !back);
+        if (reason == 6) server = TestServer::start(runtime);
+    }
+}
+
+TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
+    int played = 0;
+    registry.voice.play = [&](auto&, auto) { ++played; };
+    auto bob = server->add_made_up_client("Bob", 1);
+    auto old = connect();
+    auto talk = [&] { server->speak({.client_id = bob, .payload = "x"}); };
+    talk();
+    runtime.run_for(1s);
+    EXPECT_EQ(played, 1);
+
+    // Another connection takes its id, as it does when the user connects elsewhere from the same tab.
+    talk();
+    close_tab(registry, "a");
+    emitted.clear();
+    auto stranger = server;
+    server = TestServer::start(runtime, {{"name", "Other"}});
+    auto tab = connect();
+    EXPECT_THAT(heard, Contains(HasSubstr("clientdisconnect reasonid=8 reasonmsg=See\\syou")));
+    EXPECT_EQ(stranger->world.clients.size(), 1u);
+    EXPECT_EQ(played, 1);
+    EXPECT_EQ(old->session.state, "disconnected");
+    for (const auto& event : events_named("connection:on-state-changed"))
+        EXPECT_NE(event["state"], "disconnected");
+    EXPECT_EQ(tab->session.server_name, "Other");
+    EXPECT_EQ(request(old, "clientlist"), fail("Verbindung geschlossen"));
+
+    bool done = false;
+    runtime.spawn([&]() -> Task<> {
+        CO_TRY(co_await leave_all_servers(connections));
+        done = true;
+        co_return Result<>();
+    });
+    runtime.run_for(500ms);
+    EXPECT_TRUE(done);
+    EXPECT_TRUE(server->world.clients.empty());
+}
+
+TEST_F(ConnectionsTest, ClosingStopsEveryStageOfAConnection) {
+    for (auto delay : {0ms, 1ms, 20ms, 60ms, 100ms, 200ms, 5000ms}) {
+        server = TestServer::start(runtime);
+        server->weather.delay = 10ms;
+        if (delay == 5000ms) server->silent = true;
+        auto tab = start({});
+        runtime.run_for(delay);
+        close_tab(registry, "a");
+        runtime.run_for(10s);
+        EXPECT_EQ(tab->session.state, "disconnected") << delay.count();
+        EXPECT_EQ(connections.open_links, 0);
+        EXPECT_TRUE(server->world.clients.empty());
+    }
+}
+
+TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
+    auto tab = connect();
+    server->add_made_up_client("Bob", 1);
+    std::vector<std::size_t> rows(3);
+    for (int i = 0; i < 3; ++i)
+        runtime.spawn([&, i]() -> Task<> {
+            rows[i] = CO_TRY(co_await send_request(tab, i == 1 ? "channellist" : "clientlist")).size();
+            co_return Result<>();
+        });
+    runtime.run_for(1s);
+    EXPECT_THAT(rows, ElementsAre(2, 4, 2));
+
+    server->refusals["clientpoke"] = {2568, "insufficient client permissions", "", 12};
+    EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}), fail("insufficient client permissions"));
+    EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
+    connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_poke_power" : ""; };
+    EXPECT_FALSE(request(tab, "clientpoke", {{"clid", "1"}}));
+    EXPECT_THAT(log_lines(), Contains(HasSubstr("i_client_poke_power")));
+    auto lines = log_lines().size();
+    EXPECT_EQ(request(tab, "nonsense"), fail("command not found"));
+    EXPECT_EQ(log_lines().size(), lines);
+
+    server->silent = true;
+    EXPECT_EQ(request(tab, "clientlist"), fail("Command timeout: clientlist"));
+}
+
+TEST_F(ConnectionsTest, AVoiceFrameLeavesWithinThePush) {
+    int datagrams = 0;
+    connections.open_socket = [&](const std::string&, DatagramReceiver receiver) -> Result<DatagramSender> {
+        return [&, plug = server->plug_in(std::move(receiver))](std::string_view datagram) mutable {
+            ++datagrams;
+            plug(datagram);
+        };
+    };
+    auto tab = connect();
+    datagrams = 0;
+    tab->outgoing.push(UplinkFrame{.payload = "x"});
+    EXPECT_EQ(datagrams, 1);
+    tab->outgoing.push(UplinkFrame{.payload = "x", .whisper = WhisperTargets{{1}, {}}});
+    EXPECT_EQ(datagrams, 2);
+}
+
+TEST_F(ConnectionsTest, VoiceIsHeardOnlyFromThoseWhoAreThere) {
+    std::vector<std::string> played;
+    registry.voice.play = [&](const std::string& id, VoicePacket packet) {
+        played.push_back(id + ":" + std::to_string(packet.client_id) + ":" + packet.payload);
+    };
+    auto bob = server->add_made_up_client("Bob", 1);
+    auto tab = connect();
+    server->speak({.client_id = bob, .payload = "x"});
+    runtime.run_for(100ms);
+    tab->session.clients.remove(bob);
+    server->speak({.client_id = bob, .payload = "y"});
+    runtime.run_for(100ms);
+    EXPECT_THAT(played, ElementsAre("a:" + std::to_string(bob) + ":x"));
+}
+
+TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
+    int demanded = security_level(identity()) + 2;
+    std::vector<std::string> stored;
+    connections.store_identity = [&](const std::string& id, const Identity& better) {
+        stored.push_back(id + " " + std::to_string(security_level(better) >= demanded));
+        return Result<>();
+    };
+    server->world.security_level = demanded;
+    connect();
+    EXPECT_THAT(stored, ElementsAre("me 1"));
+    close_tab(registry, "a");
+
+    server->world.security_level = 60;  // would take longer than anybody lives
+    auto tab = start({});
+    runtime.run_for(10s);
+    EXPECT_EQ(tab->session.state, "error");
+    EXPECT_EQ(tab->session.error, "Server verlangt Identitäts-Sicherheitslevel 60");
+    EXPECT_EQ(stored.size(), 1u);
+}
+
+TEST_F(ConnectionsTest, StandsABadNetwork) {
+    server->weather = {.loss = 0.2, .delay = 40ms, .jitter = 60ms};
+    auto tab = start({});
+    runtime.run_for(20s);
+    EXPECT_EQ(tab->session.state, "connected");
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(request(tab, "channellist"));
+    EXPECT_EQ(tab->session.connect_count, 1u);
+}
+
+}  // namespace
+}  // namespace kq
