@@ -136,6 +136,13 @@ export function playBackend({
     },
     'chat:send-message': ({ channelId, text }) => (say(text, channelId, 'Mira', true), null),
     'chat:get-messages': () => [],
+    'chat:get-link-preview': ({ url }) => ({
+      url,
+      title: 'Spielplan 2026, dritte Runde',
+      description: 'Alle Paarungen, Zeiten und Räume. Änderungen stehen bis Freitagabend hier.',
+      image: '',
+      siteName: 'Donnerstagsrunde',
+    }),
     'voice:get-state': () => voice,
     'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),
     'voice:set-deafened': (deafened) => setVoice({ deafened, muted: deafened }),

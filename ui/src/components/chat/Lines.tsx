@@ -5,6 +5,7 @@ import { type Conversation, type Line, logId, privateId } from '../../stores/cha
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { locale, t } from '../../texts';
+import { firstLink, LinkCard } from './LinkCard';
 import { type ClientLink, Markup } from './Markup';
 
 interface LinesProps {
@@ -25,13 +26,14 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
     const box = scroller.current!;
     if (atEnd) box.scrollTop = box.scrollHeight;
   }, [lastKey, atEnd]);
-  // The end also has to stay in sight when the window changes its size.
+  // The end also has to stay in sight when the window changes its size, or a picture comes in late.
   useLayoutEffect(() => {
     const box = scroller.current!;
     const observer = new ResizeObserver(() => {
       if (box.dataset.end === 'true') box.scrollTop = box.scrollHeight;
     });
     observer.observe(box);
+    observer.observe(box.firstElementChild!);
     return () => observer.disconnect();
   }, []);
 
@@ -58,16 +60,18 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         tabIndex={0}
         onScroll={onScroll}
       >
-        {lines.length === 0 && <p className="empty">{t(id === logId ? 'chat.emptyLog' : 'chat.empty')}</p>}
-        {lines.map((line, i) => (
-          <LineView
-            key={line.key}
-            line={line}
-            follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
-            isFirstUnread={line.key === conversation?.firstUnread}
-            openClient={openClient}
-          />
-        ))}
+        <div>
+          {lines.length === 0 && <p className="empty">{t(id === logId ? 'chat.emptyLog' : 'chat.empty')}</p>}
+          {lines.map((line, i) => (
+            <LineView
+              key={line.key}
+              line={line}
+              follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
+              isFirstUnread={line.key === conversation?.firstUnread}
+              openClient={openClient}
+            />
+          ))}
+        </div>
       </div>
       {!atEnd && (
         <button className="kq-btn to-end" onClick={() => setAtEnd(true)}>
@@ -115,6 +119,7 @@ const LineView = memo(
       );
     }
     const { author, own, text, timestamp } = line.message;
+    const link = firstLink(text);
     return (
       <>
         {mark}
@@ -130,6 +135,7 @@ const LineView = memo(
           <div className="message-text" dir="auto">
             <Markup text={text} onClient={openClient} />
           </div>
+          {link && <LinkCard url={link} />}
         </div>
       </>
     );

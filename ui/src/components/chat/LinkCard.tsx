@@ -1,0 +1,37 @@
+import { useEffect, useState } from 'react';
+import { request } from '../../backend/backend';
+import type { LinkPreview } from '../../backend/records';
+import { openLink } from './Markup';
+import { parseMarkup, type Piece, webAddress } from './markup';
+
+export function firstLink(text: string): string | null {
+  const find = (pieces: Piece[]): string | null => {
+    for (const piece of pieces) {
+      if (typeof piece === 'string') continue;
+      const href = piece.tag === 'link' ? piece.href : find(piece.children);
+      if (href) return href;
+    }
+    return null;
+  };
+  return text.includes('://') ? find(parseMarkup(text)) : null;
+}
+
+// What a linked page says about itself. Nothing when it says nothing.
+export function LinkCard({ url }: { url: string }) {
+  const [preview, setPreview] = useState<LinkPreview | null>(null);
+  useEffect(() => {
+    request('chat:get-link-preview', { url }).then(setPreview, () => {});
+  }, [url]);
+  if (!preview?.title) return null;
+  const image = webAddress(preview.image);
+  return (
+    <a className="link-card" href={url} onClick={openLink}>
+      {image && <img src={image} alt="" loading="lazy" referrerPolicy="no-referrer" />}
+      <span>
+        <small>{preview.siteName || new URL(url).host}</small>
+        <strong>{preview.title}</strong>
+        {preview.description && <span className="link-text">{preview.description}</span>}
+      </span>
+    </a>
+  );
+}
