@@ -2,12 +2,15 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import puppeteer from 'puppeteer-core';
+
+// The frontend's packages serve here too; the release build has installed them.
+const puppeteer = createRequire(new URL('../../ui/package.json', import.meta.url))('puppeteer-core');
 
 export const buildFolder = fileURLToPath(new URL('../../build/release/', import.meta.url));
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { ipc, startProgram, until } from './program.js';
+import { ipc, startProgram, until } from './program.mjs';
 
 test('a page calls the program', async (t) => {
   const program = await startProgram(t);
