@@ -91,7 +91,8 @@ Services read_services(const Json& settings) {
             .catalog = address("catalog"),
             .licence = address("licence"),
             .reports = address("reports"),
-            .games = address("games")};
+            .games = address("games"),
+            .nicknames = address("nicknames")};
 }
 
 Result<std::string> service_url(const std::string& service, std::string_view path) {

@@ -29,10 +29,11 @@ struct Services {
     std::string server_list;  // public servers
     std::string updates;
     std::string news;
-    std::string catalog;  // themes, sound packs, plugins
-    std::string licence;  // licence class of a server
-    std::string reports;  // problem reports and feature requests
-    std::string games;    // programs that the activity display knows
+    std::string catalog;    // themes, sound packs, plugins
+    std::string licence;    // licence class of a server
+    std::string reports;    // problem reports and feature requests
+    std::string games;      // programs that the activity display knows
+    std::string nicknames;  // short names of servers
 };
 
 // From the member "services" of the settings: {"forum": "https://forum.example.org"}.

@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QString>
 #include <QStringDecoder>
+#include <charconv>
 #include <random>
 
 namespace kq {
@@ -70,6 +71,22 @@ void replace_all(std::string& text, std::string_view from, std::string_view to) 
     if (from.empty()) return;
     for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
         text.replace(at, from.size(), to);
+}
+
+std::string percent_decode(std::string_view text) {
+    std::string bytes;
+    while (!text.empty()) {
+        unsigned char byte = text[0];
+        std::size_t length = 1;
+        if (text.size() > 2 && byte == '%') {
+            auto end = std::from_chars(text.data() + 1, text.data() + 3, byte, 16).ptr;
+            length = end == text.data() + 3 ? 3 : 1;
+            if (length == 1) byte = '%';
+        }
+        bytes += char(byte);
+        text.remove_prefix(length);
+    }
+    return QString::fromUtf8(bytes).toStdString();
 }
 
 std::string base64(std::string_view bytes) {

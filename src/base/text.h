@@ -15,6 +15,7 @@ std::string ascii_lower(std::string_view text);                          // A to
 std::string first_characters(std::string_view text, std::size_t count);  // cut between code points
 std::vector<std::string_view> split(std::string_view text, char separator);  // "" gives one empty piece
 void replace_all(std::string& text, std::string_view from, std::string_view to);
+std::string percent_decode(std::string_view text);  // of an address; what is no UTF-8 then becomes U+FFFD
 std::string base64(std::string_view bytes);
 std::string decode_text(std::string_view file);  // UTF-8 or, with a byte-order mark, UTF-16; the mark goes
 std::string random_hex(std::size_t digits);      // hard to guess

@@ -1,0 +1,141 @@
+#include "connection/nicknames.h"
+
+#include <cmath>
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/settings.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view file_name = "server-nickname-directory.json";
+constexpr std::int64_t fresh_for_ms = 70'000;
+
+std::int64_t wall_clock_ms() {
+    return std::chrono::duration_cast<milliseconds>(std::chrono::system_clock::now().time_since_epoch())
+        .count();
+}
+
+// The service is not strict about numbers and texts.
+std::string as_text(const Json* value) {
+    if (!value) return "";
+    return value->is_string() ? value->get<std::string>() : json_text(*value);
+}
+
+std::int64_t read_port(const Json& item) {
+    double number = number_at(item, "port").value_or(0);
+    if (auto text = optional_text_at(item, "port")) {
+        std::string_view digits = trim(*text);
+        auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+        if (result.ec != std::errc() || result.ptr != digits.data() + digits.size()) return 0;
+    }
+    return std::isfinite(number) ? saturate<std::int64_t>(number) : 0;
+}
+
+std::map<std::string, NicknameDirectory::Entry> read_entries(const Json& items) {
+    std::map<std::string, NicknameDirectory::Entry> entries;
+    if (!items.is_object()) return entries;
+    for (auto& [nickname, item] : items.items()) {
+        std::string key = lower(trim(nickname));
+        std::string host(trim(as_text(member(item, "host"))));
+        std::int64_t port = read_port(item);
+        bool is_ip = text_at(item, "target_type") == "ip" || text_at(item, "targetType") == "ip";
+        if (!key.empty() && !host.empty() && port > 0) entries[key] = {host, port, is_ip ? "ip" : "domain"};
+    }
+    return entries;
+}
+
+// Stored without its quotation marks; a weak one stays whole.
+std::string bare_etag(std::string_view etag) {
+    etag = trim(etag);
+    if (etag.starts_with("W/")) return std::string(etag);
+    while (etag.starts_with('"')) etag.remove_prefix(1);
+    while (etag.ends_with('"')) etag.remove_suffix(1);
+    return std::string(etag);
+}
+
+}  // namespace
+
+NicknameDirectory::NicknameDirectory(Runtime& runtime, Http http, fs::path data_dir, std::string service)
+    : runtime(runtime), http(std::move(http)), data_dir(std::move(data_dir)), service(std::move(service)) {}
+
+boost::asio::awaitable<std::optional<NicknameDirectory::Entry>> NicknameDirectory::find(
+    std::string nickname) {
+    co_await load();
+    nickname = lower(trim(nickname));
+    auto entry = entries.find(nickname);
+    if (entry == entries.end()) {
+        if (auto refreshed = co_await refresh(!entries.empty()); !refreshed)
+            log_info("[server-nicknames] " + refreshed.error().text);
+        entry = entries.find(nickname);
+    } else if (!fetched_at || wall_clock_ms() - fetched_at >= fresh_for_ms) {
+        runtime.spawn(refresh(false));
+    }
+    if (entry == entries.end()) co_return std::nullopt;
+    co_return entry->second;
+}
+
+Task<std::string> NicknameDirectory::address_of(std::string nickname) {
+    auto entry = co_await find(std::move(nickname));
+    co_return entry ? entry->host + ":" + std::to_string(entry->port) : "";
+}
+
+Task<> NicknameDirectory::refresh(bool force) {
+    HttpRequest request{.url = CO_TRY(service_url(service, "/api/server-nickname.php?action=directory")),
+                        .headers = {{"Accept", "application/json"}},
+                        .timeout = seconds(4)};
+    if (!force && !etag.empty())
+        request.headers.emplace_back("If-None-Match", etag.starts_with("W/") ? etag : '"' + etag + '"');
+    auto answer = co_await http(std::move(request));
+    if (!answer)
+        co_return fail(answer.error() == http_timeout ? "Server-Nickname-API antwortet zu langsam"
+                                                      : answer.error().text);
+    if (answer->status == 304) {
+        fetched_at = wall_clock_ms();
+        co_return Result<>();
+    }
+    auto status = " (" + std::to_string(answer->status) + ")";
+    auto body = parse_json(answer->body.empty() ? "{}" : answer->body);
+    if (!body) co_return fail("Server-Nickname-Directory: ungültige Antwort" + status);
+    if (answer->status >= 400 || !flag_at(*body, "ok")) {
+        for (auto key : {"error", "message"})
+            if (auto text = text_at(*body, key); !text.empty()) co_return fail(text);
+        co_return fail("Server-Nickname-Directory-Fehler" + status);
+    }
+    const Json* items = member(*body, "items");
+    entries = read_entries(items ? *items : Json());
+    etag = bare_etag(as_text(member(*body, "etag")));
+    if (etag.empty()) etag = bare_etag(answer->header("etag"));
+    fetched_at = wall_clock_ms();
+    generated_at = integer_at(*body, "generated_at").value_or(0);
+    if (generated_at == 0) generated_at = fetched_at;
+    co_return co_await save();
+}
+
+boost::asio::awaitable<void> NicknameDirectory::load() {
+    if (std::exchange(loaded, true)) co_return;
+    auto file = co_await runtime.on_pool([folder = data_dir] { return read_json_file(folder, file_name); });
+    const Json* items = member(*file, "items");
+    if (!items || !items->is_object()) co_return;
+    entries = read_entries(*items);
+    etag = bare_etag(text_at(*file, "etag"));
+    generated_at = integer_at(*file, "generatedAt").value_or(0);
+    fetched_at = integer_at(*file, "fetchedAt").value_or(0);
+}
+
+Task<> NicknameDirectory::save() {
+    Json items = Json::object();
+    for (auto& [name, entry] : entries)
+        items[name] = {{"host", entry.host}, {"port", entry.port}, {"targetType", entry.target_type}};
+    Json file{{"version", 3},
+              {"etag", etag},
+              {"generatedAt", generated_at},
+              {"fetchedAt", fetched_at},
+              {"items", std::move(items)}};
+    co_return co_await runtime.on_pool(
+        [folder = data_dir, file] { return write_json_file(folder, file_name, file); });
+}
+
+}  // namespace kq

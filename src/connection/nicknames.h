@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/files.h"
+#include "runtime/http.h"
+
+namespace kq {
+
+// Short names that stand for a server's address. An outside service keeps the directory; this is our copy of
+// it, stored in "server-nickname-directory.json" so that it also serves when the service does not answer.
+class NicknameDirectory {
+  public:
+    struct Entry {
+        std::string host;
+        std::int64_t port = 0;
+        std::string target_type;  // "ip" or "domain"
+        bool operator==(const Entry&) const = default;
+    };
+
+    // `service` is the base address of the service; empty = there is none.
+    NicknameDirectory(Runtime& runtime, Http http, fs::path data_dir, std::string service);
+
+    // Asks the service when the name is missing here; a copy that has aged is renewed for the next time.
+    boost::asio::awaitable<std::optional<Entry>> find(std::string nickname);
+    // The same as "host:port"; "" = unknown.
+    Task<std::string> address_of(std::string nickname);
+
+    // Fetches the directory. Unless forced, the service may answer that ours is still the newest.
+    Task<> refresh(bool force);
+
+  private:
+    boost::asio::awaitable<void> load();
+    Task<> save();
+
+    Runtime& runtime;
+    Http http;
+    fs::path data_dir;
+    std::string service;
+    bool loaded = false;
+    std::map<std::string, Entry> entries;  // by name in lower case
+    std::string etag;                      // of the service's last whole answer
+    std::int64_t generated_at = 0;         // as the service tells
+    std::int64_t fetched_at = 0;           // ms since 1970; 0 = never
+};
+
+}  // namespace kq

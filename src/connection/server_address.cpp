@@ -1,0 +1,156 @@
+#include "connection/server_address.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "runtime/reply.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view default_port = ":9987";
+
+bool is_ipv4(std::string_view text) {
+    in_addr address;
+    return ::inet_pton(AF_INET, std::string(text).c_str(), &address) == 1;
+}
+
+bool is_port(std::string_view text) {
+    return !text.starts_with('+') && parse_integer<std::uint16_t>(text).value_or(0) > 0;
+}
+
+// The names under which a domain may tell of its server, the most wanted first.
+std::vector<std::string> srv_names(const std::string& domain) {
+    std::vector<std::string> domains{domain};
+    if (auto last = domain.rfind('.'); last != domain.npos && last > 0)
+        if (auto dot = domain.rfind('.', last - 1); dot != domain.npos)
+            domains.push_back(domain.substr(dot + 1));
+    std::vector<std::string> names;
+    for (std::string service : {"_fnm._udp.", "_hw3._udp."})
+        for (auto& name : domains) names.push_back(service + name);
+    return names;
+}
+
+}  // namespace
+
+bool is_ipv6(std::string_view text) {
+    in6_addr address;
+    return ::inet_pton(AF_INET6, std::string(text).c_str(), &address) == 1;
+}
+
+bool is_server_nickname(std::string_view text) {
+    text = trim(text);
+    auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    auto is_allowed = [&](char c) {
+        return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' || c == '_';
+    };
+    return text.size() >= 2 && text.size() <= 64 && std::ranges::all_of(text, is_allowed) &&
+           !std::ranges::all_of(text, is_digit) && ascii_lower(text) != "localhost";
+}
+
+bool has_port(std::string_view text) {
+    text = trim(text);
+    if (text.starts_with('[')) {
+        auto end = text.find("]:");
+        return end != text.npos && is_port(text.substr(end + 2));
+    }
+    auto colon = text.find(':');
+    return colon != text.npos && colon > 0 && is_port(text.substr(colon + 1));
+}
+
+std::string with_port(std::string_view text) {
+    std::string address(trim(text));
+    if (has_port(address)) return address;
+    if (is_ipv6(address)) address = "[" + address + "]";
+    return address.append(default_port);
+}
+
+std::optional<std::string> srv_domain(std::string_view text) {
+    text = trim(text);
+    if (text.empty() || text.starts_with('[') || has_port(text) || is_ipv4(text) || is_ipv6(text)) return {};
+    while (text.ends_with('.')) text.remove_suffix(1);
+    return std::string(text);
+}
+
+std::vector<SrvRecord> in_connection_order(std::vector<SrvRecord> records, std::mt19937& random) {
+    std::ranges::sort(records, {}, &SrvRecord::priority);
+    for (auto next = records.begin(); next != records.end(); ++next) {
+        auto end = std::find_if(next, records.end(),
+                                [&](auto& record) { return record.priority != next->priority; });
+        std::uint32_t sum = 0;
+        for (auto record = next; record != end; ++record) sum += record->weight;
+        auto chosen = next;
+        if (sum == 0)
+            chosen += random() % (end - next);
+        else
+            for (auto share = random() % sum; share >= chosen->weight; ++chosen) share -= chosen->weight;
+        std::rotate(next, chosen, chosen + 1);
+    }
+    return records;
+}
+
+AddressResolver::AddressResolver(Runtime& runtime,
+                                 std::function<Task<std::string>(std::string nickname)> nickname)
+    : AddressResolver(
+          runtime,
+          Sources{.nickname = std::move(nickname),
+                  .srv = [&runtime](std::string name) -> boost::asio::awaitable<std::vector<SrvRecord>> {
+                      auto servers = co_await runtime.on_pool(system_name_servers);
+                      co_return co_await look_up_srv(runtime, std::move(*servers), std::move(name));
+                  },
+                  .host = look_up_host}) {}
+
+Task<std::string> AddressResolver::resolve(std::string entered) {
+    entered = trim(entered);
+    if (entered.empty()) co_return fail("Adresse fehlt");
+    std::string address = entered;
+    if (is_server_nickname(entered)) {
+        address = CO_TRY(co_await sources.nickname(entered));
+        if (address.empty()) co_return fail("Server-Nickname „" + entered + "“ nicht gefunden");
+    }
+    for (const std::string& candidate : co_await candidates(address)) {
+        auto colon = candidate.rfind(':');
+        std::string host = candidate.substr(0, colon);
+        if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+        auto found = co_await runtime.on_pool([look_up = sources.host, host] { return look_up(host); });
+        if (!found || found->empty()) continue;
+        auto is_four = [](const std::string& number) { return !number.contains(':'); };
+        auto best = std::ranges::find_if(*found, is_four);
+        std::string number = best == found->end() ? "[" + found->front() + "]" : *best;
+        co_return last_results[entered] = number + candidate.substr(colon);
+    }
+    if (auto last = last_results.find(entered); last != last_results.end()) co_return last->second;
+    co_return fail("Adresse nicht auflösbar: " + entered);
+}
+
+// What to try, each "host:port": where the domain says that its server runs, else the address itself.
+boost::asio::awaitable<std::vector<std::string>> AddressResolver::candidates(std::string address) {
+    auto domain = srv_domain(address);
+    if (!domain) co_return std::vector{with_port(address)};
+
+    // All names are asked at once, but a less wanted one never wins because it is faster.
+    std::vector<ReplyReceiver<std::vector<SrvRecord>>> answers;
+    for (auto& name : srv_names(*domain)) {
+        auto [sender, receiver] = make_reply<std::vector<SrvRecord>>(runtime);
+        answers.push_back(std::move(receiver));
+        runtime.spawn([](auto look_up, std::string asked, auto reply) -> Task<> {
+            reply.send(co_await look_up(std::move(asked)));
+            co_return Result<>();
+        }(sources.srv, name, std::move(sender)));
+    }
+    std::vector<std::string>& remembered = last_candidates[ascii_lower(*domain)];
+    for (auto& answer : answers) {
+        auto records = co_await answer.wait();
+        if (!records || records->empty()) continue;
+        remembered.clear();
+        for (auto& record : in_connection_order(std::move(*records), random))
+            remembered.push_back(record.host + ":" + std::to_string(record.port));
+        break;
+    }
+    co_return remembered.empty() ? std::vector{with_port(address)} : remembered;
+}
+
+}  // namespace kq

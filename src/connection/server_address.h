@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <random>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/dns.h"
+
+namespace kq {
+
+// Users name a server as they like: "voice.example.org", "10.0.0.1:9987", "::1", "[::1]:9987", or by a
+// nickname that stands for such an address. White space around it does not count.
+
+bool is_ipv6(std::string_view text);  // an address in numbers
+bool is_server_nickname(std::string_view text);
+bool has_port(std::string_view text);
+std::string with_port(std::string_view text);  // adds 9987 when there is none
+// The domain that may tell where its voice server runs; none for an address in numbers or with a port.
+std::optional<std::string> srv_domain(std::string_view text);
+
+// The order in which to try them: by priority, and within one by chance, as their weights say.
+std::vector<SrvRecord> in_connection_order(std::vector<SrvRecord> records, std::mt19937& random);
+
+// Finds the address in numbers. Remembers what it has found, for the time when nobody answers.
+class AddressResolver {
+  public:
+    struct Sources {
+        std::function<Task<std::string>(std::string nickname)> nickname;  // "host:port", "" = unknown
+        std::function<boost::asio::awaitable<std::vector<SrvRecord>>(std::string name)> srv;
+        std::function<Result<std::vector<std::string>>(const std::string& host)> host;  // called on the pool
+    };
+    // With the name servers and the look-up of the system.
+    AddressResolver(Runtime& runtime, std::function<Task<std::string>(std::string nickname)> nickname);
+    AddressResolver(Runtime& runtime, Sources sources) : runtime(runtime), sources(std::move(sources)) {}
+
+    // "192.0.2.1:9987" or "[2001:db8::1]:9987". The error is for the user.
+    Task<std::string> resolve(std::string address);
+
+  private:
+    boost::asio::awaitable<std::vector<std::string>> candidates(std::string address);
+
+    Runtime& runtime;
+    Sources sources;
+    std::mt19937 random{std::random_device()()};
+    std::map<std::string, std::vector<std::string>> last_candidates;  // by domain in lower case
+    std::map<std::string, std::string> last_results;                  // by what the user entered
+};
+
+}  // namespace kq
