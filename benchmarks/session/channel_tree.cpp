@@ -81,5 +81,28 @@ void tree_one_move(benchmark::State& state) {
 }
 BENCHMARK(tree_one_move)->Unit(benchmark::kMillisecond);
 
+// 500 people come into the lobby within one step of the connection, and leave again.
+void tree_500_joins(benchmark::State& state) {
+    BigServer server;
+    server.log_in();
+    for (auto _ : state) {
+        for (int clid = 3000; clid < 3500; ++clid)
+            handle_notification(*server.tab, {"notifycliententerview",
+                                              {{"clid", std::to_string(clid)},
+                                               {"ctid", "1"},
+                                               {"client_type", "0"},
+                                               {"client_servergroups", "6,8,11"},
+                                               {"client_unique_identifier", "abcdefghijklmnopqrstuvwxyz="},
+                                               {"client_nickname", "Guest " + std::to_string(clid)}}});
+        finish_publication(*server.tab);
+        state.PauseTiming();
+        for (int clid = 3000; clid < 3500; ++clid) server.tab->session.clients.remove(clid);
+        publish_session_state(*server.tab);
+        finish_publication(*server.tab);
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(tree_500_joins)->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace kq

@@ -1,10 +1,8 @@
 #include "session/channel_tree.h"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <ranges>
-#include <span>
 #include <tuple>
 #include <unordered_map>
 
@@ -14,57 +12,13 @@
 #include "session/client_kind.h"
 #include "session/publication.h"
 #include "session/session.h"
+#include "session/tree_nodes.h"
 
 namespace kq {
 namespace {
 
 // Channels that lie deeper are shown beside their parent: pages and JSON readers have a limit too.
 constexpr int deepest_level = 50;
-
-struct Group {
-    std::string name;
-    std::uint32_t icon_id = 0;
-    std::int64_t sort_id = 0;
-    std::int64_t name_mode = 0;  // 1 = before the nickname, 2 = after it
-    bool operator==(const Group&) const = default;
-};
-using Groups = std::unordered_map<std::int64_t, Group>;
-
-Groups read_groups(const RecordList& records) {
-    Groups groups;
-    for (const auto& [id, properties, revision] : records)
-        if (id > 0)
-            groups[id] = {prop_text(properties, "name"), std::uint32_t(prop_signed(properties, "iconid")),
-                          prop_int(properties, "sortid"), prop_int(properties, "namemode")};
-    return groups;
-}
-
-// The words in "flags", one bit each.
-constexpr std::array channel_words = {"own-channel", "password", "moderated", "full"};
-constexpr std::array client_words = {
-    "self", "can-talk",    "is-talker",    "talk-request", "talking",     "whispering", "channel-commander",
-    "away", "input-muted", "output-muted", "camera-live",  "screen-live", "recording"};
-enum ChannelBit { own_channel = 1, password = 2, moderated = 4, full = 8 };
-enum ClientBit {
-    self = 1 << 0,
-    can_talk = 1 << 1,
-    is_talker = 1 << 2,
-    talk_request = 1 << 3,
-    talking = 1 << 4,
-    whispering = 1 << 5,
-    channel_commander = 1 << 6,
-    away = 1 << 7,
-    input_muted = 1 << 8,
-    output_muted = 1 << 9,
-    camera_live = 1 << 10,
-    screen_live = 1 << 11,
-    recording = 1 << 12,
-};
-
-void append_words(Json& flags, std::span<const char* const> words, unsigned bits) {
-    for (std::size_t i = 0; i < words.size(); ++i)
-        if (bits >> i & 1) flags.push_back(words[i]);
-}
 
 struct Node {
     std::string id;
@@ -75,14 +29,13 @@ struct Node {
     bool is_client = false;
 };
 
-// Everything besides the record itself that the look of a node depends on. As long as it stays, the node
-// stays.
+// All that the look of a node depends on. As long as it stays, the node stays.
 struct Look {
     std::uint64_t revision = 0;
-    std::uint64_t context = 0;  // changes with the groups and the server's unique id
+    std::uint64_t context_revision = 0;  // changes with the groups and the server's unique id
     std::int64_t parent = 0;
     std::int64_t needed_talk_power = 0;
-    unsigned bits = 0;
+    unsigned words = 0;
     bool operator==(const Look&) const = default;
 };
 
@@ -94,7 +47,7 @@ struct Client {
 
     std::int64_t cid = 0, kind = 0, talk_power = 0;
     std::string lower_name;
-    unsigned bits = 0;  // those that the record alone decides
+    unsigned words = 0;  // those that the record alone decides
     bool says_talking = false;
 };
 
@@ -148,57 +101,24 @@ void read_client(Client& client, const PropertyMap& record) {
     client.talk_power = prop_int(record, "client_talk_power");
     client.lower_name = lower(prop_text(record, "client_nickname"));
     client.says_talking = prop_flag(record, "client_flag_talking");
-    client.bits = 0;
-    for (auto [key, bit] : {std::pair("client_is_talker", is_talker),
-                            {"client_talk_request", talk_request},
-                            {"client_is_channel_commander", channel_commander},
-                            {"client_away", away},
-                            {"client_input_muted", input_muted},
-                            {"client_output_muted", output_muted},
-                            {"client_is_recording", recording}})
-        if (prop_flag(record, key)) client.bits |= bit;
-}
-
-Json text_or_null(std::string_view text) {
-    return text.empty() ? Json() : Json(text);
-}
-
-Json remote_icon(std::uint32_t icon_id, const std::string& server_uid) {
-    return {{"iconId", icon_id}, {"serverUniqueId", server_uid}};
-}
-
-// A top-level channel may be a decoration: "[cspacer]Lobby" is the centred text "Lobby".
-struct Spacer {
-    std::string_view alignment;
-    std::string_view text;
-};
-std::optional<Spacer> read_spacer(std::string_view name) {
-    auto end = name.find(']');
-    if (!name.starts_with('[') || end == name.npos) return {};
-    auto inner = name.substr(1, end - 1);
-    auto text = name.substr(end + 1);
-    switch (auto at = inner.find("spacer"); at == 0 ? 'l' : at == inner.npos ? ' ' : inner.front()) {
-        case '*':
-            return Spacer{"repetitive", text};
-        case 'c':
-            return Spacer{"center", text};
-        case 'l':
-            return Spacer{"left", text};
-        case 'r':
-            return Spacer{"right", text};
-        default:
-            return {};
-    }
+    client.words = 0;
+    using namespace client_word;
+    for (auto [key, word] : {std::pair("client_is_talker", is_talker),
+                             {"client_talk_request", talk_request},
+                             {"client_is_channel_commander", channel_commander},
+                             {"client_away", away},
+                             {"client_input_muted", input_muted},
+                             {"client_output_muted", output_muted},
+                             {"client_is_recording", recording}})
+        if (prop_flag(record, key)) client.words |= word;
 }
 
 }  // namespace
 
 struct ChannelTree::State {
     std::uint64_t round = 0;
-    std::uint64_t context = 0;
-    std::string server_uid;
-    Groups server_groups, channel_groups;
-    std::uint64_t server_groups_revision = 0, channel_groups_revision = 0;
+    TreeContext context;
+    std::uint64_t context_revision = 0, server_groups_revision = 0, channel_groups_revision = 0;
 
     Node root{.id = "server-root"};
     std::unordered_map<std::int64_t, Channel> channels;
@@ -209,16 +129,16 @@ struct ChannelTree::State {
     std::vector<std::string> removed;
 
     void follow_context(const Session& session) {
-        bool differs = std::exchange(server_uid, session.server_uid) != session.server_uid;
-        auto follow = [&](Groups& groups, std::uint64_t& revision, const RecordList& records) {
+        bool differs = std::exchange(context.server_uid, session.server_uid) != session.server_uid;
+        auto follow = [&](GroupLooks& groups, std::uint64_t& revision, const RecordList& records) {
             if (std::exchange(revision, records.revision()) == records.revision()) return;
             auto next = read_groups(records);
             differs |= next != groups;
             groups = std::move(next);
         };
-        follow(server_groups, server_groups_revision, session.server_groups);
-        follow(channel_groups, channel_groups_revision, session.channel_groups);
-        if (differs) ++context;
+        follow(context.server_groups, server_groups_revision, session.server_groups);
+        follow(context.channel_groups, channel_groups_revision, session.channel_groups);
+        if (differs) ++context_revision;
     }
 
     Channel* find_channel(std::int64_t cid) {
@@ -336,161 +256,49 @@ struct ChannelTree::State {
         }
     }
 
-    Json channel_json(const Channel& channel, const PropertyMap& record, unsigned bits) const {
-        auto name = prop_text(record, "channel_name");
-        auto spacer = channel.parent_id == 0 ? read_spacer(name) : std::nullopt;
-        auto shown_name = spacer ? std::string(spacer->text) : name;
-        Json flags = Json::array(), icons = Json::array();
-        if (spacer) flags = {"spacer", "align-" + std::string(spacer->alignment)};
-        append_words(flags, channel_words, bits);
-        if (auto icon = std::uint32_t(prop_signed(record, "channel_icon_id"));
-            icon != 0 && !server_uid.empty())
-            icons.push_back(remote_icon(icon, server_uid));
-        return {{"id", channel.node.id},
-                {"type", "channel"},
-                {"name", shown_name},
-                {"parentId", channel.host ? channel.host->node.id : root.id},
-                {"icon", spacer ? Json() : Json("channel")},
-                {"flags", std::move(flags)},
-                {"meta",
-                 {{"cid", std::to_string(channel.cid)},
-                  {"parent", std::to_string(channel.parent_id)},
-                  {"order", std::to_string(channel.order)},
-                  {"rawName", name},
-                  {"displayName", shown_name},
-                  {"alignment", spacer ? Json(spacer->alignment) : Json()},
-                  {"trailingIcons", std::move(icons)}}}};
-    }
-
-    // The badges beside a client: his server groups by their rank, his channel group, his own icon.
-    Json client_icons(const PropertyMap& record, const std::vector<std::int64_t>& group_ids,
-                      const Group* channel_group) const {
-        Json icons = Json::array();
-        if (server_uid.empty()) return icons;
-        std::vector<std::tuple<std::int64_t, std::int64_t, const Group*>> ranked;
-        for (auto id : group_ids)
-            if (auto group = server_groups.find(id); group != server_groups.end())
-                ranked.emplace_back(group->second.sort_id, id, &group->second);
-        std::ranges::sort(ranked);
-        if (channel_group) ranked.emplace_back(0, 0, channel_group);
-        for (const auto& [sort_id, id, group] : ranked) {
-            if (group->icon_id == 0) continue;
-            icons.push_back(remote_icon(group->icon_id, server_uid));
-            icons.back()["title"] = group->name;
-        }
-        if (auto own = std::uint32_t(prop_signed(record, "client_icon_id")))
-            icons.push_back(remote_icon(own, server_uid));
-        return icons;
-    }
-
-    Json client_json(const Client& client, const PropertyMap& record, const Look& look) const {
-        Json group_texts = Json::array();
-        std::vector<std::int64_t> group_ids;
-        for (auto piece : split(prop_text(record, "client_servergroups"), ',')) {
-            if (piece = trim(piece); piece.empty()) continue;
-            group_texts.push_back(piece);
-            if (auto id = parse_integer(piece)) group_ids.push_back(*id);
-        }
-        auto channel_group = channel_groups.find(prop_int(record, "client_channel_group_id"));
-        const Group* in_channel = channel_group == channel_groups.end() ? nullptr : &channel_group->second;
-
-        std::string before, after;
-        auto decorate = [&](const Group& group) {
-            if (group.name_mode == 1) before += (before.empty() ? "[" : " ") + group.name;
-            if (group.name_mode == 2) after += (after.empty() ? " [" : " ") + group.name;
-        };
-        for (auto id : group_ids)
-            if (auto group = server_groups.find(id); group != server_groups.end()) decorate(group->second);
-        if (in_channel) decorate(*in_channel);
-
-        auto nickname = prop_text(record, "client_nickname");
-        auto away_message = look.bits & away ? prop_text(record, "client_away_message") : "";
-        auto name = before + (before.empty() ? "" : "] ") + nickname + after + (after.empty() ? "" : "]");
-        if (auto message = trim(away_message); !message.empty())
-            name.append(" (").append(message).append(")");
-
-        auto kind = client.kind == 4 ? "bot" : "user";
-        auto trimmed = [&](const char* key) { return text_or_null(trim(prop_text(record, key))); };
-        // Written member by member, which is three times as fast as a braced list: there are thousands of
-        // these.
-        Json json;
-        json["id"] = client.node.id;
-        json["type"] = kind;
-        json["name"] = std::move(name);
-        json["parentId"] = "ch-" + std::to_string(look.parent);
-        json["icon"] = kind;
-        append_words(json["flags"] = Json::array(), client_words, look.bits);
-        Json& meta = json["meta"];
-        meta["clid"] = prop_int(record, "clid");
-        meta["cid"] = look.parent;
-        meta["uid"] = trimmed("client_unique_identifier");
-        meta["nickname"] = std::move(nickname);
-        meta["avatarHash"] = trimmed("client_flag_avatar");
-        meta["serverGroups"] = std::move(group_texts);
-        meta["talkPower"] = client.talk_power;
-        meta["neededTalkPower"] = look.needed_talk_power;
-        meta["isSelf"] = bool(look.bits & self);
-        meta["canTalk"] = bool(look.bits & can_talk);
-        meta["talking"] = bool(look.bits & talking);
-        meta["talkRequestMessage"] = text_or_null(prop_text(record, "client_talk_request_msg"));
-        meta["awayMessage"] = text_or_null(away_message);
-        meta["country"] = trimmed("client_country");
-        meta["activity"] = parse_activity_meta(prop_text(record, "client_meta_data"));
-        meta["trailingIcons"] = client_icons(record, group_ids, in_channel);
-        return json;
-    }
-
     // Each returns whether the node looks different now.
 
-    bool show_root(const Session& session) {
-        Json meta;
-        if (auto icon = std::uint32_t(session.icon_id); icon != 0 && !server_uid.empty())
-            meta = {{"remoteIcon", remote_icon(icon, server_uid)},
-                    {"trailingIcons", Json::array({remote_icon(icon, server_uid)})}};
-        return replace(root, {{"id", root.id},
-                              {"type", "server"},
-                              {"name", session.server_name.empty() ? session.address : session.server_name},
-                              {"parentId", nullptr},
-                              {"icon", "server"},
-                              {"meta", std::move(meta)}});
-    }
-
     bool show_channel(const Session& session, Channel& channel) {
-        auto over = [](std::int64_t count, std::optional<std::int64_t> limit) {
+        using namespace channel_word;
+        auto reaches = [](std::int64_t count, std::optional<std::int64_t> limit) {
             return limit && count >= *limit;
         };
-        unsigned bits = 0;
-        if (channel.cid == session.own_cid) bits |= own_channel;
-        if (channel.has_password) bits |= password;
-        if (channel.needed_talk_power > 0) bits |= moderated;
-        if (over(std::int64_t(channel.clients.size()), channel.most_clients) ||
-            over(channel.family, channel.family_limit))
-            bits |= full;
-        Look look{channel.revision, context, channel.host ? channel.host->cid : 0, 0, bits};
+        unsigned words = 0;
+        if (channel.cid == session.own_cid) words |= own_channel;
+        if (channel.has_password) words |= password;
+        if (channel.needed_talk_power > 0) words |= moderated;
+        if (reaches(std::int64_t(channel.clients.size()), channel.most_clients) ||
+            reaches(channel.family, channel.family_limit))
+            words |= full;
+        Look look{channel.revision, context_revision, channel.host ? channel.host->cid : 0, 0, words};
         if (std::exchange(channel.look, look) == look) return false;
-        return replace(channel.node, channel_json(channel, *session.channels.find(channel.cid), bits));
+        return replace(channel.node, channel_node(context, *session.channels.find(channel.cid),
+                                                  channel.host ? channel.host->node.id : root.id, words));
     }
 
     bool show_client(const Session& session, std::int64_t clid, Client& client, const Channel& channel,
                      bool user_hears_nothing) {
-        unsigned bits = client.bits;
+        using namespace client_word;
+        unsigned words = client.words;
         if (clid == session.own_clid) {
-            bits = self | (bits & ~unsigned(input_muted | output_muted));
-            if (session.input_muted) bits |= input_muted;
-            if (session.output_muted) bits |= output_muted;
+            words = self | (words & ~unsigned(input_muted | output_muted));
+            if (session.input_muted) words |= input_muted;
+            if (session.output_muted) words |= output_muted;
         }
-        if (client.kind == 4 || client.talk_power >= channel.needed_talk_power || bits & is_talker)
-            bits |= can_talk;
-        bool heard = bits & self || (session.own_cid > 0 && session.own_cid == channel.cid);
-        if ((session.talking.contains(clid) || client.says_talking) && bits & can_talk && heard &&
-            !(bits & output_muted) && !user_hears_nothing)
-            bits |= talking;
-        if (session.whispering.contains(clid)) bits |= whispering;
-        if (session.camera_live.contains(clid)) bits |= camera_live;
-        if (session.screen_live.contains(clid)) bits |= screen_live;
-        Look look{client.revision, context, channel.cid, channel.needed_talk_power, bits};
+        if (client.kind == 4 || client.talk_power >= channel.needed_talk_power || words & is_talker)
+            words |= can_talk;
+        // Only who can be heard is shown talking.
+        bool is_near = words & self || (session.own_cid > 0 && session.own_cid == channel.cid);
+        if ((session.talking.contains(clid) || client.says_talking) && words & can_talk && is_near &&
+            !(words & output_muted) && !user_hears_nothing)
+            words |= talking;
+        if (session.whispering.contains(clid)) words |= whispering;
+        if (session.camera_live.contains(clid)) words |= camera_live;
+        if (session.screen_live.contains(clid)) words |= screen_live;
+        Look look{client.revision, context_revision, channel.cid, channel.needed_talk_power, words};
         if (std::exchange(client.look, look) == look) return false;
-        return replace(client.node, client_json(client, *session.clients.find(clid), look));
+        return replace(client.node, client_node(context, *session.clients.find(clid), channel.cid,
+                                                channel.needed_talk_power, words));
     }
 
     static bool replace(Node& node, Json json) {
@@ -514,7 +322,7 @@ struct ChannelTree::State {
             }
             if (differs) changed.push_back(&node);
         };
-        note(root, show_root(session));
+        note(root, replace(root, server_node(context, session)));
         for (Channel* channel : order) note(channel->node, show_channel(session, *channel));
         bool user_hears_nothing = own_client_muted_flag(session);
         for (auto& [clid, client] : clients)

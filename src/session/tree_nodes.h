@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <unordered_map>
+
+#include "base/json.h"
+#include "session/session.h"
+
+namespace kq {
+
+// How servers, channels and clients look in the channel tree: the nodes without their "children".
+
+// A server or channel group, as far as it decorates clients.
+struct GroupLook {
+    std::string name;
+    std::uint32_t icon_id = 0;
+    std::int64_t sort_id = 0;
+    std::int64_t name_mode = 0;  // 1 = the name stands before the nickname, 2 = after it
+    bool operator==(const GroupLook&) const = default;
+};
+using GroupLooks = std::unordered_map<std::int64_t, GroupLook>;
+GroupLooks read_groups(const RecordList& groups);
+
+// What all nodes of a tree share.
+struct TreeContext {
+    std::string server_uid;
+    GroupLooks server_groups, channel_groups;
+};
+
+// The words in "flags", one bit each, in their order.
+namespace channel_word {
+enum : unsigned { own_channel = 1, password = 2, moderated = 4, full = 8 };
+}
+namespace client_word {
+enum : unsigned {
+    self = 1 << 0,
+    can_talk = 1 << 1,
+    is_talker = 1 << 2,
+    talk_request = 1 << 3,
+    talking = 1 << 4,
+    whispering = 1 << 5,
+    channel_commander = 1 << 6,
+    away = 1 << 7,
+    input_muted = 1 << 8,
+    output_muted = 1 << 9,
+    camera_live = 1 << 10,
+    screen_live = 1 << 11,
+    recording = 1 << 12,
+};
+}  // namespace client_word
+
+Json server_node(const TreeContext& context, const Session& session);
+Json channel_node(const TreeContext& context, const PropertyMap& channel, const std::string& parent_node,
+                  unsigned words);
+Json client_node(const TreeContext& context, const PropertyMap& client, std::int64_t cid,
+                 std::int64_t needed_talk_power, unsigned words);
+
+}  // namespace kq
