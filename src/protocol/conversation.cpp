@@ -202,8 +202,9 @@ void Conversation::read_acknowledgement(std::string_view payload) {
 
 void Conversation::read_pong(std::string_view payload) {
     ByteReader reader{payload};
-    auto time = now - started - microseconds(reader.number(8));
-    if (!reader.ok || time < 0s || time > silence_limit) return;
+    auto age = std::uint64_t(duration_cast<microseconds>(now - started).count()) - reader.number(8);
+    if (!reader.ok || age > std::uint64_t(microseconds(silence_limit).count())) return;  // no answer to us
+    Duration time = microseconds(age);
     if (!std::exchange(ping_known, true)) {
         ping = time;
         ping_deviation = time / 2;

@@ -1,0 +1,17 @@
+#include "protocol/command.h"
+
+// What was read and written again reads the same.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    using namespace kq;
+    std::string_view input(reinterpret_cast<const char*>(data), size);
+    if (unescape_value(escape_value(input)) != input) __builtin_trap();
+    for (auto& command : parse_commands(input)) {
+        auto text = build_command_text(command.name, {command.params.begin(), command.params.end()});
+        auto again = parse_commands(text);
+        if (command.params.contains("") || command.name.empty()) continue;  // "=value" has no way back
+        if (again.size() != 1 || again[0].name != command.name || again[0].params != command.params)
+            __builtin_trap();
+        describe_server_error(command.params);
+    }
+    return 0;
+}
