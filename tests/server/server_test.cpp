@@ -84,6 +84,36 @@ TEST_F(ServerTest, TurnsAwayWhoMayNotComeIn) {
     EXPECT_THAT(heard(*join(*server, "Ann", password, strong), "error", "id"), ElementsAre("0"));
 }
 
+TEST_F(ServerTest, KeepsWhatAdministratorsWrite) {
+    auto server = TestServer::start(runtime);
+    auto ann = join(*server, "Ann");
+    auto ask = [&](std::string_view command, std::string_view answer, const char* key) {
+        ann->heard.clear();
+        ann->send(command);
+        runtime.run_for(1s);
+        return heard(*ann, answer, key);
+    };
+    EXPECT_THAT(ask("banlist", "error", "id"), ElementsAre("1281"));
+    ask("banadd ip=10.0.0.1 banreason=so time=60", "", "");
+    ask("banadd name=Bob", "", "");
+    EXPECT_THAT(ask("banlist", "notifybanlist", "banid"), ElementsAre("1", "2"));
+    ask("bandel banid=1", "", "");
+    EXPECT_THAT(ask("banlist", "notifybanlist", "name"), ElementsAre("Bob"));
+
+    ask("servergroupaddperm sgid=6 permsid=i_icon_id permvalue=5|permsid=b_x permvalue=1", "", "");
+    ask("servergroupaddperm sgid=6 permsid=i_icon_id permvalue=7", "", "");
+    EXPECT_THAT(ask("servergrouppermlist sgid=6 -permsid", "notifyservergrouppermlist", "permvalue"),
+                ElementsAre("1", "7"));
+    EXPECT_THAT(ask("servergrouppermlist sgid=8", "error", "id"), ElementsAre("1281"));
+
+    auto key = ask("tokenadd tokentype=0 tokenid1=6 tokenid2=0", "notifytokenadd", "token");
+    ASSERT_EQ(key.size(), 1u);
+    EXPECT_THAT(ask("tokenuse token=" + key[0], "notifyservergroupclientadded", "sgid"), ElementsAre("6"));
+    EXPECT_THAT(ask("tokenuse token=" + key[0], "error", "msg"), ElementsAre("token unknown"));
+    EXPECT_THAT(ask("whoami", "whoami", "client_nickname"), ElementsAre("Ann"));
+    EXPECT_THAT(ask("nonsense", "error", "msg"), ElementsAre("command not found"));
+}
+
 TEST_F(ServerTest, CarriesVoiceToTheChannelAndWhispersToTheirTargets) {
     auto server = TestServer::start(runtime);
     auto ann = join(*server, "Ann"), bob = join(*server, "Bob"),

@@ -9,7 +9,12 @@ std::shared_ptr<TestServer> TestServer::start(Runtime& runtime, const Json& conf
 }
 
 TestServer::TestServer(Runtime& runtime_, const Json& config)
-    : world(config), runtime(runtime_), started(runtime.now()), alarm(runtime) {}
+    : world(config),
+      runtime(runtime_),
+      started(runtime.now()),
+      started_at(
+          std::chrono::duration_cast<seconds>(std::chrono::system_clock::now().time_since_epoch()).count()),
+      alarm(runtime) {}
 
 Result<std::uint16_t> TestServer::listen(std::uint16_t port) {
     socket = TRY(UdpSocket::listen(runtime, "127.0.0.1:" + std::to_string(port),
@@ -70,7 +75,7 @@ void TestServer::receive(const std::string& address, std::string_view datagram) 
         lost(known->second.client, "connection lost");
         peers.erase(known);
     }
-    touch(peers.try_emplace(address, Peer{address, std::move(*answer.link)}).first->second);
+    touch(peers.try_emplace(address, Peer{address, std::move(*answer.link), runtime.now()}).first->second);
 }
 
 // Everything that one turn has for a client leaves together, in few packets.

@@ -12,6 +12,7 @@
 #include "protocol/link_server.h"
 #include "runtime/runtime.h"
 #include "runtime/udp.h"
+#include "server/records.h"
 #include "server/world.h"
 
 namespace kq {
@@ -40,6 +41,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Sender plug_in(Receiver receiver);
 
     World world;
+    Records records;
 
     // On demand
     struct Weather {
@@ -54,32 +56,44 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     // Sees every command that arrives, before it is carried out.
     std::function<void(ClientId, const std::string& text)> on_command = [](auto, auto&) {};
 
-    // Somebody who exists only here. He acts through command().
+    // Somebody who exists only here. He acts through command(). Without a channel he is not seen yet.
     ClientId add_made_up_client(const std::string& nickname, ChannelId channel);
     // Does what the command text asks, as if the client had sent it.
     Refusal command(ClientId client, std::string_view text);
     // Passes voice on to those who may hear it.
     void speak(VoicePacket voice);
 
+    // What happens to clients, with everybody told. Reasons are those of the protocol: 0 by himself, 1 moved,
+    // 4 kicked from the channel; 3 timed out, 5 kicked, 6 banned, 8 left, 11 the server ends.
+    void enter(ClientId client, ChannelId channel);
+    void move(ClientId client, ChannelId channel, int reason = 0, const std::string& message = "",
+              ClientId invoker = 0);
+    void leave(ClientId client, int reason, const std::string& message, ClientId invoker = 0,
+               std::uint64_t ban_time = 0);
+    void update(ClientId client, Parameters changes);
+
     void tell(ClientId client, std::string_view text);
     void tell_all(std::string_view text);
+    // Rows of an answer. The first entry of each text names the command.
+    void answer(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
+
+    Refusal admit(ChannelId channel, const std::string& password) const;  // may somebody enter?
+    std::string signature(ClientId invoker) const;  // " invokerid=... invokername=... invokeruid=..."
+    PropertyMap author(ClientId client) const;      // "name", "uid", "cldbid", "time" (of the wall clock)
+    PropertyMap server_row() const;                 // with the numbers of the moment
+    LinkStatistics statistics(ClientId client) const;
+    milliseconds connected_time(ClientId client) const;
+    seconds uptime() const;
 
   private:
     struct Peer {
         std::string address;
         Link link;
+        Time since;
         ClientId client = 0;  // 0 before the login and after the good-bye
         Time wake_at = Time::max();
         bool touched = false;  // has something to send
     };
-    struct Ban {
-        std::string unique_id, nickname, reason;
-        Time until;
-    };
-    using Entries = std::vector<Command>;
-    using Action = Refusal (TestServer::*)(ClientId, const Entries&);
-    static const std::unordered_map<std::string_view, Action> actions;
-
     TestServer(Runtime& runtime, const Json& config);
 
     void carry(std::move_only_function<void()> deliver);
@@ -92,42 +106,13 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     void lost(ClientId client, const std::string& reason);
 
     Refusal log_in(Peer& peer, const PropertyMap& params);
-    void answer(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
-    void enter(ClientId client, ChannelId channel);
-    void leave(ClientId client, int reason, const std::string& message, ClientId invoker,
-               std::uint64_t ban_time = 0);
-    void move(ClientId client, ChannelId channel, int reason, const std::string& message, ClientId invoker);
-    void update(ClientId client, Parameters changes);
-    void add_ban(const PropertyMap& params, const std::string& unique_id, const std::string& nickname);
+    Refusal banned(const std::string& unique_id, const std::string& nickname) const;
     void drop_empty_channel(ChannelId channel);
-    std::string name_invoker(ClientId invoker) const;
-    Refusal admit(ChannelId channel, const std::string& password) const;
-    ServerClient* find(const PropertyMap& params, const char* key = "clid");
-
-    Refusal ban_client(ClientId, const Entries&);
-    Refusal channel_create(ClientId, const Entries&);
-    Refusal channel_delete(ClientId, const Entries&);
-    Refusal channel_edit(ClientId, const Entries&);
-    Refusal channel_group_list(ClientId, const Entries&);
-    Refusal channel_list(ClientId, const Entries&);
-    Refusal channel_move(ClientId, const Entries&);
-    Refusal client_disconnect(ClientId, const Entries&);
-    Refusal client_kick(ClientId, const Entries&);
-    Refusal client_list(ClientId, const Entries&);
-    Refusal client_move(ClientId, const Entries&);
-    Refusal client_poke(ClientId, const Entries&);
-    Refusal client_update(ClientId, const Entries&);
-    Refusal nothing(ClientId, const Entries&);
-    Refusal send_text_message(ClientId, const Entries&);
-    Refusal server_edit(ClientId, const Entries&);
-    Refusal server_get_variables(ClientId, const Entries&);
-    Refusal server_group_add_client(ClientId, const Entries&);
-    Refusal server_group_delete_client(ClientId, const Entries&);
-    Refusal server_group_list(ClientId, const Entries&);
-    Refusal set_client_channel_group(ClientId, const Entries&);
+    std::int64_t wall_time() const;  // seconds since 1970
 
     Runtime& runtime;
     Time started;
+    std::int64_t started_at;  // on the wall clock
     LinkServer door;
     std::optional<UdpSocket> socket;
     std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // by address
@@ -135,7 +120,6 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     std::unordered_map<std::string, Peer> peers;  // by address
     std::map<ClientId, Peer*> speakers;           // the clients who are real
     std::vector<std::string> touched;             // addresses
-    std::vector<Ban> bans;
     Signal alarm;
     Time alarm_at = Time::max();
     std::mt19937 random{1};

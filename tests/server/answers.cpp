@@ -1,0 +1,244 @@
+#include <fmt/format.h>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "server/commands.h"
+
+namespace kq {
+namespace {
+
+Refusal channel_list(CommandCall& call) {
+    std::vector<PropertyMap> rows;
+    for (auto& [id, channel] : call.server.world.channels) {
+        rows.push_back(channel.properties);
+        rows.back().erase("channel_password");
+        rows.back().erase("channel_description");
+    }
+    call.server.answer(call.client, "channellist", rows);
+    return ok;
+}
+
+Refusal channel_info(CommandCall& call) {
+    auto channel = call.server.world.channels.find(number_of(call.params, "cid"));
+    if (channel == call.server.world.channels.end()) return no_channel;
+    auto row = channel->second.properties;
+    row.erase("channel_password");
+    call.server.answer(call.client, "notifychannelinfo", {row});
+    return ok;
+}
+
+Refusal channel_description(CommandCall& call) {
+    auto channel = call.server.world.channels.find(number_of(call.params, "cid"));
+    if (channel == call.server.world.channels.end()) return no_channel;
+    call.server.answer(
+        call.client, "notifychanneldescription",
+        {{{"cid", text_of(call.params, "cid")},
+          {"channel_description", text_of(channel->second.properties, "channel_description")}}});
+    return ok;
+}
+
+Refusal client_list(CommandCall& call) {
+    std::vector<PropertyMap> rows;
+    for (auto& [id, other] : call.server.world.clients) rows.push_back(other.properties);
+    call.server.answer(call.client, "clientlist", rows);
+    return ok;
+}
+
+Refusal client_info(CommandCall& call) {
+    auto client = call.server.world.clients.find(ClientId(number_of(call.params, "clid")));
+    if (client == call.server.world.clients.end()) return no_client;
+    call.server.answer(call.client, "notifyclientinfo", {client->second.properties});
+    return ok;
+}
+
+// The counters of a link, as both kinds of connection information name them.
+PropertyMap statistics_row(const LinkStatistics& link) {
+    auto number = [](auto value) { return std::to_string(value); };
+    PropertyMap row{
+        {"connection_ping", fmt::format("{:.4f}", double(link.ping.count()) / 1000)},
+        {"connection_ping_deviation", fmt::format("{:.4f}", double(link.ping_deviation.count()) / 1000)},
+        {"connection_packetloss_total", fmt::format("{:.4f}", link.loss)},
+        {"connection_client2server_packetloss_total", fmt::format("{:.4f}", link.loss)},
+        {"connection_server2client_packetloss_total", "0.0000"}};
+    for (std::string kind : {"speech", "keepalive", "control", "total"}) {
+        bool counted = kind == "total" || kind == "control";
+        row["connection_packets_sent_" + kind] = number(counted ? link.packets_sent : 0);
+        row["connection_packets_received_" + kind] = number(counted ? link.packets_received : 0);
+        row["connection_bytes_sent_" + kind] = number(counted ? link.bytes_sent : 0);
+        row["connection_bytes_received_" + kind] = number(counted ? link.bytes_received : 0);
+    }
+    return row;
+}
+
+Refusal connection_info(CommandCall& call) {
+    auto id = ClientId(number_of(call.params, "clid"));
+    if (!call.server.world.clients.contains(id)) return no_client;
+    auto row = statistics_row(call.server.statistics(id));
+    row["clid"] = std::to_string(id);
+    row["connection_connected_time"] = std::to_string(call.server.connected_time(id).count());
+    row["connection_idle_time"] = "0";
+    row["connection_client_ip"] = "127.0.0.1";
+    call.server.answer(call.client, "notifyconnectioninfo", {row});
+    return ok;
+}
+
+Refusal server_connection_info(CommandCall& call) {
+    auto row = statistics_row(call.server.statistics(call.client));
+    row["connection_connected_time"] = std::to_string(call.server.uptime().count() * 1000);
+    call.server.answer(call.client, "notifyserverconnectioninfo", {row});
+    return ok;
+}
+
+Refusal server_variables(CommandCall& call) {
+    call.server.answer(call.client, "notifyserverupdated", {call.server.server_row()});
+    return ok;
+}
+
+Refusal server_group_list(CommandCall& call) {
+    call.server.answer(call.client, "notifyservergrouplist", call.server.world.server_groups);
+    return ok;
+}
+
+Refusal channel_group_list(CommandCall& call) {
+    call.server.answer(call.client, "notifychannelgrouplist", call.server.world.channel_groups);
+    return ok;
+}
+
+PropertyMap database_row(const ServerClient& client) {
+    auto& properties = client.properties;
+    auto uid = text_of(properties, "client_unique_identifier"),
+         id = text_of(properties, "client_database_id");
+    return {{"cldbid", id},
+            {"cluid", uid},
+            {"name", text_of(properties, "client_nickname")},
+            {"client_database_id", id},
+            {"client_unique_identifier", uid},
+            {"client_nickname", text_of(properties, "client_nickname")},
+            {"client_description", text_of(properties, "client_description")},
+            {"client_created", text_of(properties, "client_created")},
+            {"client_lastconnected", text_of(properties, "client_lastconnected")},
+            {"client_totalconnections", "1"},
+            {"client_lastip", "127.0.0.1"}};
+}
+
+// The clients whose row passes the test, as rows of an answer.
+template <class Test>
+Refusal find_in_database(CommandCall& call, std::string_view answer, Test test) {
+    std::vector<PropertyMap> rows;
+    for (auto& [id, client] : call.server.world.clients)
+        if (auto row = database_row(client); test(row)) rows.push_back(std::move(row));
+    if (rows.empty()) return no_result;
+    call.server.answer(call.client, answer, rows);
+    return ok;
+}
+
+Refusal client_database(CommandCall& call) {
+    auto start = number_of(call.params, "start"), count = number_of(call.params, "duration");
+    std::uint64_t place = 0;
+    return find_in_database(call, "notifyclientdblist", [&](auto&) {
+        auto at = place++;
+        return at >= start && (!count || at - start < count);
+    });
+}
+
+Refusal client_database_find(CommandCall& call) {
+    bool by_uid = call.params.contains("-uid");
+    auto pattern = lower(text_of(call.params, "pattern"));
+    std::erase(pattern, '%');
+    return find_in_database(call, "notifyclientdbfind", [&](auto& row) {
+        return by_uid ? lower(row["cluid"]) == pattern : lower(row["name"]).contains(pattern);
+    });
+}
+
+Refusal client_database_info(CommandCall& call) {
+    return find_in_database(call, "notifyclientdbinfo",
+                            [&](auto& row) { return row["cldbid"] == text_of(call.params, "cldbid"); });
+}
+
+Refusal database_id_from_uid(CommandCall& call) {
+    return find_in_database(call, "notifyclientdbidfromuid",
+                            [&](auto& row) { return row["cluid"] == text_of(call.params, "cluid"); });
+}
+
+Refusal name_from_uid(CommandCall& call) {
+    return find_in_database(call, "notifyclientnamefromuid",
+                            [&](auto& row) { return row["cluid"] == text_of(call.params, "cluid"); });
+}
+
+Refusal server_group_clients(CommandCall& call) {
+    auto group = text_of(call.params, "sgid");
+    std::vector<PropertyMap> rows;
+    for (auto& [id, client] : call.server.world.clients)
+        for (auto other : split(text_of(client.properties, "client_servergroups"), ','))
+            if (other == group) rows.push_back(database_row(client));
+    if (rows.empty()) return no_result;
+    call.server.answer(call.client, "notifyservergroupclientlist", rows);
+    return ok;
+}
+
+Refusal who_am_i(CommandCall& call) {
+    auto& client = call.server.world.clients[call.client];
+    auto row = database_row(client);
+    row["client_id"] = std::to_string(call.client);
+    row["client_channel_id"] = std::to_string(client.channel);
+    call.server.answer(call.client, "whoami", {row});
+    return ok;
+}
+
+Refusal conversation_history(CommandCall& call) {
+    auto& all = call.server.records.lists["conversations"];
+    std::vector<PropertyMap> rows;
+    std::ranges::copy_if(all, std::back_inserter(rows),
+                         [&](auto& row) { return text_of(row, "cid") == text_of(call.params, "cid"); });
+    if (auto count = number_of(call.params, "message_count"); count && rows.size() > count)
+        rows.erase(rows.begin(), rows.end() - std::ptrdiff_t(count));
+    if (rows.empty()) return no_result;
+    call.server.answer(call.client, "notifyconversationhistory", rows);
+    return ok;
+}
+
+// A few permissions in three ranges. The row with "group_id_end" closes a range.
+Refusal permission_list(CommandCall& call) {
+    static const std::vector<std::vector<std::string>> ranges = {
+        {"b_serverinstance_help_view", "b_serverinstance_info_view"},
+        {"i_channel_max_depth", "b_channel_create_child", "b_channel_create_permanent",
+         "i_channel_modify_power"},
+        {"i_icon_id", "i_group_sort_id", "i_group_show_name_in_tree", "i_client_kick_from_server_power",
+         "i_client_ban_power", "i_client_talk_power", "b_client_ignore_antiflood"}};
+    std::vector<PropertyMap> rows;
+    int id = 0;
+    for (auto& range : ranges) {
+        for (auto& name : range)
+            rows.push_back(
+                {{"permid", std::to_string(++id)}, {"permname", name}, {"permdesc", "Made up: " + name}});
+        rows.push_back({{"group_id_end", std::to_string(id)}});
+    }
+    call.server.answer(call.client, "notifypermissionlist", rows);
+    return ok;
+}
+
+}  // namespace
+
+const Actions answers = {
+    {"channelgetdescription", channel_description},
+    {"channelgrouplist", channel_group_list},
+    {"channelinfo", channel_info},
+    {"channellist", channel_list},
+    {"clientdbfind", client_database_find},
+    {"clientdbinfo", client_database_info},
+    {"clientdblist", client_database},
+    {"clientgetdbidfromuid", database_id_from_uid},
+    {"clientgetnamefromuid", name_from_uid},
+    {"clientinfo", client_info},
+    {"clientlist", client_list},
+    {"conversationhistory", conversation_history},
+    {"getconnectioninfo", connection_info},
+    {"permissionlist", permission_list},
+    {"servergetvariables", server_variables},
+    {"servergroupclientlist", server_group_clients},
+    {"servergrouplist", server_group_list},
+    {"serverrequestconnectioninfo", server_connection_info},
+    {"whoami", who_am_i},
+};
+
+}  // namespace kq

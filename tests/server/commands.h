@@ -1,0 +1,29 @@
+#pragma once
+
+#include <unordered_map>
+
+#include "server/test_server.h"
+
+namespace kq {
+
+// One command while it is carried out.
+struct CommandCall {
+    TestServer& server;
+    ClientId client;  // who has sent it
+    const std::vector<Command>& entries;
+    const PropertyMap& params;  // of the first entry
+};
+
+using Action = Refusal (*)(CommandCall&);
+using Actions = std::unordered_map<std::string_view, Action>;
+
+extern const Actions deeds;    // commands that change something, see deeds.cpp
+extern const Actions answers;  // commands that only ask, see answers.cpp
+
+inline const Refusal ok;
+inline const Refusal no_client{512, "invalid clientID"};
+inline const Refusal no_channel{768, "invalid channelID"};
+inline const Refusal no_group{2560, "invalid group ID"};
+inline const Refusal no_result{1281, "database empty result set"};
+
+}  // namespace kq

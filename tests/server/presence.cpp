@@ -1,0 +1,284 @@
+#include "base/text.h"
+#include "protocol/identity.h"
+#include "server/commands.h"
+
+// Who comes, goes and moves, and what everybody is told about it.
+
+namespace kq {
+namespace {
+
+constexpr std::size_t rows_per_text = 100;  // of a long list, so that voice finds its way between
+
+Parameters to_parameters(const PropertyMap& properties) {
+    return {properties.begin(), properties.end()};
+}
+
+void append(Parameters& to, Parameters more) {
+    std::ranges::move(more, std::back_inserter(to));
+}
+
+}  // namespace
+
+Refusal TestServer::command(ClientId client, std::string_view text) {
+    auto entries = parse_commands(text);
+    if (entries.empty()) return {256, "command not found"};
+    auto& name = entries[0].name;
+    if (auto refusal = refusals.find(name); refusal != refusals.end()) return refusal->second;
+    CommandCall call{*this, client, entries, entries[0].params};
+    if (auto deed = deeds.find(name); deed != deeds.end()) return deed->second(call);
+    if (auto question = answers.find(name); question != answers.end()) return question->second(call);
+    auto listed = records.command(entries, author(client));
+    if (!listed) return {256, "command not found"};
+    if (listed->name.empty()) return ok;
+    if (listed->rows.empty()) return no_result;
+    answer(client, listed->name, listed->rows);
+    return ok;
+}
+
+void TestServer::read_command(Peer& peer, const std::string& text) {
+    on_command(peer.client, text);
+    auto first = parse_commands(text.substr(0, text.find('|')));
+    if (first.empty()) return;
+    auto& params = first[0].params;
+    auto refusal = peer.client                     ? command(peer.client, text)
+                   : first[0].name == "clientinit" ? log_in(peer, params)
+                                                   : Refusal{1, "log in first"};
+    Parameters error{{"id", std::to_string(refusal.id)}, {"msg", refusal.text}, {"extra_msg", refusal.extra}};
+    if (refusal.permission) error.emplace_back("failed_permid", std::to_string(refusal.permission));
+    if (params.contains("return_code")) error.emplace_back("return_code", params["return_code"]);
+    std::erase_if(error, [](auto& part) { return part.second.empty(); });
+    (void)peer.link.send_command(build_command_text("error", error), runtime.now());
+    touch(peer);
+}
+
+Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
+    if (auto refusal = refusals.find("clientinit"); refusal != refusals.end()) return refusal->second;
+    auto unique_id = unique_id_of(peer.link.peer_key());
+    if (auto ban = banned(unique_id, text_of(params, "client_nickname")); ban.id) return ban;
+    if (security_level_of(peer.link.peer_key(), number_of(params, "client_key_offset")) <
+        world.security_level)
+        return {519, "security level too low", std::to_string(world.security_level)};
+    if (!world.password.empty() && text_of(params, "client_server_password") != world.password)
+        return {520, "invalid server password"};
+    if (world.clients.size() >= number_of(world.server, "virtualserver_maxclients"))
+        return {1026, "server is full"};
+    auto nickname = text_of(params, "client_nickname");
+    if (trim(nickname).empty()) return {1541, "invalid parameter size"};
+
+    auto channel = world.default_channel;
+    if (auto name = text_of(params, "client_default_channel"); !name.empty())
+        if (auto wanted = world.find_channel(name);
+            wanted && !admit(wanted, text_of(params, "client_default_channel_password")).id)
+            channel = wanted;
+
+    auto id = add_made_up_client(nickname, 0);
+    auto& client = world.clients[id];
+    client.properties["client_unique_identifier"] = unique_id;
+    client.properties["client_version"] = text_of(params, "client_version");
+    client.properties["client_platform"] = text_of(params, "client_platform");
+    peer.client = id;
+    speakers[id] = &peer;
+    peer.link.set_client_id(0);
+
+    auto greeting = to_parameters(server_row());
+    append(greeting, {{"aclid", std::to_string(id)}, {"acn", client.properties["client_nickname"]}});
+    tell(id, build_command_text("initserver", greeting));
+    std::vector<PropertyMap> others;
+    for (auto& [other, someone] : world.clients)
+        if (other != id) {
+            others.push_back(someone.properties);
+            others.back().insert({{"cfid", "0"}, {"ctid", someone.properties["cid"]}, {"reasonid", "2"}});
+        }
+    answer(id, "notifycliententerview", others);
+    enter(id, channel);
+    return ok;
+}
+
+ClientId TestServer::add_made_up_client(const std::string& nickname, ChannelId channel) {
+    auto free_name = nickname;
+    auto taken = [&](auto& client) {
+        return text_of(client.second.properties, "client_nickname") == free_name;
+    };
+    for (int i = 1; std::ranges::any_of(world.clients, taken); ++i) free_name = nickname + std::to_string(i);
+    auto id = world.free_client_id();
+    world.clients[id].properties = {
+        {"clid", std::to_string(id)},
+        {"client_nickname", free_name},
+        {"client_unique_identifier", unique_id_of("made up: " + free_name)},
+        {"client_database_id", std::to_string(id)},
+        {"client_type", "0"},
+        {"client_servergroups", "8"},
+        {"client_channel_group_id", "7"},
+        {"client_channel_group_inherited_channel_id", "0"},
+        {"client_away", "0"},
+        {"client_input_muted", "0"},
+        {"client_output_muted", "0"},
+        {"client_input_hardware", "1"},
+        {"client_output_hardware", "1"},
+        {"client_talk_power", "0"},
+        {"client_talk_request", "0"},
+        {"client_is_talker", "0"},
+        {"client_is_recording", "0"},
+        {"client_is_channel_commander", "0"},
+        {"client_icon_id", "0"},
+        {"client_created", std::to_string(wall_time())},
+        {"client_lastconnected", std::to_string(wall_time())},
+        {"client_country", "DE"},
+    };
+    if (channel) enter(id, channel);
+    return id;
+}
+
+void TestServer::answer(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows) {
+    for (std::size_t i = 0; i < rows.size(); i += rows_per_text) {
+        Parameters params;
+        for (auto row = i; row < std::min(i + rows_per_text, rows.size()); ++row) {
+            if (row != i) params.emplace_back("|", "");
+            append(params, to_parameters(rows[row]));
+        }
+        tell(client, build_command_text(name, params));
+    }
+}
+
+Refusal TestServer::banned(const std::string& unique_id, const std::string& nickname) const {
+    auto bans = records.lists.find("bans");
+    if (bans == records.lists.end()) return ok;
+    for (auto& ban : bans->second) {
+        if (text_of(ban, "uid") != unique_id && (nickname.empty() || text_of(ban, "name") != nickname))
+            continue;
+        auto left = std::int64_t(number_of(ban, "created") + number_of(ban, "duration")) - wall_time();
+        if (!number_of(ban, "duration"))
+            return {3329, "connection failed, you are banned", text_of(ban, "reason")};
+        if (left > 0)
+            return {3329, "connection failed, you are banned",
+                    "ban expires in " + std::to_string(left) + " seconds"};
+    }
+    return ok;
+}
+
+std::string TestServer::signature(ClientId invoker) const {
+    auto found = world.clients.find(invoker);
+    if (found == world.clients.end()) return " invokerid=0 invokername=Server";
+    auto& properties = found->second.properties;
+    return " invokerid=" + std::to_string(invoker) +
+           " invokername=" + escape_value(text_of(properties, "client_nickname")) +
+           " invokeruid=" + escape_value(text_of(properties, "client_unique_identifier"));
+}
+
+PropertyMap TestServer::author(ClientId id) const {
+    auto found = world.clients.find(id);
+    auto properties = found == world.clients.end() ? PropertyMap() : found->second.properties;
+    return {{"name", text_of(properties, "client_nickname")},
+            {"uid", text_of(properties, "client_unique_identifier")},
+            {"cldbid", text_of(properties, "client_database_id")},
+            {"time", std::to_string(wall_time())}};
+}
+
+PropertyMap TestServer::server_row() const {
+    auto row = world.server;
+    row["virtualserver_clientsonline"] = std::to_string(world.clients.size());
+    row["virtualserver_channelsonline"] = std::to_string(world.channels.size());
+    row["virtualserver_uptime"] = std::to_string(uptime().count());
+    row["virtualserver_created"] = std::to_string(started_at);
+    return row;
+}
+
+LinkStatistics TestServer::statistics(ClientId client) const {
+    auto speaker = speakers.find(client);
+    return speaker == speakers.end() ? LinkStatistics() : speaker->second->link.statistics();
+}
+
+milliseconds TestServer::connected_time(ClientId client) const {
+    auto speaker = speakers.find(client);
+    return std::chrono::duration_cast<milliseconds>(
+        runtime.now() - (speaker == speakers.end() ? started : speaker->second->since));
+}
+
+seconds TestServer::uptime() const {
+    return std::chrono::duration_cast<seconds>(runtime.now() - started);
+}
+
+std::int64_t TestServer::wall_time() const {
+    return started_at + uptime().count();
+}
+
+void TestServer::enter(ClientId id, ChannelId channel) {
+    auto& client = world.clients[id];
+    client.channel = channel;
+    client.properties["cid"] = std::to_string(channel);
+    Parameters params{{"cfid", "0"}, {"ctid", std::to_string(channel)}, {"reasonid", "0"}};
+    append(params, to_parameters(client.properties));
+    tell_all(build_command_text("notifycliententerview", params));
+}
+
+void TestServer::leave(ClientId id, int reason, const std::string& message, ClientId invoker,
+                       std::uint64_t ban_time) {
+    auto found = world.clients.find(id);
+    if (found == world.clients.end()) return;
+    auto channel = found->second.channel;
+    auto text = build_command_text("notifyclientleftview", {{"clid", std::to_string(id)},
+                                                            {"cfid", std::to_string(channel)},
+                                                            {"ctid", "0"},
+                                                            {"reasonid", std::to_string(reason)},
+                                                            {"reasonmsg", message}});
+    if (ban_time) text += " bantime=" + std::to_string(ban_time);
+    tell_all(invoker || reason == 5 || reason == 6 ? text + signature(invoker) : text);
+    if (auto speaker = speakers.find(id); speaker != speakers.end()) {
+        speaker->second->client = 0;
+        speaker->second->link.close(runtime.now());
+        touch(*speaker->second);
+        speakers.erase(speaker);
+    }
+    world.clients.erase(id);
+    drop_empty_channel(channel);
+}
+
+// A link has ended without a good-bye.
+void TestServer::lost(ClientId client, const std::string& reason) {
+    if (!client) return;
+    speakers.erase(client);
+    leave(client, reason.starts_with("Timeout") ? 3 : 8, "connection lost", 0);
+}
+
+void TestServer::move(ClientId id, ChannelId channel, int reason, const std::string& message,
+                      ClientId invoker) {
+    auto& client = world.clients[id];
+    auto from = std::exchange(client.channel, channel);
+    if (from == channel) return;
+    client.properties["cid"] = std::to_string(channel);
+    auto text = build_command_text("notifyclientmoved", {{"clid", std::to_string(id)},
+                                                         {"cfid", std::to_string(from)},
+                                                         {"ctid", std::to_string(channel)},
+                                                         {"reasonid", std::to_string(reason)},
+                                                         {"reasonmsg", message}});
+    tell_all(reason ? text + signature(invoker) : text);
+    drop_empty_channel(from);
+}
+
+void TestServer::drop_empty_channel(ChannelId id) {
+    auto channel = world.channels.find(id);
+    if (channel == world.channels.end() || !channel->second.gone_when_empty || world.clients_in(id)) return;
+    world.remove_channel(id);
+    tell_all("notifychanneldeleted cid=" + std::to_string(id) + signature(0));
+}
+
+Refusal TestServer::admit(ChannelId id, const std::string& password) const {
+    auto channel = world.channels.find(id);
+    if (channel == world.channels.end()) return no_channel;
+    auto& properties = channel->second.properties;
+    if (text_of(properties, "channel_flag_password") == "1" &&
+        text_of(properties, "channel_password") != password)
+        return {781, "invalid channel password"};
+    if (text_of(properties, "channel_flag_maxclients_unlimited") == "0" &&
+        world.clients_in(id) >= number_of(properties, "channel_maxclients"))
+        return {777, "channel maxclient or maxfamily reached"};
+    return ok;
+}
+
+void TestServer::update(ClientId id, Parameters changes) {
+    for (auto& [key, value] : changes) world.clients[id].properties[key] = value;
+    changes.insert(changes.begin(), {"clid", std::to_string(id)});
+    tell_all(build_command_text("notifyclientupdated", changes));
+}
+
+}  // namespace kq

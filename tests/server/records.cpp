@@ -1,0 +1,139 @@
+#include "server/records.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace kq {
+namespace {
+
+enum class Operation { list, add, change, remove };
+
+struct Verb {
+    Operation operation;
+    std::string_view list;
+    std::string_view answer = {};
+    // What tells records apart: adding one that is there replaces it. A single property that the command does
+    // not give gets a number.
+    std::vector<std::string_view> key = {};
+    // What a new record says of its author: its property, and the one of `author`.
+    std::vector<std::pair<std::string_view, std::string_view>> signature = {};
+};
+
+using enum Operation;
+
+const std::unordered_map<std::string_view, Verb> verbs = {
+    {"banlist", {list, "bans", "notifybanlist"}},
+    {"banadd",
+     {add, "bans", "", {"banid"}, {{"invokername", "name"}, {"invokeruid", "uid"}, {"created", "time"}}}},
+    {"bandel", {remove, "bans"}},
+    {"bandelall", {remove, "bans"}},
+    {"bantriggerlist", {list, "ban triggers", "notifybantriggerlist"}},
+    {"complainlist", {list, "complaints", "notifycomplainlist"}},
+    {"complainadd",
+     {add,
+      "complaints",
+      "",
+      {"tcldbid", "fcldbid"},
+      {{"fcldbid", "cldbid"}, {"fname", "name"}, {"timestamp", "time"}}}},
+    {"complaindel", {remove, "complaints"}},
+    {"complaindelall", {remove, "complaints"}},
+    {"tokenlist", {list, "privilege keys", "notifytokenlist"}},
+    {"tokenadd", {add, "privilege keys", "notifytokenadd", {"token"}, {{"token_created", "time"}}}},
+    {"tokenedit", {change, "privilege keys", "", {"token"}}},
+    {"tokendelete", {remove, "privilege keys"}},
+    {"tokenactionlist", {list, "privilege key actions", "notifytokenactions"}},
+    {"messagelist", {list, "messages", "notifymessagelist"}},
+    {"messageget", {list, "messages", "notifymessage"}},
+    {"messageadd", {add, "messages", "", {"msgid"}, {{"cluid", "uid"}, {"timestamp", "time"}}}},
+    {"messageupdateflag", {change, "messages", "", {"msgid"}}},
+    {"messagedel", {remove, "messages"}},
+    {"servertemppasswordlist", {list, "temporary passwords", "notifyservertemppasswordlist"}},
+    {"servertemppasswordadd",
+     {add, "temporary passwords", "", {"pw"}, {{"uid", "uid"}, {"nickname", "name"}, {"start", "time"}}}},
+    {"servertemppassworddel", {remove, "temporary passwords"}},
+    {"querylist", {list, "query logins", "notifyquerylist"}},
+    {"querycreate",
+     {add,
+      "query logins",
+      "notifyquerycreated",
+      {"client_login_name"},
+      {{"client_unique_identifier", "uid"}, {"client_login_password", "time"}}}},
+    {"querydelete", {remove, "query logins"}},
+    {"logquery", {list, "log", "notifylogquery"}},
+    {"permoverview", {list, "permission overview", "notifypermoverview"}},
+
+    {"servergrouppermlist", {list, "server group permissions", "notifyservergrouppermlist"}},
+    {"servergroupaddperm", {add, "server group permissions", "", {"sgid", "permsid"}}},
+    {"servergroupdelperm", {remove, "server group permissions"}},
+    {"channelgrouppermlist", {list, "channel group permissions", "notifychannelgrouppermlist"}},
+    {"channelgroupaddperm", {add, "channel group permissions", "", {"cgid", "permsid"}}},
+    {"channelgroupdelperm", {remove, "channel group permissions"}},
+    {"channelpermlist", {list, "channel permissions", "notifychannelpermlist"}},
+    {"channeladdperm", {add, "channel permissions", "", {"cid", "permsid"}}},
+    {"channeldelperm", {remove, "channel permissions"}},
+    {"clientpermlist", {list, "client permissions", "notifyclientpermlist"}},
+    {"clientaddperm", {add, "client permissions", "", {"cldbid", "permsid"}}},
+    {"clientdelperm", {remove, "client permissions"}},
+    {"channelclientpermlist", {list, "channel client permissions", "notifychannelclientpermlist"}},
+    {"channelclientaddperm", {add, "channel client permissions", "", {"cid", "cldbid", "permsid"}}},
+    {"channelclientdelperm", {remove, "channel client permissions"}},
+};
+
+// Some properties are called otherwise in the list than in the command that makes them.
+const std::unordered_map<std::string_view, std::string> listed_names = {
+    {"banreason", "reason"}, {"time", "duration"}, {"pw", "pw_clear"}, {"flag", "flag_read"}};
+
+bool matches(const PropertyMap& record, const PropertyMap& wanted) {
+    return std::ranges::all_of(wanted, [&](auto& property) {
+        auto found = record.find(property.first);
+        return found == record.end() || found->second == property.second;
+    });
+}
+
+std::string listed_name(std::string_view key) {
+    auto found = listed_names.find(key);
+    return found == listed_names.end() ? std::string(key) : found->second;
+}
+
+}  // namespace
+
+std::optional<Records::Answer> Records::command(const std::vector<Command>& entries,
+                                                const PropertyMap& author) {
+    auto found = verbs.find(entries[0].name);
+    if (found == verbs.end()) return {};
+    auto& verb = found->second;
+    auto& records = lists[verb.list];
+    Answer answer{verb.answer};
+    for (auto& entry : entries) {
+        PropertyMap params;
+        for (auto* map : {&entry.params, &entries[0].params})
+            for (auto& [key, value] : *map)
+                if (key != "return_code" && !key.starts_with('-')) params.emplace(listed_name(key), value);
+        auto same = [&](const PropertyMap& record) {
+            return std::ranges::all_of(verb.key, [&](auto part) {
+                auto key = listed_name(part);
+                return record.contains(key) && params.contains(key) && record.at(key) == params.at(key);
+            });
+        };
+        if (verb.operation == remove) {
+            std::erase_if(records, [&](auto& record) { return matches(record, params); });
+        } else if (verb.operation == list) {
+            std::ranges::copy_if(records, std::back_inserter(answer.rows),
+                                 [&](auto& record) { return matches(record, params); });
+        } else if (verb.operation == change) {
+            for (auto& record : records)
+                if (same(record))
+                    for (auto& [key, value] : params) record[key] = value;
+        } else {
+            for (auto& [key, source] : verb.signature)
+                params.insert_or_assign(std::string(key), author.at(std::string(source)));
+            std::erase_if(records, same);
+            if (verb.key.size() == 1) params.emplace(verb.key[0], std::to_string(++last_id));
+            records.push_back(params);
+            if (!verb.answer.empty()) answer.rows.push_back(params);
+        }
+    }
+    return answer;
+}
+
+}  // namespace kq
