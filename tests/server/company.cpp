@@ -1,5 +1,7 @@
 #include "server/company.h"
 
+#include "base/numbers.h"
+#include "base/text.h"
 #include "server/speech.h"
 
 namespace kq {
@@ -104,6 +106,33 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
                                                           {"msg", text_of(command.params, "msg")}}));
     };
     return echo;
+}
+
+void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
+    server->on_command = [&runtime, weak = std::weak_ptr(server)](ClientId, const std::string& text) {
+        if (!text.starts_with("sendtextmessage ")) return;
+        auto message = text_of(parse_commands(text)[0].params, "msg");
+        if (!message.starts_with('!')) return;
+        // Not now: the server is in the middle of a command.
+        runtime.post([&runtime, weak, message] {
+            auto self = weak.lock();
+            if (!self) return;
+            auto words = split(message, ' ');
+            auto number = words.size() < 2 ? 0 : parse_integer<std::uint16_t>(words[1]).value_or(0);
+            if (words[0] == "!people") add_people(runtime, self, number);
+            if (words[0] == "!talkers") add_talkers(runtime, self, number);
+            if (words[0] == "!loss") self->weather.loss = number / 100.0;
+            if (words[0] == "!jitter") self->weather.jitter = milliseconds(number);
+            if (words[0] == "!restart") self->restart();
+            if (words[0] != "!silence") return;
+            self->silent = true;
+            runtime.spawn([&runtime, self, number]() -> Task<> {
+                co_await runtime.sleep_for(seconds(number));
+                self->silent = false;
+                co_return Result<>();
+            });
+        });
+    };
 }
 
 }  // namespace kq

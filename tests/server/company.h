@@ -15,4 +15,9 @@ void add_talkers(Runtime& runtime, std::shared_ptr<TestServer> server, int count
 // private messages.
 std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server);
 
+// Lets whoever is on the server give it orders in the server's chat: "!people 500", "!talkers 20", "!silence
+// 20" (seconds), "!loss 5" (percent), "!jitter 40" (ms), "!restart". For tests that reach it only as a
+// client.
+void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server);
+
 }  // namespace kq

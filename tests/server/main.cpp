@@ -64,6 +64,7 @@ Result<> serve(const Options& options) {
     auto port = TRY(server->listen(std::uint16_t(options.port)));
     add_people(runtime, server, options.people);
     add_talkers(runtime, server, options.talkers);
+    take_orders(runtime, server);
     auto echo = options.echo ? add_echo(runtime, *server) : nullptr;
     std::printf("listening on 127.0.0.1:%d\n", int(port));
     std::fflush(stdout);

@@ -1,4 +1,10 @@
+#include <opus/opus.h>
+
+#include <array>
+#include <cmath>
+
 #include "server/company.h"
+#include "server/speech.h"
 
 namespace kq {
 namespace {
@@ -141,6 +147,40 @@ TEST_F(ServerTest, EchoRepeatsASentence) {
     runtime.run_for(1s);
     EXPECT_EQ(course, "abc.");
     EXPECT_THAT(heard(*ann, "notifytextmessage", "msg"), ElementsAre("hello", "hello"));
+}
+
+TEST_F(ServerTest, TakesOrdersFromItsChat) {
+    auto server = TestServer::start(runtime);
+    take_orders(runtime, server);
+    auto ann = join(*server, "Ann");
+    ann->send("sendtextmessage targetmode=3 msg=!people\\s500");
+    runtime.run_for(1s);
+    EXPECT_EQ(server->world.clients.size(), 501u);
+    ann->send("sendtextmessage targetmode=3 msg=!silence\\s5");
+    runtime.run_for(1s);
+    EXPECT_TRUE(server->silent);
+    runtime.run_for(5s);
+    EXPECT_FALSE(server->silent);
+    EXPECT_FALSE(ann->end);
+    ann->send("sendtextmessage targetmode=3 msg=!restart");
+    runtime.run_for(20s);
+    EXPECT_TRUE(ann->end);
+}
+
+TEST(Speech, IsThreeSecondsOfSound) {
+    std::unique_ptr<OpusDecoder, decltype(&opus_decoder_destroy)> decoder(
+        opus_decoder_create(48'000, 1, nullptr), opus_decoder_destroy);
+    double energy = 0;
+    auto sentence = made_up_sentence(120);
+    for (auto& frame : sentence) {
+        std::array<float, 960> samples;
+        ASSERT_EQ(opus_decode_float(decoder.get(), reinterpret_cast<const unsigned char*>(frame.data()),
+                                    int(frame.size()), samples.data(), samples.size(), 0),
+                  960);
+        for (float sample : samples) energy += sample * sample;
+    }
+    EXPECT_NEAR(double(sentence.size()), 130, 50);
+    EXPECT_NEAR(std::sqrt(energy / double(sentence.size() * 960)), 0.1, 0.07);
 }
 
 TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
