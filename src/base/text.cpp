@@ -1,6 +1,7 @@
 #include "base/text.h"
 
 #include <QByteArray>
+#include <QList>
 #include <QString>
 #include <QStringDecoder>
 #include <charconv>
@@ -55,6 +56,11 @@ std::string first_characters(std::string_view text, std::size_t count) {
     for (; end < text.size(); ++end)
         if (((unsigned char)text[end] & 0xc0) != 0x80 && count-- == 0) break;
     return std::string(text.substr(0, end));
+}
+
+char32_t first_code_point(std::string_view text) {
+    std::string first = first_characters(text, 1);
+    return first.empty() ? 0 : QString::fromStdString(first).toUcs4().front();
 }
 
 std::vector<std::string_view> split(std::string_view text, char separator) {

@@ -13,6 +13,7 @@ std::string_view trim(std::string_view text);                            // Unic
 std::string lower(std::string_view text);                                // full Unicode mapping
 std::string ascii_lower(std::string_view text);                          // A to Z only
 std::string first_characters(std::string_view text, std::size_t count);  // cut between code points
+char32_t first_code_point(std::string_view text);                        // 0 for an empty text
 std::vector<std::string_view> split(std::string_view text, char separator);  // "" gives one empty piece
 void replace_all(std::string& text, std::string_view from, std::string_view to);
 std::string percent_decode(std::string_view text);  // of an address; what is no UTF-8 then becomes U+FFFD

@@ -1,0 +1,288 @@
+#include <X11/keysym.h>
+#include <poll.h>
+#include <pthread.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+#include <xcb/xcb.h>
+#include <xcb/xinput.h>
+#include <xkbcommon/xkbcommon.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "base/log.h"
+#include "platform/keyboard.h"
+
+namespace kq {
+namespace {
+
+template <class T>
+struct Freed {
+    void operator()(T* reply) const { std::free(reply); }
+};
+template <class T>
+std::unique_ptr<T, Freed<T>> owned(T* reply) {
+    return std::unique_ptr<T, Freed<T>>(reply);
+}
+
+// Mouse buttons have numbers of their own; a key of the keyboard is its key code, at least 8.
+using Button = std::uint32_t;
+constexpr Button first_mouse_button = 0x100;
+
+std::optional<Button> mouse_button(KeyCode code) {
+    static const std::map<KeyCode, Button> buttons{{0x01, 1}, {0x02, 3}, {0x04, 2}, {0x05, 8}, {0x06, 9}};
+    auto found = buttons.find(code);
+    return found == buttons.end() ? std::nullopt : std::optional(first_mouse_button + found->second);
+}
+
+// The symbols on a key with this virtual-key code; the first that the keyboard has counts.
+std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
+    if (code >= character_key) return {xkb_utf32_to_keysym(code - character_key)};
+    if (code >= '0' && code <= '9') return {code};
+    if (code >= 'A' && code <= 'Z') return {code - 'A' + XK_a};
+    if (code >= 0x60 && code <= 0x69) return {code - 0x60 + XK_KP_0};
+    if (code >= 0x70 && code <= 0x87) return {code - 0x70 + XK_F1};
+    static const std::map<KeyCode, std::vector<xkb_keysym_t>> others{
+        {0x08, {XK_BackSpace}},    {0x09, {XK_Tab}},         {0x0c, {XK_Clear}},
+        {0x0d, {XK_Return}},       {0x13, {XK_Pause}},       {0x14, {XK_Caps_Lock}},
+        {0x1b, {XK_Escape}},       {0x20, {XK_space}},       {0x21, {XK_Page_Up}},
+        {0x22, {XK_Page_Down}},    {0x23, {XK_End}},         {0x24, {XK_Home}},
+        {0x25, {XK_Left}},         {0x26, {XK_Up}},          {0x27, {XK_Right}},
+        {0x28, {XK_Down}},         {0x2c, {XK_Print}},       {0x2d, {XK_Insert}},
+        {0x2e, {XK_Delete}},       {0x5b, {XK_Super_L}},     {0x5c, {XK_Super_R}},
+        {0x5d, {XK_Menu}},         {0x6a, {XK_KP_Multiply}}, {0x6b, {XK_KP_Add}},
+        {0x6c, {XK_KP_Separator}}, {0x6d, {XK_KP_Subtract}}, {0x6e, {XK_KP_Decimal, XK_KP_Separator}},
+        {0x6f, {XK_KP_Divide}},    {0x90, {XK_Num_Lock}},    {0x91, {XK_Scroll_Lock}},
+        {0xa0, {XK_Shift_L}},      {0xa1, {XK_Shift_R}},     {0xa2, {XK_Control_L}},
+        {0xa3, {XK_Control_R}},    {0xa4, {XK_Alt_L}},       {0xa5, {XK_ISO_Level3_Shift, XK_Alt_R}},
+        {0xba, {XK_semicolon}},    {0xbb, {XK_plus}},        {0xbc, {XK_comma}},
+        {0xbd, {XK_minus}},        {0xbe, {XK_period}},      {0xbf, {XK_slash}},
+        {0xc0, {XK_grave}},        {0xdb, {XK_bracketleft}}, {0xdc, {XK_backslash}},
+        {0xdd, {XK_bracketright}}, {0xde, {XK_apostrophe}},  {0xe2, {XK_less}},
+    };
+    auto found = others.find(code);
+    return found == others.end() ? std::vector<xkb_keysym_t>() : found->second;
+}
+
+class X11Keyboard : public Keyboard {
+  public:
+    explicit X11Keyboard(xcb_connection_t* opened) : connection(opened), thread([this] { run(); }) {}
+    ~X11Keyboard() override {
+        stopping = true;
+        wake();
+        thread.join();
+        ::close(wake_up);
+        xcb_disconnect(connection);
+    }
+
+    void watch(std::set<KeyCode> keys, std::function<void(PressedKeys)> changed) override {
+        {
+            std::lock_guard guard(lock);
+            wanted = Watch{std::move(keys), std::move(changed)};
+        }
+        wake();
+    }
+
+  private:
+    struct Watch {
+        std::set<KeyCode> keys;
+        std::function<void(PressedKeys)> changed;
+    };
+
+    void wake() { ::eventfd_write(wake_up, 1); }
+
+    void run() {
+        pthread_setname_np(pthread_self(), "kq-hotkeys");
+        while (!stopping) {
+            take_watch();
+            while (auto event = owned(xcb_poll_for_event(connection))) take(*event);
+            if (xcb_connection_has_error(connection)) {
+                log_warning("[hotkeys] the connection to the screen is lost");
+                return;
+            }
+            pollfd ready[] = {{xcb_get_file_descriptor(connection), POLLIN, 0}, {wake_up, POLLIN, 0}};
+            ::poll(ready, 2, -1);
+            if (ready[1].revents) {
+                eventfd_t count;
+                ::eventfd_read(wake_up, &count);
+            }
+        }
+    }
+
+    void take_watch() {
+        std::optional<Watch> next;
+        {
+            std::lock_guard guard(lock);
+            next.swap(wanted);
+        }
+        if (!next) return;
+        current = std::move(*next);
+        select_events(!current.keys.empty());
+        read_layout();
+        read_pressed();
+        report();
+    }
+
+    void select_events(bool on) {
+        struct {
+            xcb_input_event_mask_t header{XCB_INPUT_DEVICE_ALL_MASTER, 1};
+            std::uint32_t mask = 0;
+        } selection;
+        if (on)
+            selection.mask = XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE |
+                             XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS |
+                             XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_RELEASE;
+        xcb_input_xi_select_events(connection, root, 1, &selection.header);
+        xcb_flush(connection);
+    }
+
+    // Which buttons stand for each watched key on the present layout.
+    void read_layout() {
+        buttons.clear();
+        auto setup = xcb_get_setup(connection);
+        std::uint8_t first = setup->min_keycode, count = std::uint8_t(setup->max_keycode - first + 1);
+        auto mapping = owned(xcb_get_keyboard_mapping_reply(
+            connection, xcb_get_keyboard_mapping(connection, first, count), nullptr));
+        if (!mapping) return;
+        const xcb_keysym_t* symbols = xcb_get_keyboard_mapping_keysyms(mapping.get());
+        int columns = mapping->keysyms_per_keycode;
+        // Every second column is what the key types with Shift; those count only when there is nothing
+        // better.
+        auto find = [&](xkb_keysym_t symbol, int shifted) {
+            std::vector<Button> found;
+            for (int key = 0; key < count; ++key)
+                for (int column = shifted; column < columns; column += 2)
+                    if (symbols[key * columns + column] == symbol) {
+                        found.push_back(Button(first + key));
+                        break;
+                    }
+            return found;
+        };
+        for (KeyCode code : current.keys) {
+            if (auto button = mouse_button(code)) buttons[code] = {*button};
+            for (auto symbol : symbols_of(code))
+                for (int shifted : {0, 1})
+                    if (buttons[code].empty()) buttons[code] = find(symbol, shifted);
+        }
+    }
+
+    void read_pressed() {
+        pressed.clear();
+        if (current.keys.empty()) return;
+        if (auto keys = owned(xcb_query_keymap_reply(connection, xcb_query_keymap(connection), nullptr)))
+            for (Button key = 0; key < 256; ++key)
+                if (keys->keys[key / 8] >> (key % 8) & 1) pressed.insert(key);
+        auto device = owned(xcb_input_xi_get_client_pointer_reply(
+            connection, xcb_input_xi_get_client_pointer(connection, XCB_NONE), nullptr));
+        if (!device) return;
+        auto pointer = owned(xcb_input_xi_query_pointer_reply(
+            connection, xcb_input_xi_query_pointer(connection, root, device->deviceid), nullptr));
+        if (!pointer) return;
+        const std::uint32_t* mask = xcb_input_xi_query_pointer_buttons(pointer.get());
+        for (Button button = 0; button < 32u * pointer->buttons_len; ++button)
+            if (mask[button / 32] >> (button % 32) & 1) pressed.insert(first_mouse_button + button);
+    }
+
+    void take(const xcb_generic_event_t& event) {
+        if ((event.response_type & 0x7f) == XCB_MAPPING_NOTIFY) {
+            read_layout();
+            return;
+        }
+        if ((event.response_type & 0x7f) != XCB_GE_GENERIC) return;
+        auto& raw = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(event);
+        if (raw.extension != extension) return;
+        switch (raw.event_type) {
+            case XCB_INPUT_RAW_KEY_PRESS:
+                pressed.insert(raw.detail);
+                break;
+            case XCB_INPUT_RAW_KEY_RELEASE:
+                pressed.erase(raw.detail);
+                break;
+            case XCB_INPUT_RAW_BUTTON_PRESS:
+                pressed.insert(first_mouse_button + raw.detail);
+                break;
+            case XCB_INPUT_RAW_BUTTON_RELEASE:
+                pressed.erase(first_mouse_button + raw.detail);
+                break;
+            default:
+                return;
+        }
+        if (watched_pressed() != reported) report();
+    }
+
+    std::set<KeyCode> watched_pressed() const {
+        std::set<KeyCode> keys;
+        for (auto& [code, choices] : buttons)
+            if (std::ranges::any_of(choices, [&](Button button) { return pressed.contains(button); }))
+                keys.insert(code);
+        return keys;
+    }
+
+    void report() {
+        reported = watched_pressed();
+        if (current.changed) current.changed({reported, !reported.empty() && own_window_in_front()});
+    }
+
+    std::uint32_t property(xcb_window_t window, xcb_atom_t name, xcb_atom_t type) const {
+        auto reply = owned(xcb_get_property_reply(
+            connection, xcb_get_property(connection, false, window, name, type, 0, 1), nullptr));
+        if (!reply || reply->format != 32 || xcb_get_property_value_length(reply.get()) < 4) return 0;
+        return *static_cast<const std::uint32_t*>(xcb_get_property_value(reply.get()));
+    }
+
+    bool own_window_in_front() const {
+        xcb_window_t window = property(root, active_window, XCB_ATOM_WINDOW);
+        return window && property(window, window_process, XCB_ATOM_CARDINAL) == std::uint32_t(::getpid());
+    }
+
+    xcb_atom_t atom(std::string_view name) const {
+        auto reply = owned(xcb_intern_atom_reply(
+            connection, xcb_intern_atom(connection, false, std::uint16_t(name.size()), name.data()),
+            nullptr));
+        return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
+    }
+
+    xcb_connection_t* const connection;
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
+    const std::uint8_t extension = xcb_get_extension_data(connection, &xcb_input_id)->major_opcode;
+    const xcb_atom_t active_window = atom("_NET_ACTIVE_WINDOW"), window_process = atom("_NET_WM_PID");
+
+    // Of the thread.
+    Watch current;
+    std::map<KeyCode, std::vector<Button>> buttons;
+    std::set<Button> pressed;
+    std::set<KeyCode> reported;
+
+    std::mutex lock;
+    std::optional<Watch> wanted;
+    const int wake_up = ::eventfd(0, EFD_CLOEXEC);
+    std::atomic<bool> stopping = false;
+    std::thread thread;
+};
+
+class NoKeyboard : public Keyboard {
+    void watch(std::set<KeyCode>, std::function<void(PressedKeys)>) override {}
+};
+
+}  // namespace
+
+std::unique_ptr<Keyboard> make_keyboard() {
+    // Since 2.1 the events come whoever has grabbed the keyboard.
+    auto connection = xcb_connect(nullptr, nullptr);
+    if (!xcb_connection_has_error(connection) && xcb_get_extension_data(connection, &xcb_input_id)->present) {
+        auto version = owned(xcb_input_xi_query_version_reply(
+            connection, xcb_input_xi_query_version(connection, 2, 2), nullptr));
+        if (version && version->major_version * 100 + version->minor_version >= 201)
+            return std::make_unique<X11Keyboard>(connection);
+    }
+    xcb_disconnect(connection);
+    log_warning("[hotkeys] keys cannot be watched: no X server with XInput 2.1");
+    return std::make_unique<NoKeyboard>();
+}
+
+}  // namespace kq

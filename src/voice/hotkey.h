@@ -1,0 +1,25 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string_view>
+#include <vector>
+
+#include "platform/keyboard.h"
+
+namespace kq {
+
+// Keys that are pressed together, as the pages write them: "ctrl+shift+x", "mouse4".
+struct Hotkey {
+    std::vector<std::vector<KeyCode>>
+        keys;  // each is pressed when one of its codes is: "ctrl" is left or right
+    bool ends_with_mouse = false;
+    bool operator==(const Hotkey&) const = default;
+};
+
+// None when a part of the text is no key.
+std::optional<Hotkey> parse_hotkey(std::string_view text);
+
+bool is_pressed(const Hotkey& hotkey, const std::set<KeyCode>& pressed);
+
+}  // namespace kq

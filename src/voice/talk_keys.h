@@ -1,0 +1,74 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "ipc/router.h"
+#include "runtime/runtime.h"
+#include "voice/hotkey.h"
+#include "voice/voice_engine.h"
+
+namespace kq {
+
+// Decides by keys when the user talks, to whom he whispers, and which actions the pages carry out:
+// push-to-talk, whisper holds (keys that whisper to certain people while they are pressed) and hotkey
+// actions. Works whatever window is in front. Runtime thread only.
+class TalkKeys {
+  public:
+    // Who of these people and channels is on the server that the user speaks on.
+    using Resolver = std::function<WhisperTargets(const std::vector<std::string>& unique_ids,
+                                                  const std::vector<std::uint64_t>& channel_ids)>;
+    TalkKeys(Runtime& runtime, VoiceEngine& engine, Keyboard& keyboard, Resolver resolve);
+
+    void configure_push_to_talk(bool enabled, std::string_view binding);
+    void configure_whisper_holds(const Json& holds);
+    void configure_actions(const Json& actions);
+
+    // Whispers to the chosen target, as the pages describe it, until it is stopped.
+    void hold_whisper();
+    void stop_whisper();
+    // The server on which the user speaks has changed: nobody there was meant.
+    void forget_whisper();
+
+  private:
+    struct Binding {
+        std::string id;
+        Hotkey hotkey;
+    };
+    struct WhisperHold {
+        WhisperTargets targets;
+        std::optional<std::vector<std::string>>
+            unique_ids;  // when there, the targets are looked up with them
+        std::string label;
+        std::uint64_t target_count = 0;  // as many as the user had chosen
+    };
+
+    void watch();
+    void take(const PressedKeys& keys);
+    void press_hold(const std::string& id);
+    void release_hold(const std::string& id);
+    void report_no_targets(std::uint64_t wanted);
+
+    Runtime& runtime;
+    VoiceEngine& engine;
+    Keyboard& keyboard;
+    Resolver resolve;
+
+    std::optional<Hotkey> push_to_talk;
+    std::map<std::string, WhisperHold> holds;
+    std::vector<Binding> hold_keys, action_keys;
+
+    bool talk_pressed = false;
+    std::set<std::string> pressed_holds, pressed_actions;
+    std::string whisper_source;  // the hold or list that started the present whisper; empty = neither
+    Time retry_at;               // no whisper starts by key before: one error is enough for an impatient user
+};
+
+// Answers the channels "voice:..." for push-to-talk, whispers and hotkeys.
+void add_talk_key_requests(Router& router, VoiceEngine& engine, TalkKeys& keys);
+
+}  // namespace kq

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "platform/keyboard.h"
+
+namespace kq {
+
+// Keys that a test presses.
+class FakeKeyboard : public Keyboard {
+  public:
+    void watch(std::set<KeyCode> keys, std::function<void(PressedKeys)> changed_) override {
+        watched = std::move(keys);
+        changed = std::move(changed_);
+        report();
+    }
+    void press(KeyCode key) {
+        down.insert(key);
+        report();
+    }
+    void release(KeyCode key) {
+        down.erase(key);
+        report();
+    }
+
+    std::set<KeyCode> watched;
+    bool own_window_in_front = false;
+
+  private:
+    void report() {
+        PressedKeys pressed{.own_window_in_front = own_window_in_front};
+        for (auto key : down)
+            if (watched.contains(key)) pressed.keys.insert(key);
+        if (changed) changed(std::move(pressed));
+    }
+    std::set<KeyCode> down;
+    std::function<void(PressedKeys)> changed;
+};
+
+}  // namespace kq

@@ -1,0 +1,123 @@
+#include "platform/keyboard.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <xcb/xcb.h>
+
+#include <condition_variable>
+#include <mutex>
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+using Keys = std::set<KeyCode>;
+
+// A screen of our own, with real key events.
+struct KeyboardTest : testing::Test {
+    pid_t server = 0;
+    std::unique_ptr<Keyboard> keyboard;
+    std::mutex lock;
+    std::condition_variable arrived;
+    std::vector<PressedKeys> reports;
+
+    void SetUp() override {
+        int ends[2];
+        ASSERT_EQ(::pipe(ends), 0);
+        server = ::fork();
+        if (server == 0) {
+            auto write_end = std::to_string(ends[1]);
+            ::execlp("Xvfb", "Xvfb", "-displayfd", write_end.c_str(), "-nolisten", "tcp", nullptr);
+            ::_exit(127);
+        }
+        ::close(ends[1]);
+        std::string display;
+        for (char c; ::read(ends[0], &c, 1) == 1 && c != '\n';) display += c;
+        ::close(ends[0]);
+        ASSERT_NE(display, "") << "Xvfb does not start";
+        ::setenv("DISPLAY", (":" + display).c_str(), 1);
+        keyboard = make_keyboard();
+    }
+    void TearDown() override {
+        keyboard.reset();
+        ::kill(server, SIGTERM);
+        ::waitpid(server, nullptr, 0);
+        ::unsetenv("DISPLAY");
+    }
+
+    void watch(Keys keys) {
+        keyboard->watch(std::move(keys), [this](PressedKeys pressed) {
+            std::lock_guard guard(lock);
+            reports.push_back(std::move(pressed));
+            arrived.notify_all();
+        });
+    }
+    void type(const std::string& command) { ASSERT_EQ(std::system(("xdotool " + command).c_str()), 0); }
+
+    // The keys of the next reports.
+    std::vector<Keys> next(std::size_t count) {
+        std::unique_lock guard(lock);
+        arrived.wait_for(guard, 5s, [&] { return reports.size() >= count; });
+        std::vector<Keys> keys;
+        for (auto& report : std::exchange(reports, {})) keys.push_back(report.keys);
+        return keys;
+    }
+};
+
+TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
+    constexpr KeyCode ctrl = 0xa2, x = 'X', f9 = 0x78, mouse4 = 0x05, numpad1 = 0x61;
+    watch({ctrl, x, f9, mouse4, numpad1, character_key + '!'});
+    EXPECT_EQ(next(1), (std::vector<Keys>{{}}));
+    type("keydown ctrl keydown a keydown x keyup a keyup ctrl keyup x");
+    EXPECT_EQ(next(4), (std::vector<Keys>{{ctrl}, {ctrl, x}, {x}, {}}));
+    type("key F9 mousedown 8 mouseup 8 click 1 key KP_1");
+    EXPECT_EQ(next(6), (std::vector<Keys>{{f9}, {}, {mouse4}, {}, {numpad1}, {}}));
+    type("keydown 1 keyup 1");  // the key that types "!" with Shift
+    EXPECT_EQ(next(2), (std::vector<Keys>{{character_key + '!'}, {}}));
+
+    // A key that is down already counts, and what is not watched is not told.
+    type("keydown F9 mousedown 9");
+    EXPECT_EQ(next(1), (std::vector<Keys>{{f9}}));
+    watch({f9, 0x06});
+    EXPECT_EQ(next(1), (std::vector<Keys>{{f9, 0x06}}));
+    watch({});
+    EXPECT_EQ(next(1), (std::vector<Keys>{{}}));
+    type("keyup F9 key x mouseup 9");
+    std::this_thread::sleep_for(50ms);
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(KeyboardTest, KnowsWhoseWindowIsInFront) {
+    auto screen = xcb_connect(nullptr, nullptr);
+    auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
+    auto window = xcb_generate_id(screen);
+    xcb_create_window(screen, XCB_COPY_FROM_PARENT, window, root, 0, 0, 9, 9, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+    auto set = [&](xcb_window_t on, std::string name, xcb_atom_t type, std::uint32_t value) {
+        auto atom =
+            xcb_intern_atom_reply(screen, xcb_intern_atom(screen, false, name.size(), name.data()), nullptr);
+        xcb_change_property(screen, XCB_PROP_MODE_REPLACE, on, atom->atom, type, 32, 1, &value);
+        free(atom);
+        xcb_flush(screen);
+    };
+    set(root, "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, window);
+    watch({'A'});
+    for (std::uint32_t process : {::getpid(), ::getppid()}) {
+        set(window, "_NET_WM_PID", XCB_ATOM_CARDINAL, process);
+        next(1);
+        type("keydown a");
+        {
+            std::unique_lock guard(lock);
+            ASSERT_TRUE(arrived.wait_for(guard, 5s, [&] { return !reports.empty(); }));
+            EXPECT_EQ(reports.back().own_window_in_front, process == std::uint32_t(::getpid()));
+            reports.clear();
+        }
+        type("keyup a");
+    }
+    xcb_disconnect(screen);
+}
+
+}  // namespace
+}  // namespace kq
