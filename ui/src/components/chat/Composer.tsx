@@ -12,7 +12,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const box = useRef<HTMLTextAreaElement>(null);
-  const connected = useStore(server.status).state === 'connected';
+  const connected = useStore(server.status, ({ state }) => state === 'connected');
   const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
 
   useLayoutEffect(() => {

@@ -1,7 +1,10 @@
 import './voiceDock.css';
 import { AudioLines, Hand, Mic, MicOff, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
+import { bindingLabel } from '../../actions/hotkeys';
+import type { VoiceState } from '../../backend/records';
 import { run } from '../../stores/dialogs';
 import { connections, openMicrophone, type Server } from '../../stores/servers';
+import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
 import { t } from '../../texts';
@@ -22,20 +25,18 @@ export function VoiceDock() {
   const { active, list } = useStore(connections);
   const status = microphoneStatus(state);
   const connected = list.some((each) => each.state === 'connected');
-  const elsewhere = status === 'elsewhere' ? openMicrophone() : undefined;
+  const { pushToTalkKey } = useStore(settings);
   const Icon = icons[status];
-  const text =
-    status === 'elsewhere' && elsewhere
-      ? t('voice.status.elsewhereNamed', { server: elsewhere })
-      : status === 'failed'
-        ? state!.audioError
-        : t(`voice.status.${status}`);
 
   return (
     <section className={`voice-dock ${connected ? status : 'idle'}`} aria-label={t('voice.dock')}>
       <Icon size={18} className="voice-dock-icon" />
       <div className="voice-dock-text">
-        <strong role="status">{connected || status === 'failed' ? text : t('voice.status.idle')}</strong>
+        <strong role="status">
+          {connected || status === 'failed'
+            ? statusText(status, state, pushToTalkKey)
+            : t('voice.status.idle')}
+        </strong>
         {active && <Place server={active} />}
       </div>
       <button
@@ -60,6 +61,14 @@ export function VoiceDock() {
       </button>
     </section>
   );
+}
+
+function statusText(status: MicrophoneStatus, state: VoiceState | null, key: string): string {
+  const elsewhere = openMicrophone();
+  if (status === 'elsewhere' && elsewhere) return t('voice.status.elsewhereNamed', { server: elsewhere });
+  if (status === 'failed') return state?.audioError ?? '';
+  if (status !== 'waiting-for-key') return t(`voice.status.${status}`);
+  return key ? t('voice.status.holdKey', { key: bindingLabel(key) }) : t('voice.status.noKey');
 }
 
 function Place({ server }: { server: Server }) {

@@ -52,6 +52,7 @@ function ServerDetails({ server }: { server: Server }) {
   if (!info) return <p className="hint">{t('info.noServer')}</p>;
   const banner = showHostBanner ? webAddress(info.bannerUrl ?? '') : null;
   const link = webAddress(info.bannerLinkUrl ?? '');
+  const button = webAddress(info.hostButtonUrl ?? '');
   const image = banner && <img className="banner" src={banner} alt={t('info.banner', { name: info.name })} />;
   return (
     <>
@@ -72,6 +73,11 @@ function ServerDetails({ server }: { server: Server }) {
           [t('info.version'), [info.version, info.platform].filter(Boolean).join(' · ')],
         ]}
       />
+      {button && (
+        <a className="kq-btn" href={button} onClick={openLink}>
+          {info.hostButtonTooltip || new URL(button).host}
+        </a>
+      )}
     </>
   );
 }

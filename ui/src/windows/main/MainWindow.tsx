@@ -56,7 +56,8 @@ export default function MainWindow() {
 }
 
 function TreePane({ server }: { server: Server }) {
-  const { state, error } = useStore(server.status);
+  const state = useStore(server.status, (status) => status.state);
+  const error = useStore(server.status, (status) => status.error);
   const shape = useStore(server.tree.shape);
   const isEmpty = shape === 0 || !server.tree.get('server-root');
   return (
