@@ -1,12 +1,19 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/moment.h"
+#include "base/settings.h"
 #include "base/text.h"
+#include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
 #include "session/voice_routing.h"
 
 namespace kq {
 namespace {
+
+struct Stored {
+    ChosenIdentity identity;
+    Json settings, bookmarks;
+};
 
 // The form in which two addresses are compared: with the port, in lower case.
 std::string normalize_server_address(std::string_view address) {
@@ -76,40 +83,38 @@ Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
 
 }  // namespace
 
-void add_connect_request(Router& router, Connections& connections, ChooseIdentity choose_identity,
-                         std::string client_version) {
-    router.add("connection:connect",
-               [&connections, choose_identity, client_version](IpcRequest& request) -> Task<Json> {
-                   auto& registry = connections.registry;
-                   auto& runtime = registry.runtime;
-                   ConnectOptions options{.address = request.text("address"),
-                                          .nickname = request.text("nickname"),
-                                          .server_password = request.text("password"),
-                                          .default_channel = request.text("defaultChannel"),
-                                          .default_channel_password = request.text("channelPassword"),
-                                          .privilege_key = request.text("privilegeKey"),
-                                          .client_version = client_version};
-                   if (options.address.empty()) co_return fail("Adresse fehlt");
-                   if (options.nickname.empty()) options.nickname = "Talvori KQ";
-                   std::tie(options.identity_id, options.identity) =
-                       CO_TRY(co_await choose_identity(request.text("identityId")));
-                   if (request.flag("useForumIdentity"))
-                       log_info(
-                           "forum identity requested but no usable forum login: connecting with the normal "
-                           "identity");
+void add_connect_request(Router& router, Connections& connections, std::string client_version) {
+    router.add("connection:connect", [&connections, client_version](IpcRequest& request) -> Task<Json> {
+        auto& registry = connections.registry;
+        auto& runtime = registry.runtime;
+        ConnectOptions options{.address = request.text("address"),
+                               .nickname = request.text("nickname"),
+                               .server_password = request.text("password"),
+                               .default_channel = request.text("defaultChannel"),
+                               .default_channel_password = request.text("channelPassword"),
+                               .privilege_key = request.text("privilegeKey"),
+                               .client_version = client_version};
+        if (options.address.empty()) co_return fail("Adresse fehlt");
+        if (options.nickname.empty()) options.nickname = "Talvori KQ";
 
-                   auto [settings, bookmarks] = CO_TRY(co_await runtime.on_pool([folder = registry.data_dir] {
-                       return std::pair(read_json_file(folder, "settings.json"),
-                                        read_json_file(folder, "bookmarks.json"));
-                   }));
-                   options.hardware_id = text_at(settings, "hwid");
-                   options.quit_message = text_at(settings, "quitMessage");
+        auto stored = CO_TRY(co_await runtime.on_pool(
+            [folder = registry.data_dir, id = request.text("identityId")]() -> Result<Stored> {
+                return Stored{TRY(choose_identity(folder, id)), load_settings(folder),
+                              read_json_file(folder, "bookmarks.json")};
+            }));
+        options.identity_id = stored.identity.id;
+        options.identity = stored.identity.identity;
+        options.hardware_id = text_at(stored.settings, "hwid");
+        options.quit_message = text_at(stored.settings, "quitMessage");
+        if (request.flag("useForumIdentity"))
+            log_info(
+                "forum identity requested but no usable forum login: connecting with the normal identity");
 
-                   auto label = choose_label(request.payload, bookmarks, options.address);
-                   auto tab = open_tab(registry, options, std::move(label), request.flag("newTab"));
-                   start_connection(connections, tab, std::move(options));
-                   co_return co_await wait_until_connected(runtime, std::move(tab));
-               });
+        auto label = choose_label(request.payload, stored.bookmarks, options.address);
+        auto tab = open_tab(registry, options, std::move(label), request.flag("newTab"));
+        start_connection(connections, tab, std::move(options));
+        co_return co_await wait_until_connected(runtime, std::move(tab));
+    });
 }
 
 }  // namespace kq

@@ -7,11 +7,8 @@ namespace kq {
 
 // What the pages ask about the connections themselves, and what the user does on a server every day.
 
-// Makes a known id the active identity and gives the active one, with its id.
-using ChooseIdentity = std::function<Task<std::pair<std::string, Identity>>(std::string identity_id)>;
-void add_connect_request(Router& router, Connections& connections, ChooseIdentity choose_identity,
-                         std::string client_version);
-
+// Connects with one of the stored identities.
+void add_connect_request(Router& router, Connections& connections, std::string client_version);
 void add_tab_requests(Router& router,
                       TabRegistry& registry);  // the open tabs, closing them, the quit message
 void add_action_requests(Router& router, TabRegistry& registry);  // moving, poking, kicking, channels

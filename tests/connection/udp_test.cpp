@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "connection/connections.h"
+#include "server/test_server.h"
+#include "session/voice_routing.h"
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct RunningRuntime {
+    Runtime runtime;
+    std::thread thread{[this] { runtime.run(); }};
+    ~RunningRuntime() { stop(); }
+    void stop() {
+        runtime.stop();
+        if (thread.joinable()) thread.join();
+    }
+    // What the function finds on the runtime thread.
+    template <class Function>
+    auto ask(Function function) {
+        std::promise<std::invoke_result_t<Function>> answer;
+        runtime.post([&] { answer.set_value(function()); });
+        return answer.get_future().get();
+    }
+    bool wait_for(std::function<bool()> condition) {
+        for (int i = 0; i < 1000; ++i) {
+            if (ask(condition)) return true;
+            std::this_thread::sleep_for(10ms);
+        }
+        return false;
+    }
+};
+
+// Server, client and microphone each on a thread of their own, with real sockets and real time between them.
+TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
+    TemporaryFolder folder;
+    Events events;
+    RunningRuntime there, here;
+    std::shared_ptr<TestServer> server;
+    TabRegistry registry(here.runtime, events, folder.path);
+    Connections connections(registry);
+    connections.resolve = [](std::string address) -> Task<std::string> { co_return address; };
+    std::vector<std::string> played;
+    registry.voice.play = [&](const std::string& id, VoicePacket packet) {
+        played.push_back(id + packet.payload);
+    };
+
+    auto port = there.ask([&] {
+        server = TestServer::start(there.runtime);
+        return server->listen();
+    });
+    ASSERT_TRUE(port);
+    here.runtime.post([&] {
+        for (std::string id : {"a", "b"}) {
+            ConnectOptions options{
+                .address = "127.0.0.1:" + std::to_string(*port), .nickname = id, .identity = make_identity()};
+            start_connection(connections, add_tab(registry, id, options.address, id, "", id != "a"), options);
+        }
+    });
+    ASSERT_TRUE(here.wait_for([&] {
+        return std::ranges::all_of(registry.tabs, [](auto& tab) { return tab->session.is_connected(); });
+    }));
+
+    for (int i = 0; i < 50; ++i) {
+        here.runtime.post([&, i] { forward_voice_uplink(registry, {.payload = std::to_string(i)}); });
+        std::this_thread::sleep_for(2ms);
+    }
+    EXPECT_TRUE(here.wait_for([&] { return played.size() == 50; }));
+    EXPECT_EQ(played.front(), "a0");  // "b" opened last and has the microphone
+
+    here.runtime.spawn([&] { return leave_all_servers(connections); });
+    EXPECT_TRUE(there.wait_for([&] { return server->world.clients.empty(); }));
+    here.stop();
+    there.stop();
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,100 @@
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "features/profiles/identities.h"
+#include "features/server/server_requests.h"
+#include "server/test_server.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct ConnectRequest : testing::Test, TestProgram {
+    Connections connections{registry};
+    std::map<std::string, std::shared_ptr<TestServer>> servers;  // by address
+    Clock::duration look_up_time{0};
+
+    ConnectRequest() {
+        add_connect_request(router, connections, "4.3.4");
+        for (std::string name : {"one", "two"})
+            servers[name + ":9987"] = TestServer::start(runtime, {{"name", name}});
+        connections.resolve = [this](std::string address) -> Task<std::string> {
+            co_await runtime.sleep_for(look_up_time);
+            address = ascii_lower(trim(address));
+            co_return address.contains(':') ? address : address + ":9987";
+        };
+        connections.open_socket = [this](const std::string& address,
+                                         DatagramReceiver receiver) -> Result<DatagramSender> {
+            return servers.at(address)->plug_in(std::move(receiver));
+        };
+    }
+    Result<Json> connect(std::string address, Json more = Json::object()) {
+        more["address"] = std::move(address);
+        return ask("connection:connect", std::move(more));
+    }
+    std::string server_of(const std::string& id) {
+        auto tab = registry.find(id);
+        return tab ? tab->session.server_name : "no tab";
+    }
+};
+
+TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
+    EXPECT_EQ(connect(""), fail("Adresse fehlt"));
+    EXPECT_EQ(connect("one"), "connected");
+    auto first = *registry.active;
+    EXPECT_EQ(connect("two"), "connected");
+    EXPECT_EQ(registry.tabs.size(), 1u);
+    EXPECT_EQ(server_of(first), "two");
+    EXPECT_TRUE(servers["one:9987"]->world.clients.empty());
+
+    EXPECT_EQ(connect("one", {{"newTab", true}}), "connected");
+    auto second = *registry.active;
+    EXPECT_EQ(registry.tabs.size(), 2u);
+    EXPECT_EQ(server_of(second), "one");
+
+    // A server that has a tab already keeps it.
+    EXPECT_EQ(connect(" TWO:9987"), "connected");
+    EXPECT_EQ(registry.active, first);
+    EXPECT_EQ(registry.tabs.size(), 2u);
+    EXPECT_EQ(server_of(second), "one");
+    EXPECT_EQ(servers["two:9987"]->world.clients.size(), 1u);
+}
+
+TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
+    auto& server = *servers["one:9987"];
+    server.world.password = hash_password("secret");
+    EXPECT_EQ(connect("one", {{"password", "wrong"}}), fail("invalid server password"));
+    auto id = *registry.active;
+    EXPECT_EQ(registry.find(id)->session.state, "error");
+    EXPECT_EQ(connect("one", {{"password", "secret"}}), "connected");
+    EXPECT_EQ(registry.active, id);
+
+    // The answer comes in time, the connection when it can.
+    look_up_time = 30s;
+    EXPECT_EQ(connect("two"), fail("Zeitüberschreitung beim Verbinden"));
+    EXPECT_EQ(server_of(id), "two");
+}
+
+TEST_F(ConnectRequest, UsesWhatIsStored) {
+    auto first = *active_identity(folder.path), second = *create_identity(folder.path, "Second");
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", {{{"address", "One"}, {"label", " Home "}}}));
+    auto& server = *servers["one:9987"];
+    std::string label;
+    server.on_command = [&](auto, const std::string& text) {
+        if (text.starts_with("clientinit")) label = registry.active_tab()->session.label;
+    };
+    for (auto [id, used] :
+         {std::pair(text_at(second, "id"), second), {"unknown", second}, {text_at(first, "id"), first}}) {
+        EXPECT_EQ(connect("one", {{"identityId", id}}), "connected");
+        EXPECT_EQ(label, "Home");
+        EXPECT_EQ(registry.active_tab()->session.label, "one");  // as the server calls itself
+        EXPECT_EQ(server.world.clients.begin()->second.properties["client_unique_identifier"],
+                  text_at(used, "uniqueId"));
+    }
+}
+
+}  // namespace
+}  // namespace kq
