@@ -17,4 +17,4 @@ add_custom_command(OUTPUT ${output}/files.S
     COMMAND npm run build --silent -- --outDir ${output}/dist --emptyOutDir --logLevel warn
     COMMAND node ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${output}/files.S ${output}/dist)
 
-add_library(kq_frontend STATIC ${output}/files.S)
+add_library(kq_frontend OBJECT ${output}/files.S)

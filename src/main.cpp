@@ -5,13 +5,19 @@
 #include <iostream>
 #include <thread>
 
-#include "base/log.h"
 #include "base/settings.h"
+#include "connection/connections.h"
 #include "desktop/desktop_entry.h"
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
+#include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
+#include "features/server/server_requests.h"
 #include "ipc/router.h"
+#include "session/current_tab.h"
+#include "session/mute.h"
+#include "session/voice_routing.h"
+#include "voice/voice_requests.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
 
@@ -30,15 +36,15 @@ int main(int argc, char** argv) {
     Runtime runtime;
     Events events;
     Router router;
+    TabRegistry tabs(runtime, events, data);
+
+    // Windows and pages.
     const Assets assets({kq_packed_files, kq_packed_files_end});
     DesktopCallbacks callbacks;
-
     prepare_desktop();
     QApplication application(argc, argv);
     auto desktop = make_qt_desktop(runtime, callbacks, assets, data);
-    add_profile_requests(router, runtime, *desktop, data);
     events.connect([&](IpcEvent event) { desktop->deliver(std::move(event)); });
-
     instance.listen([&](std::vector<std::string>) {
         runtime.post(
             [&] { desktop->change_window("main", {.visible = true, .minimized = false, .focus = true}); });
@@ -58,6 +64,53 @@ int main(int argc, char** argv) {
         answer(fail("Command " + command + " not allowed by ACL"));
     };
 
+    // The voice engine speaks from its own threads.
+    auto audio = make_audio_system();
+    VoiceEngine voice(
+        *audio, data,
+        {.uplink =
+             [&](UplinkFrame frame) {
+                 runtime.post([&, frame = std::move(frame)] { forward_voice_uplink(tabs, frame); });
+             },
+         .talk = [&](TalkUpdate update) { runtime.post([&, update] { apply_talk_update(tabs, update); }); },
+         .event = [&](std::string channel,
+                      Json payload) { emit_event(events, std::move(channel), std::move(payload)); }});
+    tabs.voice = {
+        .apply_routing = [&](const VoiceRouting& routing) { voice.apply_routing(routing); },
+        .remove_connection = [&](const std::string& id) { voice.remove_connection(id); },
+        .talking_clients = [&](const std::string& id) { return voice.talking_clients(id); },
+        .is_transmitting = [&] { return voice.is_transmitting(); },
+        .play = [&](const std::string& id, VoicePacket packet) { voice.receive(id, std::move(packet)); },
+        .forget_whisper = [&] { voice.stop_whisper(); }};
+    sync_voice_routing(tabs);
+    runtime.spawn(sweep_talking_clients(tabs));
+
+    // Connections.
+    Connections connections(tabs);
+    connections.store_identity = [&](const std::string& id, const Identity& identity) {
+        return store_key_offset(data, id, identity);
+    };
+    auto choose = [&](std::string id) -> Task<std::pair<std::string, Identity>> {
+        auto chosen = CO_TRY(co_await runtime.on_pool([&, id] { return choose_identity(data, id); }));
+        co_return std::pair(chosen.id, chosen.identity);
+    };
+
+    // What pages may ask.
+    add_connect_request(router, connections, choose, KQ_VERSION);
+    add_tab_requests(router, tabs);
+    add_action_requests(router, tabs);
+    add_chat_requests(router, tabs);
+    add_profile_requests(router, runtime, *desktop, data);
+    add_voice_requests(router, runtime, voice, data,
+                       {.set_muted = [&](bool muted) { set_input_muted(tabs, muted); },
+                        .set_deafened = [&](bool deafened) { set_output_muted(tabs, deafened); },
+                        .active_connection = [&] { return tabs.active.value_or(""); },
+                        .current_connection =
+                            [&](const IpcRequest& request) {
+                                auto tab = find_current_tab(tabs, request);
+                                return tab ? tab->session.id : "";
+                            }});
+
     runtime.spawn([&]() -> Task<> {
         co_return co_await runtime.on_pool([icon = assets.read("/brand/logo-128.png").value_or("")] {
             return register_program(fs::read_symlink("/proc/self/exe"), icon,
@@ -75,5 +128,8 @@ int main(int argc, char** argv) {
     int code = application.exec();
     runtime.stop();
     runtime_thread.join();
-    return code;
+    events.connect({});
+    desktop.reset();  // writes what the pages have stored
+    // Tasks that still wait need not be taken apart: nothing of theirs outlives the process.
+    std::quick_exit(code);
 }
