@@ -113,7 +113,7 @@ TEST_F(ChannelTreeTest, PatchesGiveWhatAFreshTreeWouldShow) {
         if (round % 3) runtime.run_for(milliseconds(0));
         if (round % 10) continue;
         runtime.run_for(milliseconds(0));
-        for (const IpcEvent& event : std::exchange(seen, {})) page.receive(event);
+        for (const IpcEvent& event : std::exchange(emitted, {})) page.receive(event);
         ChannelTree fresh;
         fresh.update(tab->session);
         Page expected;
@@ -224,7 +224,7 @@ TEST_F(ChannelTreeTest, WhoIsHeardIsMarkedAsTalking) {
     auto talks = [&](int clid, bool whispers = false) {
         settle();
         apply_talk_update(registry, {"tab-1", std::uint16_t(clid), true, whispers});
-        return seen.size() == 1 ? seen[0].args[0] : Json(seen.size());
+        return emitted.size() == 1 ? emitted[0].args[0] : Json(emitted.size());
     };
     auto event = [](int clid, bool talking, bool whispering) {
         return Json{

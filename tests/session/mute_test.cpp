@@ -36,7 +36,7 @@ struct MuteTest : SessionTest {
                 return restore_mute_after_away(*tab, false);  // disconnected
         }
     }
-    Json saved() { return read_json_file(folder, "audio-prefs.json"); }
+    Json saved() { return read_json_file(folder.path, "audio-prefs.json"); }
 };
 
 TEST_F(MuteTest, WhatIsPressedAndWhatFollows) {
@@ -110,7 +110,7 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     runtime.run_for(seconds(1));
     EXPECT_EQ(saved(), (Json{{"inputMuted", false}, {"outputMuted", true}, {"micMutedBeforeDeafen", false}}));
 
-    TabRegistry next(runtime, events, folder);
+    TabRegistry next(runtime, events, folder.path);
     auto first = add_tab(next, "tab-1", "voice.example.org", "me", "", false);
     EXPECT_EQ(flags(*first), 'd');
 
@@ -119,8 +119,8 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
                                {"{\"inputMuted\":true,\"outputMuted\":1}", false},
                                {"[true]", false},
                                {"{", false}}) {
-        ASSERT_TRUE(write_file(folder / "audio-prefs.json", text));
-        EXPECT_EQ(load_mute_preference(folder).input_muted, input) << text;
+        ASSERT_TRUE(write_file(folder.path / "audio-prefs.json", text));
+        EXPECT_EQ(load_mute_preference(folder.path).input_muted, input) << text;
     }
 }
 

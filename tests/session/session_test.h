@@ -5,12 +5,11 @@
 
 #include <regex>
 
-#include "base/moment.h"
 #include "base/translations.h"
 #include "session/notifications.h"
 #include "session/publication.h"
-#include "session/registry.h"
 #include "session/server_properties.h"
+#include "support/test_program.h"
 
 namespace kq {
 
@@ -19,21 +18,13 @@ namespace kq {
 //   Lobby (1)   me (10), Bob (11)
 //   Rooms (2)   Cid (12)
 //     Inner (3)
-struct SessionTest : testing::Test {
-    Runtime runtime{Runtime::Timing::simulated};
-    Events events;
-    fs::path folder = fs::path(testing::TempDir()) / ("session-" + random_uuid());
-    TabRegistry registry{runtime, events, folder};
+struct SessionTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab;
-    std::vector<IpcEvent> seen;
 
     SessionTest() {
         set_locale("en");
-        fs::create_directories(folder);
-        events.connect([this](IpcEvent event) { seen.push_back(std::move(event)); });
         tab = connect("tab-1");
     }
-    ~SessionTest() override { fs::remove_all(folder); }
 
     std::shared_ptr<Tab> connect(const std::string& id, bool has_other_tabs = false) {
         auto added = add_tab(registry, id, "voice.example.org", "me", "", has_other_tabs);
@@ -62,7 +53,7 @@ struct SessionTest : testing::Test {
     // Lets the publications leave, and forgets what has been seen.
     void settle() {
         runtime.run_for(milliseconds(0));
-        seen.clear();
+        emitted.clear();
     }
 
     // What the server says, and the events that follow from it, in short.
@@ -74,7 +65,7 @@ struct SessionTest : testing::Test {
     }
     std::vector<std::string> short_events() const {
         std::vector<std::string> lines;
-        for (const IpcEvent& event : seen) lines.push_back(in_short(event));
+        for (const IpcEvent& event : emitted) lines.push_back(in_short(event));
         return lines;
     }
 
