@@ -12,10 +12,10 @@ constexpr std::uint32_t sample_rate = 48000;  // the server converts, better tha
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 
 // Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step.
-constexpr pa_usec_t smallest_buffer = 20 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t smallest_buffer = 30 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
-constexpr pa_usec_t capture_portion = 10 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
 
 struct Device {
     std::string id;    // the server's own name
@@ -93,7 +93,7 @@ class PulseStream : public AudioStream {
             stream, [](pa_stream*, std::size_t, void* self) { static_cast<PulseStream*>(self)->read(); },
             this);
         auto rest = std::uint32_t(-1);
-        pa_buffer_attr buffer{rest, rest, rest, rest, bytes_of(capture_portion)};
+        pa_buffer_attr buffer{rest, rest, rest, rest, bytes_of(portion)};
         return pa_stream_connect_record(stream, device.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY) == 0;
     }
 
@@ -108,7 +108,7 @@ class PulseStream : public AudioStream {
     }
     pa_buffer_attr output_buffer() const {
         auto rest = std::uint32_t(-1);
-        return {rest, bytes_of(buffer_time), 0, rest, rest};
+        return {rest, bytes_of(buffer_time), 0, bytes_of(portion), rest};
     }
 
     void changed() {

@@ -38,7 +38,7 @@ bool read_value(const Json& value, std::string& field) {
     return true;
 }
 bool read_value(const Json& value, std::uint32_t& field) {
-    if (!value.is_number_unsigned() || value.get<std::uint64_t>() > UINT32_MAX) return false;
+    if (!value.is_number_integer() || value < 0 || value > UINT32_MAX) return false;
     field = value.get<std::uint32_t>();
     return true;
 }

@@ -11,8 +11,8 @@ namespace kq {
 namespace {
 
 // The gate opens when a word is already under way: its soft first sounds lie in the frames before. They are
-// sent along at once, which costs no delay: the listener's buffer is filled that much sooner.
-constexpr std::size_t frames_before_opening = 3;
+// sent along at once. That costs no delay: listeners keep 100 ms in store, and have them that much sooner.
+constexpr std::size_t frames_before_opening = 4;
 
 }  // namespace
 

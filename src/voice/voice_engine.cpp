@@ -248,6 +248,7 @@ void VoiceEngine::stop_transmit_sound() {
 // Runs on the sound system's thread.
 void VoiceEngine::record(std::span<const float> samples, AudioFormat format) {
     std::size_t lost = 0;
+    bool ready;
     {
         std::lock_guard guard(capture_lock);
         if (capture_rate != format.rate) capture_queue.clear();
@@ -262,9 +263,10 @@ void VoiceEngine::record(std::span<const float> samples, AudioFormat format) {
             }
             lost += capture_queue.push(std::span(mono).first(count));
         }
+        ready = frame_is_captured();
     }
-    capture_lost += lost;
-    captured.notify_one();
+    if (lost) capture_lost += lost;
+    if (ready) captured.notify_one();
 }
 
 void VoiceEngine::run_microphone() {
@@ -276,9 +278,8 @@ void VoiceEngine::run_microphone() {
         std::uint32_t rate;
         {
             std::unique_lock guard(capture_lock);
-            auto ready = [&] { return capture_queue.size() >= std::max(capture_rate / 100, 1u) || stopping; };
-            captured.wait_for(guard, 100ms, ready);
-            taken.resize(ready() ? capture_queue.size() : 0);
+            captured.wait_for(guard, 100ms, [&] { return frame_is_captured() || stopping; });
+            taken.resize(frame_is_captured() ? capture_queue.size() : 0);
             capture_queue.pop(taken);
             rate = capture_rate;
         }

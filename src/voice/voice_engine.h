@@ -136,6 +136,9 @@ class VoiceEngine {
     std::condition_variable captured;
     SampleQueue capture_queue{48000};
     std::uint32_t capture_rate = 48000;
+    bool frame_is_captured() const {
+        return capture_queue.size() >= std::max(capture_rate / 50, 1u);
+    }  // 20 ms
     std::atomic<bool> capture_active = false;
     std::atomic<unsigned> capture_lost = 0;  // samples that came too fast to be processed
     std::mutex sound_lock;

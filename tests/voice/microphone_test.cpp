@@ -36,8 +36,8 @@ TEST(Microphone, SendsTheSoftBeginningOfAWordToo) {
     Speaker speaker;
     for (int i = 0; i < 10; ++i) EXPECT_EQ(course(speaker.say(0.001f).packets), "");
     auto opening = speaker.say(0.3f);
-    EXPECT_EQ(course(opening.packets), "S...");
-    EXPECT_EQ(opening.sent.size(), 4u);
+    EXPECT_EQ(course(opening.packets), "S....");
+    EXPECT_EQ(opening.sent.size(), 5u);
     std::string rest;
     for (int i = 0; i < 8; ++i) rest += course(speaker.say(0.001f).packets);
     EXPECT_EQ(rest, ".....E");

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <deque>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "platform/fake_audio.h"
+#include "voice/sound.h"
+#include "voice/voice_engine.h"
+
+namespace kq {
+
+// A folder that is gone after the test.
+struct TemporaryFolder {
+    TemporaryFolder() {
+        char name[] = "/tmp/kq-voice-XXXXXX";
+        path = mkdtemp(name);
+    }
+    ~TemporaryFolder() { std::filesystem::remove_all(path); }
+    std::filesystem::path path;
+};
+
+inline bool wait_until(auto condition) {
+    for (int i = 0; i < 1000; ++i) {
+        if (condition()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return false;
+}
+
+// A running engine with devices in the hands of the test, and all that it gives.
+struct EngineRoom {
+    EngineRoom() {
+        audio.plug({{"mic"}, {"speaker"}, "mic", "speaker"});
+        engine.emplace(audio, folder.path,
+                       VoiceOutlets{.uplink = [this](UplinkFrame frame) { note(uplink, std::move(frame)); },
+                                    .talk = [this](TalkUpdate update) { note(talk, std::move(update)); },
+                                    .event =
+                                        [this](std::string channel, Json payload) {
+                                            note(events, std::pair(std::move(channel), std::move(payload)));
+                                        }});
+    }
+
+    // The next one, waiting for it up to five seconds; none when nothing came.
+    template <class T>
+    std::optional<T> next(std::deque<T>& queue) {
+        std::unique_lock guard(lock);
+        if (!arrived.wait_for(guard, std::chrono::seconds(5), [&] { return !queue.empty(); })) return {};
+        T first = std::move(queue.front());
+        queue.pop_front();
+        return first;
+    }
+    Json next_event(const std::string& channel) {
+        while (auto event = next(events))
+            if (event->first == channel) return event->second;
+        return "no event";
+    }
+
+    void speak(std::span<const float> sound) {
+        for (; sound.size() >= 480; sound = sound.subspan(480)) {
+            audio.speak(sound.first(480));
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    }
+
+    TemporaryFolder folder;
+    FakeAudio audio;
+    std::deque<UplinkFrame> uplink;
+    std::deque<TalkUpdate> talk;
+    std::deque<std::pair<std::string, Json>> events;
+
+  private:
+    template <class T>
+    void note(std::deque<T>& queue, T item) {
+        std::lock_guard guard(lock);
+        queue.push_back(std::move(item));
+        arrived.notify_all();
+    }
+    std::mutex lock;
+    std::condition_variable arrived;
+
+  public:
+    std::optional<VoiceEngine> engine;  // ends first
+};
+
+}  // namespace kq

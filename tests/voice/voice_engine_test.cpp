@@ -1,0 +1,102 @@
+#include "voice/voice_engine.h"
+
+#include <gtest/gtest.h>
+
+#include "voice/engine_room.h"
+#include "voice/wav.h"
+
+namespace kq {
+namespace {
+
+std::filesystem::path wav_file(const TemporaryFolder& folder, float amplitude, double seconds) {
+    std::vector<std::int16_t> samples(std::size_t(seconds * 48000), std::int16_t(amplitude * 32767));
+    auto bytes = encode_wav(samples);
+    std::ofstream(folder.path / "sound.wav")
+        .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
+    return folder.path / "sound.wav";
+}
+
+TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
+    EngineRoom ada, bob;
+    ada.engine->apply_routing({.can_transmit = true, .any_connected = true});
+    ASSERT_TRUE(
+        wait_until([&] { return !ada.audio.open_inputs().empty() && !bob.audio.open_outputs().empty(); }));
+
+    std::thread speaking([&] { ada.speak(babble(1)); });
+    std::uint16_t sequence = 0;
+    for (int i = 0; i < 30; ++i) {
+        auto frame = ada.next(ada.uplink);
+        ASSERT_TRUE(frame);
+        bob.engine->receive("tab", {.client_id = 3,
+                                    .sequence = sequence++,
+                                    .starts_spurt = sequence < 6,
+                                    .payload = frame->payload});
+    }
+    auto own = ada.next(ada.talk), others = bob.next(bob.talk);
+    ASSERT_TRUE(own && others);
+    EXPECT_TRUE(own->talking && !own->connection_id);
+    EXPECT_TRUE(others->talking && others->connection_id == "tab" && others->client_id == 3);
+    EXPECT_EQ(bob.engine->talking_clients("tab"), std::set<std::uint16_t>{3});
+    EXPECT_GT(loudness(bob.audio.hear(9600)), 0.02f);
+    speaking.join();
+
+    // A microphone that is pulled out ends the spurt, a connection that is closed the listening.
+    ada.engine->apply_routing({.can_transmit = true, .any_connected = false});
+    EXPECT_TRUE(wait_until([&] { return !ada.engine->is_transmitting(); }));
+    bob.engine->remove_connection("tab");
+    EXPECT_FALSE(bob.next(bob.talk)->talking);
+}
+
+TEST(VoiceEngine, RecordsBothSides) {
+    EngineRoom room;
+    EXPECT_TRUE(room.engine->stop_recording().empty());
+    room.engine->start_recording();
+    ASSERT_TRUE(
+        wait_until([&] { return !room.audio.open_inputs().empty() && !room.audio.open_outputs().empty(); }));
+    ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 0.1)));
+    room.audio.hear(9600);
+    room.speak(tone(0.1, 0.5f));  // not sent to anybody: silence in the take
+    auto take = room.engine->stop_recording();
+    ASSERT_GE(take.size(), 44 + 2 * 9600u);
+    auto samples = read_wav({reinterpret_cast<const char*>(take.data()), take.size()}).value();
+    EXPECT_NEAR(samples[100], 0.25, 0.001);
+    EXPECT_EQ(samples[9000], 0);
+    EXPECT_TRUE(room.engine->stop_recording().empty());
+}
+
+TEST(VoiceEngine, SendsASoundInPlaceOfTheMicrophone) {
+    EngineRoom room;
+    room.engine->change_prefs([](AudioPrefs& prefs) { prefs.push_to_talk = true; });
+    room.engine->apply_routing({.can_transmit = true, .any_connected = true});
+    ASSERT_TRUE(wait_until([&] { return !room.audio.open_inputs().empty(); }));
+    EXPECT_EQ(room.engine->play_transmit_sound("/nowhere.wav", 1, true, true).error().text.substr(0, 25),
+              "Sounddatei nicht lesbar: ");
+    ASSERT_TRUE(room.engine->play_transmit_sound(wav_file(room.folder, 0.25f, 0.06), 1, false, true));
+    room.speak(tone(0.2, 0.5f));
+    for (int i = 0; i < 3; ++i) EXPECT_FALSE(room.next(room.uplink)->payload.empty());
+    EXPECT_TRUE(room.next(room.uplink)->payload.empty());
+}
+
+TEST(VoiceEngine, TellsThePagesWhatIsMissing) {
+    EngineRoom room;
+    room.audio.plug({});
+    room.engine->reopen_devices();
+    EXPECT_EQ(room.next_event("voice:on-state-changed")["audioError"], "Kein Wiedergabegerät gefunden");
+    EXPECT_EQ(room.engine->state()["whisperTarget"], nullptr);
+    EXPECT_EQ(room.engine->state().size(), 14u);
+}
+
+TEST(VoiceEngine, ABadSettingsFileIsNoObstacle) {
+    FakeAudio audio;
+    TemporaryFolder folder;
+    auto threshold = [&](const char* text) {
+        std::ofstream(folder.path / "audio-device-prefs.json") << text;
+        return VoiceEngine(audio, folder.path, {}).prefs().activation_threshold;
+    };
+    EXPECT_EQ(threshold("{\"activationThreshold\": 60}"), 60);
+    EXPECT_EQ(threshold("{\"activationThreshold\": 60"), 50);
+    EXPECT_EQ(threshold("{\"activationThreshold\": 1e300}"), 50);
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,150 @@
+#include "voice/voice_requests.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "base/files.h"
+#include "voice/engine_room.h"
+
+namespace kq {
+namespace {
+
+struct Page : EngineRoom {
+    Page() {
+        add_voice_requests(
+            router, runtime, *engine, folder.path,
+            {.active_connection = [] { return "tab"; }, .current_connection = [](auto&) { return "tab"; }});
+    }
+    ~Page() {
+        runtime.stop();
+        thread.join();
+    }
+    Json ask(const std::string& channel, Json payload = nullptr) {
+        std::promise<Json> answer;
+        runtime.spawn([&]() -> Task<> {
+            auto result = co_await router.dispatch("voice:" + channel, payload, "main");
+            answer.set_value(result ? *result : Json("error: " + result.error().text));
+            co_return Result<>();
+        });
+        return answer.get_future().get();
+    }
+    // A setting after a request, as it stands in the file.
+    Json stored(const char* key) { return read_json_file(folder.path, "audio-device-prefs.json")[key]; }
+
+    Runtime runtime;
+    Router router;
+    std::thread thread{[this] { runtime.run(); }};
+};
+
+TEST(VoiceRequests, SettingsAreReadLenientlyAndSaved) {
+    Page page;
+    Json ok = {{"ok", true}}, null;
+    struct Case {
+        const char* channel;
+        Json payload, answer;
+        const char* key;
+        Json value;
+    };
+    for (auto& [channel, payload, answer, key, value] : std::vector<Case>{
+             {"set-master-volume", 57.5, null, "masterVolume", 58},
+             {"set-master-volume", "33", null, "masterVolume", 33},
+             {"set-master-volume", "+inf", null, "masterVolume", 100},
+             {"set-master-volume", "nan", null, "masterVolume", 0},
+             {"set-master-volume", true, null, "masterVolume", 100},
+             {"set-microphone-volume", 301, null, "microphoneVolume", 300},
+             {"set-playback-boost", 50, null, "playbackBoost", 100},
+             {"set-noise-suppression-strength", 0.4, ok, "rnnoise", false},
+             {"set-noise-suppression-strength", 0.5, ok, "noiseSuppressionStrength", 1},
+             {"set-rnnoise", true, ok, "noiseSuppressionStrength", 70},
+             {"set-rnnoise", "true", ok, "rnnoise", false},
+             {"set-auto-gain", true, ok, "autoGain", true},
+             {"set-echo-cancellation", true, ok, "echoCancellation", true},
+             {"set-voice-activation-mode", "hybrid", ok, "voiceActivationMode", "hybrid"},
+             {"set-voice-activation-mode", {{"mode", "automatic"}}, ok, "voiceActivationMode", "automatic"},
+             {"set-voice-activation-mode", "Hybrid", ok, "voiceActivationMode", "volume-gate"},
+             {"set-voice-activation",
+              {{"enabled", false}, {"threshold", "0.25"}},
+              null,
+              "activationThreshold",
+              77.0},
+             {"set-voice-activation", {{"pushToTalk", true}}, null, "voiceActivation", true},
+             {"set-voice-activation", {{"threshold", true}}, null, "pushToTalk", true},
+             {"set-audio-backends",
+              {{"captureBackend", "other"}, {"playbackBackend", 5}},
+              null,
+              "captureBackend",
+              "other"},
+             {"apply-startup-preferences",
+              {{"masterVolume", 150}, {"unknown", 1}},
+              null,
+              "masterVolume",
+              100},
+             {"apply-startup-preferences",
+              {{"masterVolume", 50.5}, {"autoGain", false}},
+              null,
+              "autoGain",
+              true},
+             {"apply-startup-preferences", {{"rnnoise", true}}, null, "noiseSuppressionStrength", 70},
+         }) {
+        EXPECT_EQ(page.ask(channel, payload), answer) << channel << payload;
+        EXPECT_EQ(page.stored(key), value) << channel << payload;
+    }
+    EXPECT_EQ(page.ask("apply-audio-settings", {{"masterVolume", 20}}),
+              page.ask("get-persisted-audio-preferences"));
+    EXPECT_EQ(page.stored("masterVolume"), 20);
+}
+
+TEST(VoiceRequests, ListsAndChoosesDevices) {
+    Page page;
+    Json devices = page.ask("get-devices");
+    EXPECT_EQ(devices["inputs"], Json::array({{{"id", "ma-mic"},
+                                               {"name", "mic"},
+                                               {"driver", "wasapi"},
+                                               {"isDefault", true},
+                                               {"inputDefault", true}}}));
+    EXPECT_EQ(devices["outputs"][0]["outputDefault"], true);
+
+    page.audio.plug({{"mic", "headset"}, {"speaker"}, "mic", "speaker"});
+    EXPECT_EQ(page.ask("set-input-device", "ma-headset")["inputDeviceId"], "ma-headset");
+    EXPECT_EQ(page.stored("inputDeviceName"), "headset");
+    page.ask("start-mic-level-test");
+    EXPECT_TRUE(wait_until([&] { return page.audio.open_inputs() == std::vector<std::string>{"headset"}; }));
+    page.speak(tone(0.1, 0.5f));
+    EXPECT_GT(page.next_event("voice:on-mic-level")["level"].get<double>(), 50);
+    page.ask("start-mic-level-test", {{"inputDeviceId", "ma-mic"}});
+    EXPECT_TRUE(wait_until([&] { return page.audio.open_inputs() == std::vector<std::string>{"mic"}; }));
+    page.ask("stop-mic-level-test");
+    EXPECT_TRUE(wait_until([&] { return page.audio.open_inputs().empty(); }));
+    EXPECT_EQ(page.ask("set-input-device", 5)["inputDeviceId"], "default");
+}
+
+TEST(VoiceRequests, RecordingsArriveAsAListOfBytes) {
+    Page page;
+    EXPECT_EQ(page.ask("stop-recording"), Json({{"empty", true}}));
+    EXPECT_EQ(page.ask("start-recording"), Json({{"recording", true}}));
+    EXPECT_EQ(page.ask("is-recording"), Json({{"recording", true}}));
+    page.engine->apply_routing({.can_transmit = true, .any_connected = true});
+    ASSERT_TRUE(wait_until([&] { return !page.audio.open_inputs().empty(); }));
+    page.speak(tone(0.1, 0.5f));
+    ASSERT_TRUE(page.next(page.uplink));
+    Json answer = parse_json(json_text(page.ask("stop-recording"))).value();
+    EXPECT_EQ(answer["empty"], false);
+    ASSERT_TRUE(answer["data"].is_array());
+    EXPECT_EQ(answer["data"][0], 'R');
+    EXPECT_EQ(answer["data"][3], 'F');
+    EXPECT_EQ(page.ask("play-local-sound"), "error: Sounddatei nicht gefunden");
+}
+
+TEST(VoiceRequests, PositionsAreRememberedOnDisk) {
+    Page page;
+    Json clients = {{{"clientId", 7}, {"nickname", "Ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}};
+    EXPECT_EQ(page.ask("set-spatial-state", {{"enabled", true}, {"clients", clients}})["connection"], "tab");
+    EXPECT_EQ(page.next_event("voice:on-spatial-changed")["clients"], clients);
+    EXPECT_EQ(page.ask("get-spatial-state")["clients"], clients);
+    EXPECT_EQ(read_json_file(page.folder.path, "spatial-3d.json"),
+              Json({{"enabled", true}, {"placements", {{{"nickname", "ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}}));
+}
+
+}  // namespace
+}  // namespace kq
