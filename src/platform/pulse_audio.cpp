@@ -100,7 +100,10 @@ class PulseStream : public AudioStream {
     pa_stream_state_t state() const { return pa_stream_get_state(stream); }
 
     // From now on a failure is a loss, and no longer an answer to connecting.
-    void has_started() { started = true; }
+    void has_started() {
+        started = true;
+        started_at = pa_rtclock_now();
+    }
 
   private:
     std::uint32_t bytes_of(pa_usec_t time) const {
@@ -131,7 +134,9 @@ class PulseStream : public AudioStream {
     }
 
     void ran_dry() {
-        if (!started || buffer_time >= largest_buffer) return;
+        // At first nothing has been written yet.
+        bool settled = started && pa_rtclock_now() > started_at + PA_USEC_PER_SEC;
+        if (!settled || buffer_time >= largest_buffer) return;
         buffer_time += buffer_step;
         pa_buffer_attr buffer = output_buffer();
         if (auto operation = pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr))
@@ -156,6 +161,7 @@ class PulseStream : public AudioStream {
     Record record;
     pa_usec_t buffer_time = smallest_buffer;
     bool started = false;
+    pa_usec_t started_at = 0;
 };
 
 // The connection to the sound server, made anew whenever it breaks, and what the server says about its
