@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "base/log.h"
-#include "base/numbers.h"
+#include "runtime/endpoint.h"
 #include "runtime/runtime.h"
 
 namespace kq {
@@ -16,17 +16,6 @@ using ErrorCode = boost::system::error_code;
 
 // One socket reads that many datagrams before other work has its turn.
 constexpr int datagrams_at_once = 64;
-
-Result<udp::endpoint> parse_endpoint(std::string_view text) {
-    auto colon = text.rfind(':');
-    auto port = colon == text.npos ? std::nullopt : parse_integer<std::uint16_t>(text.substr(colon + 1));
-    auto host = text.substr(0, colon);
-    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-    ErrorCode error;
-    auto address = boost::asio::ip::make_address(host, error);
-    if (error || !port) return fail("Ungültige Adresse: " + std::string(text));
-    return udp::endpoint(address, *port);
-}
 
 // The IP address's bytes, then the port's.
 struct PackedEndpoint {
@@ -92,7 +81,8 @@ struct UdpSocket::State : std::enable_shared_from_this<State> {
 
 Result<UdpSocket> UdpSocket::open(Runtime& runtime, const std::string& address, bool connected,
                                   ServerReceiver receiver) {
-    auto endpoint = TRY(parse_endpoint(address));
+    auto [host, port] = TRY(parse_endpoint(address));
+    udp::endpoint endpoint(host, port);
     auto state = std::make_shared<State>(runtime);
     state->receiver = std::move(receiver);
     ErrorCode error;

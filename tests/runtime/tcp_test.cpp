@@ -1,0 +1,44 @@
+#include "runtime/tcp.h"
+
+namespace kq {
+namespace {
+
+TEST(Tcp, CarriesBytesBothWaysUntilTheEnd) {
+    Runtime runtime;
+    std::string heard;
+    auto soon = [&] { return runtime.now() + seconds(5); };
+    std::optional<TcpListener> listener;
+    runtime.spawn([&]() -> Task<> {
+        listener = CO_TRY(TcpListener::listen(runtime, "127.0.0.1:0", [&](TcpStream stream) {
+            runtime.spawn([&, stream = std::move(stream)]() mutable -> Task<> {
+                for (;;) {
+                    auto bytes = CO_TRY(co_await stream.read(1000, soon()));
+                    if (bytes.empty()) break;
+                    heard += bytes;
+                }
+                co_return co_await stream.write("got " + std::to_string(heard.size()), soon());
+            });
+        }));
+        auto address = "127.0.0.1:" + std::to_string(listener->port());
+        auto stream = CO_TRY(co_await TcpStream::connect(runtime, address, soon()));
+        CO_TRY(co_await stream.write(std::string(300'000, 'x'), soon()));
+        auto late = co_await stream.read(10, runtime.now() + milliseconds(20));
+        EXPECT_EQ(late.error(), tcp_timeout);
+
+        heard.clear();
+        stream = CO_TRY(co_await TcpStream::connect(runtime, address, soon()));
+        CO_TRY(co_await stream.write("12345", soon()));
+        stream.finish_writing();
+        EXPECT_EQ(co_await stream.read(100, soon()), "got 5");
+        EXPECT_EQ(co_await stream.read(100, soon()), "");
+
+        listener.reset();
+        EXPECT_FALSE(co_await TcpStream::connect(runtime, address, soon()));
+        runtime.stop();
+        co_return Result<>();
+    });
+    runtime.run();
+}
+
+}  // namespace
+}  // namespace kq
