@@ -5,12 +5,12 @@ namespace {
 
 TEST(Tcp, CarriesBytesBothWaysUntilTheEnd) {
     Runtime runtime;
-    std::string heard;
     auto soon = [&] { return runtime.now() + seconds(5); };
     std::optional<TcpListener> listener;
-    runtime.spawn([&]() -> Task<> {
+    auto course = [&]() -> Task<> {
         listener = CO_TRY(TcpListener::listen(runtime, "127.0.0.1:0", [&](TcpStream stream) {
             runtime.spawn([&, stream = std::move(stream)]() mutable -> Task<> {
+                std::string heard;
                 for (;;) {
                     auto bytes = CO_TRY(co_await stream.read(1000, soon()));
                     if (bytes.empty()) break;
@@ -25,7 +25,6 @@ TEST(Tcp, CarriesBytesBothWaysUntilTheEnd) {
         auto late = co_await stream.read(10, runtime.now() + milliseconds(20));
         EXPECT_EQ(late.error(), tcp_timeout);
 
-        heard.clear();
         stream = CO_TRY(co_await TcpStream::connect(runtime, address, soon()));
         CO_TRY(co_await stream.write("12345", soon()));
         stream.finish_writing();
@@ -34,6 +33,10 @@ TEST(Tcp, CarriesBytesBothWaysUntilTheEnd) {
 
         listener.reset();
         EXPECT_FALSE(co_await TcpStream::connect(runtime, address, soon()));
+        co_return Result<>();
+    };
+    runtime.spawn([&]() -> Task<> {
+        EXPECT_EQ(co_await course(), Result<>());
         runtime.stop();
         co_return Result<>();
     });

@@ -25,8 +25,8 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     auto& name = entries[0].name;
     if (auto refusal = refusals.find(name); refusal != refusals.end()) return refusal->second;
     CommandCall call{*this, client, entries, entries[0].params};
-    if (auto deed = deeds.find(name); deed != deeds.end()) return deed->second(call);
-    if (auto question = answers.find(name); question != answers.end()) return question->second(call);
+    for (auto* actions : {&deeds, &answers, &file_commands})
+        if (auto action = actions->find(name); action != actions->end()) return action->second(call);
     auto listed = records.command(entries, author(client));
     if (!listed) return {256, "command not found"};
     if (listed->name.empty()) return ok;

@@ -149,6 +149,59 @@ TEST_F(ServerTest, EchoRepeatsASentence) {
     EXPECT_THAT(heard(*ann, "notifytextmessage", "msg"), ElementsAre("hello", "hello"));
 }
 
+TEST(Files, TravelOverTheirOwnConnection) {
+    Runtime runtime;
+    std::string downloaded;
+    auto course = [&]() -> Task<> {
+        auto server = TestServer::start(runtime);
+        auto port = CO_TRY(server->listen());
+        auto ann =
+            HeadlessClient::join(runtime, wire_to(runtime, "127.0.0.1:" + std::to_string(port)), "Ann");
+        // Sends a command and gives the parameters of the answer of that name.
+        auto ask = [&](std::string command, std::string_view answer) -> Task<PropertyMap> {
+            ann->heard.clear();
+            ann->send(command);
+            for (auto end = runtime.now() + seconds(5); runtime.now() < end;) {
+                co_await runtime.sleep_for(milliseconds(5));
+                for (auto& heard : ann->heard)
+                    if (heard.name == answer) co_return heard.params;
+            }
+            co_return fail("no answer to " + command);
+        };
+        auto transfer = [&](PropertyMap ticket) -> Task<TcpStream> {
+            auto until = runtime.now() + seconds(5);
+            auto stream = CO_TRY(co_await TcpStream::connect(runtime, "127.0.0.1:" + ticket["port"], until));
+            CO_TRY(co_await stream.write(ticket["ftkey"], until));
+            co_return stream;
+        };
+        while (!ann->id) co_await runtime.sleep_for(milliseconds(5));
+        std::string file(200'000, 'f');
+        auto upload = CO_TRY(co_await ask("ftinitupload path=\\/ name=a.txt cid=1 size=200000 clientftfid=9",
+                                          "notifystartupload"));
+        EXPECT_EQ(upload["clientftfid"], "9");
+        auto stream = CO_TRY(co_await transfer(upload));
+        CO_TRY(co_await stream.write(file, runtime.now() + seconds(5)));
+        EXPECT_EQ(co_await stream.read(1, runtime.now() + seconds(5)), "");
+        EXPECT_EQ(CO_TRY(co_await ask("ftgetfilelist cid=1 path=\\/", "notifyfilelist"))["size"], "200000");
+
+        auto download =
+            CO_TRY(co_await ask("ftinitdownload path= name=\\/a.txt cid=1", "notifystartdownload"));
+        stream = CO_TRY(co_await transfer(download));
+        while (downloaded.size() < file.size())
+            downloaded += CO_TRY(co_await stream.read(65'536, runtime.now() + seconds(5)));
+        EXPECT_EQ(downloaded, file);
+        CO_TRY(co_await ask("ftdeletefile cid=1 path=\\/ name=a.txt", "error"));
+        EXPECT_EQ(CO_TRY(co_await ask("ftinitdownload path= name=a.txt cid=1", "error"))["id"], "2051");
+        co_return Result<>();
+    };
+    runtime.spawn([&]() -> Task<> {
+        EXPECT_EQ(co_await course(), Result<>());
+        runtime.stop();
+        co_return Result<>();
+    });
+    runtime.run();
+}
+
 TEST_F(ServerTest, TakesOrdersFromItsChat) {
     auto server = TestServer::start(runtime);
     take_orders(runtime, server);

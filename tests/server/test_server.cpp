@@ -24,6 +24,11 @@ Result<std::uint16_t> TestServer::listen(std::uint16_t port) {
                                        carry([this, kept = shared_from_this(), address = std::string(sender),
                                               bytes = std::string(datagram)] { receive(address, bytes); });
                                    }));
+    files.listener = TRY(TcpListener::listen(runtime, "127.0.0.1:0", [this](TcpStream stream) {
+        runtime.spawn([kept = shared_from_this(), stream = std::move(stream)]() mutable {
+            return kept->files.serve(kept->runtime, std::move(stream));
+        });
+    }));
     return socket->port();
 }
 

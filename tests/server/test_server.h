@@ -12,6 +12,7 @@
 #include "protocol/link_server.h"
 #include "runtime/runtime.h"
 #include "runtime/udp.h"
+#include "server/files.h"
 #include "server/records.h"
 #include "server/world.h"
 
@@ -32,7 +33,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
   public:
     static std::shared_ptr<TestServer> start(Runtime& runtime, const Json& config = nullptr);  // see World
 
-    Result<std::uint16_t> listen(std::uint16_t port = 0);  // on 127.0.0.1; the port it got
+    Result<std::uint16_t> listen(std::uint16_t port = 0);  // on 127.0.0.1; the port it got. Files too
 
     // A wire to the server: what is given to the result goes to the server, its answers go to the receiver
     // until the result is destroyed.
@@ -42,6 +43,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     World world;
     Records records;
+    FileStore files;
 
     // On demand
     struct Weather {
@@ -84,6 +86,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     LinkStatistics statistics(ClientId client) const;
     milliseconds connected_time(ClientId client) const;
     seconds uptime() const;
+    std::int64_t wall_time() const;  // seconds since 1970
 
   private:
     struct Peer {
@@ -108,7 +111,6 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Refusal log_in(Peer& peer, const PropertyMap& params);
     Refusal banned(const std::string& unique_id, const std::string& nickname) const;
     void drop_empty_channel(ChannelId channel);
-    std::int64_t wall_time() const;  // seconds since 1970
 
     Runtime& runtime;
     Time started;
