@@ -7,6 +7,8 @@
 
 #include "base/settings.h"
 #include "connection/connections.h"
+#include "connection/nicknames.h"
+#include "connection/server_address.h"
 #include "desktop/desktop_entry.h"
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
@@ -17,6 +19,7 @@
 #include "session/current_tab.h"
 #include "session/mute.h"
 #include "session/voice_routing.h"
+#include "voice/talk_keys.h"
 #include "voice/voice_requests.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
@@ -75,28 +78,33 @@ int main(int argc, char** argv) {
          .talk = [&](TalkUpdate update) { runtime.post([&, update] { apply_talk_update(tabs, update); }); },
          .event = [&](std::string channel,
                       Json payload) { emit_event(events, std::move(channel), std::move(payload)); }});
+    auto keyboard = make_keyboard();
+    TalkKeys talk_keys(runtime, voice, *keyboard, [&](auto& unique_ids, auto& channel_ids) {
+        return resolve_whisper_targets(tabs, unique_ids, channel_ids);
+    });
     tabs.voice = {
         .apply_routing = [&](const VoiceRouting& routing) { voice.apply_routing(routing); },
         .remove_connection = [&](const std::string& id) { voice.remove_connection(id); },
         .talking_clients = [&](const std::string& id) { return voice.talking_clients(id); },
         .is_transmitting = [&] { return voice.is_transmitting(); },
         .play = [&](const std::string& id, VoicePacket packet) { voice.receive(id, std::move(packet)); },
-        .forget_whisper = [&] { voice.stop_whisper(); }};
+        .forget_whisper = [&] { talk_keys.forget_whisper(); }};
     sync_voice_routing(tabs);
     runtime.spawn(sweep_talking_clients(tabs));
 
     // Connections.
+    HttpClient http(runtime);
+    NicknameDirectory nicknames(runtime, std::ref(http), data, read_services(load_settings(data)).nicknames);
+    AddressResolver addresses(runtime,
+                              [&](std::string name) { return nicknames.address_of(std::move(name)); });
     Connections connections(tabs);
+    connections.resolve = [&](std::string address) { return addresses.resolve(std::move(address)); };
     connections.store_identity = [&](const std::string& id, const Identity& identity) {
         return store_key_offset(data, id, identity);
     };
-    auto choose = [&](std::string id) -> Task<std::pair<std::string, Identity>> {
-        auto chosen = CO_TRY(co_await runtime.on_pool([&, id] { return choose_identity(data, id); }));
-        co_return std::pair(chosen.id, chosen.identity);
-    };
 
     // What pages may ask.
-    add_connect_request(router, connections, choose, KQ_VERSION);
+    add_connect_request(router, connections, KQ_VERSION);
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);
     add_chat_requests(router, tabs);
@@ -110,6 +118,7 @@ int main(int argc, char** argv) {
                                 auto tab = find_current_tab(tabs, request);
                                 return tab ? tab->session.id : "";
                             }});
+    add_talk_key_requests(router, voice, talk_keys);
 
     runtime.spawn([&]() -> Task<> {
         co_return co_await runtime.on_pool([icon = assets.read("/brand/logo-128.png").value_or("")] {

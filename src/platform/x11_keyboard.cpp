@@ -8,6 +8,7 @@
 #include <xkbcommon/xkbcommon.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <map>
 #include <mutex>
