@@ -13,7 +13,9 @@ constexpr std::size_t piece_header_size = 6;
 constexpr std::size_t max_piece_size = max_payload_size - piece_header_size;
 constexpr std::uint64_t max_window = 256;           // pieces; the receiver keeps no more that come early
 constexpr std::size_t max_queued_bytes = 32 << 20;  // a reader who is so far behind is given up
-constexpr int max_attempts = 25;                    // about 45 seconds
+constexpr int group_size = 8;
+constexpr auto longest_queue = 20ms;
+constexpr int max_attempts = 25;  // about 45 seconds
 
 constexpr auto ping_interval = 1s;
 constexpr auto anxious_after =
@@ -38,8 +40,8 @@ Conversation::Conversation(const SessionKeys& keys, LinkTime now)
     output.arrivals.push_back(LinkOutput::Opened{});
 }
 
-void Conversation::send(PacketType type, std::string_view payload) {
-    output.datagrams.push_back(sealer.seal({type, false, client_id}, payload));
+void Conversation::send(const PacketHeader& header, std::string_view payload) {
+    output.datagrams.push_back(sealer.seal(header, payload));
     counters.bytes_sent += output.datagrams.back().size();
     ++counters.packets_sent;
 }
@@ -71,11 +73,9 @@ Result<> Conversation::send_voice(const VoicePacket& voice, LinkTime time) {
     now = time;
     if (closed) return fail("Nicht verbunden");
     auto payload = TRY(voice_payload(voice));
-    PacketHeader header{voice.whisper ? PacketType::whisper : PacketType::voice, voice.starts_spurt,
-                        voice.client_id ? voice.client_id : client_id};
-    output.datagrams.push_back(sealer.seal(header, payload));
-    counters.bytes_sent += output.datagrams.back().size();
-    ++counters.packets_sent;
+    send({voice.whisper ? PacketType::whisper : PacketType::voice, voice.starts_spurt,
+          voice.client_id ? voice.client_id : client_id},
+         payload);
     return {};
 }
 
@@ -105,7 +105,7 @@ void Conversation::send_pieces() {
         }
         if (piece.sent == max_attempts) return finish("Timeout: Die Gegenseite antwortet nicht");
         lost |= piece.sent > 0;
-        auto delay = (ping + 4 * ping_deviation + 20ms) * (1 << std::min(piece.sent, 8));
+        auto delay = (ping + 4 * ping_deviation + 100ms) * (1 << std::min(piece.sent, 8));
         ++piece.sent;
         piece.sent_at = now;
         piece.resend_at = now + std::min<Duration>(delay, longest_resend_delay);
@@ -116,10 +116,13 @@ void Conversation::send_pieces() {
         payload += piece.bytes;
         send(PacketType::command, payload);
     }
-    if (lost && now - last_shrink > ping) {
-        window = slow_from = std::max(window / 2, 4.0);
-        last_shrink = now;
-    }
+    if (lost) send_less(16);  // some lines lose all the time
+}
+
+void Conversation::send_less(double at_least) {
+    if (now - last_shrink <= ping) return;
+    window = slow_from = std::min(window, std::max(0.7 * window, at_least));
+    last_shrink = now;
 }
 
 void Conversation::read_piece(std::string_view payload) {
@@ -176,6 +179,11 @@ void Conversation::read_acknowledgement(std::string_view payload) {
     auto mark = [&](Piece& piece) {
         if (!piece.sent || std::exchange(piece.arrived, true)) return;
         ++arrived;
+        if (piece.sent == 1) {
+            quickest_of_group = std::min(quickest_of_group, now - piece.sent_at);
+            ++group;
+            learn_ping(now - piece.sent_at);
+        }
         queued_bytes -= piece.bytes.size();
         piece.bytes = {};
     };
@@ -189,22 +197,34 @@ void Conversation::read_acknowledgement(std::string_view payload) {
         mark(pieces[place]);
         last = place;
     }
-    // What was sent before three others that have arrived is lost: no need to wait for its time.
+    // What was sent before three others that have arrived is lost, unless answers vary that much: no need to
+    // wait for its time.
     for (std::size_t i = 0; i + 3 <= last; ++i)
-        if (!pieces[i].arrived && now - pieces[i].sent_at >= ping) pieces[i].resend_at = now;
+        if (!pieces[i].arrived && now - pieces[i].sent_at >= ping + 2 * ping_deviation)
+            pieces[i].resend_at = now;
 
     while (!pieces.empty() && pieces.front().arrived) {
         pieces.pop_front();
         ++first_piece;
     }
     window = std::min<double>(window + (window < slow_from ? arrived : arrived / window), max_window);
+    if (group < group_size) return;
+    quickest_answer = std::min(quickest_answer, quickest_of_group);
+    auto queue = quickest_of_group - quickest_answer - ping_deviation;
+    if (queue > longest_queue) send_less(group_size);
+    if (queue > longest_queue / 4) slow_from = std::min(slow_from, window);
+    quickest_of_group = Duration::max();
+    group = 0;
 }
 
 void Conversation::read_pong(std::string_view payload) {
     ByteReader reader{payload};
     auto age = std::uint64_t(duration_cast<microseconds>(now - started).count()) - reader.number(8);
     if (!reader.ok || age > std::uint64_t(microseconds(silence_limit).count())) return;  // no answer to us
-    Duration time = microseconds(age);
+    learn_ping(microseconds(age));
+}
+
+void Conversation::learn_ping(Duration time) {
     if (!std::exchange(ping_known, true)) {
         ping = time;
         ping_deviation = time / 2;
@@ -254,6 +274,7 @@ void Conversation::keep_alive() {
         std::string payload;
         put_number(payload, std::uint64_t(duration_cast<microseconds>(now - started).count()), 8);
         send(PacketType::ping, payload);
+        quickest_answer += 1ms;  // the way may have become longer
         next_ping = now + (now - last_received >= anxious_after ? anxious_interval : ping_interval);
 
         if (auto sent = opener.highest_id - counted_id; sent > 0) {

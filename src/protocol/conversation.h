@@ -42,15 +42,18 @@ class Conversation {
         bool arrived = false;
     };
 
-    void send(PacketType type, std::string_view payload);
+    void send(const PacketHeader& header, std::string_view payload);
+    void send(PacketType type, std::string_view payload) { send({type, false, client_id}, payload); }
     void send_pieces();
     void send_acknowledgement();
+    void send_less(double at_least);
     void keep_alive();
     void finish(std::string reason);
     void read_piece(std::string_view payload);
     void read_stream(std::string_view bytes);
     void read_acknowledgement(std::string_view payload);
     void read_pong(std::string_view payload);
+    void learn_ping(Duration time);
     void wake_by(LinkTime time) { output.wake_at = std::min(output.wake_at, time); }
 
     Opener opener;
@@ -63,9 +66,13 @@ class Conversation {
     std::deque<Piece> pieces;  // not yet arrived; the last may still grow until it is sent
     std::uint64_t first_piece = 0;
     std::size_t queued_bytes = 0;
-    double window = 32;      // pieces that may be on their way at once
+    double window = 10;      // pieces that may be on their way at once
     double slow_from = 256;  // the window's size from which on it grows carefully
     LinkTime last_shrink;
+    // A whole group of pieces that took longer than usual waits in some queue on the way, and the voice with
+    // it.
+    Duration quickest_answer = std::chrono::hours(1), quickest_of_group = Duration::max();
+    int group = 0;
 
     // Receiving commands
     std::uint64_t next_piece = 0;

@@ -156,6 +156,33 @@ TEST(Link, AFullListTakesFewRoundTrips) {
     EXPECT_LE(course.now - begin, 200ms);
 }
 
+TEST(Link, VoicePassesALongListOnANarrowLine) {
+    Course course;
+    course.wire.bytes_per_second = 1'250'000;  // 10 Mbit/s
+    course.open();
+    auto begin = course.now;
+    LinkTime::duration longest{0}, list{0};
+    int heard = 0;
+    course.say(1, std::string(800'000, 'c'));
+    for (std::uint16_t frame = 0; frame < 200; ++frame) {
+        EXPECT_TRUE(course.server->send_voice({0, frame}, course.now));
+        course.collect(1);
+        for (int i = 0; i < 20; ++i) {
+            course.run_for(1ms);
+            for (auto& item : std::exchange(course.arrived[0], {})) {
+                auto* voice = std::get_if<VoicePacket>(&item);
+                if (!voice) list = course.now - begin;
+                if (!voice) continue;
+                ++heard;
+                longest = std::max<LinkTime::duration>(longest, course.now - begin - voice->sequence * 20ms);
+            }
+        }
+    }
+    EXPECT_LE(longest, 80ms);
+    EXPECT_LE(list, 1s);  // 640 ms at best
+    EXPECT_EQ(heard, 200);
+}
+
 TEST(Link, ForgedAndRepeatedPacketsChangeNothing) {
     Course course;
     course.open();

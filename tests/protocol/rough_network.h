@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <map>
 #include <random>
 #include <string>
@@ -15,6 +16,11 @@ struct RoughNetwork {
     double loss = 0, doubling = 0;  // share of the datagrams
     std::chrono::microseconds delay{10'000}, jitter{0};
 
+    // A narrow place that datagrams pass one after another; those that would wait too long there are lost.
+    double bytes_per_second = std::numeric_limits<double>::infinity();
+    std::chrono::milliseconds patience{300};
+    LinkTime free_at[2];  // in each direction
+
     struct Delivery {
         int to;
         std::string datagram;
@@ -23,9 +29,12 @@ struct RoughNetwork {
 
     void send(int to, const std::string& datagram, LinkTime now) {
         for (int copies = chance(doubling) ? 2 : 1; copies > 0; --copies)
-            if (!chance(loss)) {
+            if (!chance(loss) && free_at[to] <= now + patience) {
                 auto extra = std::chrono::microseconds(std::int64_t(double(jitter.count()) * chance_value()));
-                under_way.emplace(now + delay + extra, Delivery{to, datagram});
+                auto passage = std::chrono::duration<double>(double(datagram.size()) / bytes_per_second);
+                free_at[to] =
+                    std::max(free_at[to], now) + std::chrono::duration_cast<LinkTime::duration>(passage);
+                under_way.emplace(free_at[to] + delay + extra, Delivery{to, datagram});
             }
     }
 
