@@ -1,133 +1,95 @@
 // The roads people take every day, in the real program, the way a person takes them.
-import assert from "node:assert/strict";
-import { test } from "node:test";
-import { hum } from "./hum.mjs";
-import { ipc, startProgram, until } from "./program.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { hum } from './hum.mjs';
+import { ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
 
-const english = { env: { LANG: "en_GB.UTF-8" } };
+const english = { env: { LANG: 'en_GB.UTF-8' } };
 
-const press = (page, name) =>
-  page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
+const press = (page, name) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
 const write = async (page, label, text) => {
   await page.locator(`::-p-aria([name="${label}"][role="textbox"])`).click();
   await page.keyboard.type(text);
 };
 const shows = (page, selector, text) =>
   until(`"${text}" in ${selector}`, () =>
-    page.evaluate(
-      (where, what) => document.querySelector(where)?.innerText.includes(what),
-      selector,
-      text,
-    ),
+    page.evaluate((where, what) => document.querySelector(where)?.innerText.includes(what), selector, text),
   );
 
-test("from the first start to goodbye", async (t) => {
+test('from the first start to goodbye', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t, english);
-  const page = await program.page("main");
+  const page = await program.page('main');
 
-  await t.test("a newcomer sees his microphone move and connects", async () => {
+  await t.test('a newcomer sees his microphone move and connects', async () => {
     hum(t);
-    await until("a level", () =>
-      page.evaluate(
-        () =>
-          Number(
-            document
-              .querySelector("[role=meter]")
-              ?.getAttribute("aria-valuenow"),
-          ) > 30,
-      ),
+    await until('a level', () =>
+      page.evaluate(() => Number(document.querySelector('[role=meter]')?.getAttribute('aria-valuenow')) > 30),
     );
-    await write(page, "Address", server.address);
-    await write(page, "Your name", "Mira");
-    await page.locator(".connect-form [type=submit]").click();
-    await shows(page, ".voice-dock", "Mira · Lobby");
+    await write(page, 'Address', server.address);
+    await write(page, 'Your name', 'Mira');
+    await page.locator('.connect-form [type=submit]').click();
+    await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
   const friend = await startProgram(t, english);
-  const hers = await friend.page("main");
+  const hers = await friend.page('main');
   await hers.evaluate(() => {
     window.heard = [];
-    window.kq.on(
-      ({ channel, args }) =>
-        channel === "chat:on-message" && window.heard.push(args[0].text),
-    );
+    window.kq.on(({ channel, args }) => channel === 'chat:on-message' && window.heard.push(args[0].text));
   });
-  await ipc(hers, "connection:connect", {
-    address: server.address,
-    nickname: "Ana",
-  });
-  const clientId = await until("Ana", async () => {
+  await ipc(hers, 'connection:connect', { address: server.address, nickname: 'Ana' });
+  const clientId = await until('Ana', async () => {
     const row = await page.$('.tree-row[aria-label^="Ana"]');
-    return (
-      row &&
-      Number((await row.evaluate((each) => each.id)).replace("row-u-", ""))
-    );
+    return row && Number((await row.evaluate((each) => each.id)).replace('row-u-', ''));
   });
   const mira = () =>
     hers.evaluate(async () => {
-      const [root] = await window.kq.ipc("connection:get-tree", null);
-      const find = (node) =>
-        node.name === "Mira" ? node : node.children?.map(find).find(Boolean);
+      const [root] = await window.kq.ipc('connection:get-tree', null);
+      const find = (node) => (node.name === 'Mira' ? node : node.children?.map(find).find(Boolean));
       return find(root);
     });
 
-  await t.test("they write to each other", async () => {
-    await write(page, "Message to Lobby", "Hello [b]Ana[/b]");
-    await page.keyboard.press("Enter");
-    await until("the message", () =>
-      hers.evaluate(() => window.heard.includes("Hello [b]Ana[/b]")),
-    );
-    await ipc(hers, "chat:send-message", {
-      channelId: "ch-1",
-      text: "<i>Hi</i> there",
-    });
-    await shows(page, ".chat-lines", "<i>Hi</i> there");
+  await t.test('they write to each other', async () => {
+    await write(page, 'Message to Lobby', 'Hello [b]Ana[/b]');
+    await page.keyboard.press('Enter');
+    await until('the message', () => hers.evaluate(() => window.heard.includes('Hello [b]Ana[/b]')));
+    await ipc(hers, 'chat:send-message', { channelId: 'ch-1', text: '<i>Hi</i> there' });
+    await shows(page, '.chat-lines', '<i>Hi</i> there');
   });
 
-  await t.test("muting shows, here and there", async () => {
-    await press(page, "Microphone muted");
-    await shows(page, ".voice-dock", "Microphone muted");
-    await until("the flag", async () =>
-      (await mira()).flags.includes("input-muted"),
-    );
+  await t.test('muting shows, here and there', async () => {
+    await press(page, 'Microphone muted');
+    await shows(page, '.voice-dock', 'Microphone muted');
+    await until('the flag', async () => (await mira()).flags.includes('input-muted'));
   });
 
-  await t.test("a double click leads into another channel", async () => {
+  await t.test('a double click leads into another channel', async () => {
     await page.locator('.tree-row[aria-label^="Games"]').click({ count: 2 });
-    await shows(page, ".voice-dock", "Mira · Games");
-    await shows(page, ".chat-tab.active", "Games");
+    await shows(page, '.voice-dock', 'Mira · Games');
+    await shows(page, '.chat-tab.active', 'Games');
   });
 
-  await t.test("a poke gets a window of its own", async () => {
+  await t.test('a poke gets a window of its own', async () => {
     const { clid } = (await mira()).meta;
-    await ipc(hers, "connection:poke", { clientId: clid, message: "Coming?" });
-    const poke = await program.page("poke-received");
-    await shows(poke, ".poke li", "Coming?");
+    await ipc(hers, 'connection:poke', { clientId: clid, message: 'Coming?' });
+    const poke = await program.page('poke-received');
+    await shows(poke, '.poke li', 'Coming?');
   });
 
-  await t.test("a lost server is found again", async () => {
+  await t.test('a lost server is found again', async () => {
     await server.stop();
-    await shows(page, ".status-bar", "Reconnecting");
+    await shows(page, '.status-bar', 'Reconnecting');
     await server.startAgain();
-    await until(
-      "the connection",
-      () =>
-        page.evaluate(() =>
-          document
-            .querySelector(".status-bar")
-            .innerText.startsWith("Connected"),
-        ),
-      40_000,
-    );
-    await page.waitForSelector(".tree-row.self");
+    await until('the connection', () => page.evaluate(() => document.querySelector('.status-bar').innerText.startsWith('Connected')), 40_000);
+    await page.waitForSelector('.tree-row.self');
   });
 
-  await t.test("quitting asks, because a server would be left", async () => {
-    await press(page, "Close");
-    await shows(page, ".dialog", "Quit Talvori KQ?");
-    await press(page, "Quit");
+  await t.test('quitting asks, because a server would be left', async () => {
+    await press(page, 'Close');
+    await shows(page, '.dialog', 'Quit Talvori KQ?');
+    await press(page, 'Quit');
     assert.equal(await program.exit, 0);
   });
   assert.ok(clientId > 0);
