@@ -12,21 +12,10 @@ test('keys decide when others hear us', async (t) => {
   const server = await startServer(t);
   const mira = await (await startProgram(t)).page('main');
   const ana = await (await startProgram(t)).page('main');
-  for (const [page, nickname] of [
-    [mira, 'Mira'],
-    [ana, 'Ana'],
-  ]) {
-    await ipc(page, 'voice:set-voice-activation', {
-      enabled: false,
-      pushToTalk: true,
-    });
-    assert.equal(
-      await ipc(page, 'connection:connect', {
-        address: server.address,
-        nickname,
-      }),
-      'connected',
-    );
+  for (const [nickname, page] of Object.entries({ Mira: mira, Ana: ana })) {
+    await page.waitForSelector('.voice-dock'); // by then the page has sent the keys that it has stored
+    await ipc(page, 'voice:set-voice-activation', { enabled: false, pushToTalk: true });
+    assert.equal(await ipc(page, 'connection:connect', { address: server.address, nickname }), 'connected');
   }
   await ana.evaluate(() => {
     window.kq.on(({ channel, args: [talk] }) => {
@@ -44,10 +33,7 @@ test('keys decide when others hear us', async (t) => {
   hum(t);
 
   await t.test('push-to-talk', async () => {
-    await ipc(mira, 'voice:configure-ptt', {
-      enabled: true,
-      binding: 'ctrl+f8',
-    });
+    await ipc(mira, 'voice:configure-ptt', { enabled: true, binding: 'ctrl+f8' });
     key('down', 'ctrl');
     key('down', 'F8');
     await heard(true, false);
@@ -58,12 +44,7 @@ test('keys decide when others hear us', async (t) => {
 
   await t.test('a whisper to somebody who is looked up when the key goes down', async () => {
     const { uniqueId } = await ipc(ana, 'identity:get-active');
-    const hold = {
-      id: 'ana',
-      binding: 'f9',
-      label: 'Ana',
-      targetUids: [uniqueId],
-    };
+    const hold = { id: 'ana', binding: 'f9', label: 'Ana', targetUids: [uniqueId] };
     await ipc(mira, 'voice:configure-whisper-holds', { holds: [hold] });
     key('down', 'F9');
     await heard(true, true);
