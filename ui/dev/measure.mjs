@@ -79,11 +79,17 @@ const result = await page.evaluate(async () => {
   };
 });
 
-// A key in the chat, from the key to the finished picture.
+// A key in the chat: what it costs the page, whatever else the machine is doing.
+const session = await page.createCDPSession();
+await session.send('Performance.setTimeDomain', { timeDomain: 'threadTicks' });
+await session.send('Performance.enable');
+const worked = async () => {
+  const { metrics } = await session.send('Performance.getMetrics');
+  return metrics.find(({ name }) => name === 'TaskDuration').value;
+};
 await page.focus('.chat-input-row textarea');
-const before = await page.metrics();
+const before = await worked();
 for (let i = 0; i < 100; i++) await page.keyboard.press('a');
-const after = await page.metrics();
-result.typing = `${((after.TaskDuration - before.TaskDuration) * 10).toFixed(2)} ms of work a key`;
+result.typing = `${(((await worked()) - before) * 10).toFixed(2)} ms of work a key`;
 console.log(result);
 await close();

@@ -1,5 +1,5 @@
 import { SendHorizontal } from 'lucide-react';
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -14,12 +14,6 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const box = useRef<HTMLTextAreaElement>(null);
   const connected = useStore(server.status, ({ state }) => state === 'connected');
   const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
-
-  useLayoutEffect(() => {
-    const area = box.current!;
-    area.style.height = '0';
-    area.style.height = `${Math.min(140, area.scrollHeight + 2)}px`;
-  }, [text]);
 
   function write(next: string): void {
     setText(next);
@@ -56,18 +50,20 @@ export function Composer({ server, conversation }: { server: Server; conversatio
         </p>
       )}
       <div className="chat-input-row">
-        <textarea
-          ref={box}
-          rows={1}
-          dir="auto"
-          value={text}
-          disabled={!connected}
-          readOnly={busy}
-          aria-label={t('chat.writeTo', { name })}
-          placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
-          onChange={(event) => write(event.target.value)}
-          onKeyDown={onKeyDown}
-        />
+        <div className="growing-text" data-text={text}>
+          <textarea
+            ref={box}
+            rows={1}
+            dir="auto"
+            value={text}
+            disabled={!connected}
+            readOnly={busy}
+            aria-label={t('chat.writeTo', { name })}
+            placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
+            onChange={(event) => write(event.target.value)}
+            onKeyDown={onKeyDown}
+          />
+        </div>
         <button
           className="icon-btn"
           aria-label={t('chat.send')}
