@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <cstdlib>
+#include <future>
 #include <iostream>
 #include <thread>
 
@@ -135,6 +136,13 @@ int main(int argc, char** argv) {
 
     std::thread runtime_thread([&] { runtime.run(); });
     int code = application.exec();
+    std::promise<void> left;
+    runtime.spawn([&]() -> Task<> {
+        auto result = co_await leave_all_servers(connections);
+        left.set_value();
+        co_return result;
+    });
+    left.get_future().wait();
     runtime.stop();
     runtime_thread.join();
     events.connect({});
