@@ -149,7 +149,11 @@ void Connection::leave() {
 
 // From the address to the end of the link. Never succeeds: the error says why it ended.
 Task<> Connection::connect() {
-    log_event(*tab, lookup_translation("log.connectBegin", {{"address", options.address}}), "system");
+    log_event(*tab,
+              tab->session.connected_once
+                  ? lookup_translation("log.reconnectExecute")
+                  : lookup_translation("log.connectBegin", {{"address", options.address}}),
+              "system");
     auto address = CO_TRY(co_await connections.resolve(options.address));
     if (has_left) co_return fail("Getrennt");
     link = CO_TRY(LiveLink::open(connections, tab, address, options.identity));
