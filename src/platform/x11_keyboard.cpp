@@ -152,8 +152,7 @@ class X11Keyboard : public Keyboard {
         if (!mapping) return;
         const xcb_keysym_t* symbols = xcb_get_keyboard_mapping_keysyms(mapping.get());
         int columns = mapping->keysyms_per_keycode;
-        // Every second column is what the key types with Shift; those count only when there is nothing
-        // better.
+        // Every second column is what the key types with Shift: second choice.
         auto find = [&](xkb_keysym_t symbol, int shifted) {
             std::vector<Button> found;
             for (int key = 0; key < count; ++key)
