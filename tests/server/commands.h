@@ -20,6 +20,7 @@ using Actions = std::unordered_map<std::string_view, Action>;
 extern const Actions deeds;    // commands that change something, see deeds.cpp
 extern const Actions answers;  // commands that only ask, see answers.cpp
 extern const Actions file_commands;
+extern const Actions music_commands;
 
 inline const Refusal ok;
 inline const Refusal no_client{512, "invalid clientID"};

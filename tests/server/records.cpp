@@ -62,6 +62,22 @@ const std::unordered_map<std::string_view, Verb> verbs = {
     {"logquery", {list, "log", "notifylogquery"}},
     {"permoverview", {list, "permission overview", "notifypermoverview"}},
 
+    {"playlistlist", {list, "playlists", "notifyplaylistlist"}},
+    {"playlistinfo", {list, "playlists", "notifyplaylistinfo"}},
+    {"playlistcreate", {add, "playlists", "notifyplaylistcreated", {"playlist_id"}}},
+    {"playlistedit", {change, "playlists", "", {"playlist_id"}}},
+    {"playlistdelete", {remove, "playlists"}},
+    {"playlistsonglist", {list, "songs", "notifyplaylistsonglist"}},
+    {"playlistsongadd", {add, "songs", "notifyplaylistsongadd", {"song_id"}}},
+    {"playlistsongremove", {remove, "songs", "notifyplaylistsongremove"}},
+    {"playlistpermlist", {list, "playlist permissions", "notifyplaylistpermlist"}},
+    {"playlistaddperm", {add, "playlist permissions", "", {"playlist_id", "permsid"}}},
+    {"playlistdelperm", {remove, "playlist permissions"}},
+    {"playlistclientlist", {list, "playlist client permissions", "notifyplaylistclientlist"}},
+    {"playlistclientpermlist", {list, "playlist client permissions", "notifyplaylistclientpermlist"}},
+    {"playlistclientaddperm", {add, "playlist client permissions", "", {"playlist_id", "cldbid", "permsid"}}},
+    {"playlistclientdelperm", {remove, "playlist client permissions"}},
+
     {"servergrouppermlist", {list, "server group permissions", "notifyservergrouppermlist"}},
     {"servergroupaddperm", {add, "server group permissions", "", {"sgid", "permsid"}}},
     {"servergroupdelperm", {remove, "server group permissions"}},
@@ -80,8 +96,11 @@ const std::unordered_map<std::string_view, Verb> verbs = {
 };
 
 // Some properties are called otherwise in the list than in the command that makes them.
-const std::unordered_map<std::string_view, std::string> listed_names = {
-    {"banreason", "reason"}, {"time", "duration"}, {"pw", "pw_clear"}, {"flag", "flag_read"}};
+const std::unordered_map<std::string_view, std::string> listed_names = {{"banreason", "reason"},
+                                                                        {"time", "duration"},
+                                                                        {"pw", "pw_clear"},
+                                                                        {"flag", "flag_read"},
+                                                                        {"url", "song_url"}};
 
 bool matches(const PropertyMap& record, const PropertyMap& wanted) {
     return std::ranges::all_of(wanted, [&](auto& property) {
@@ -117,6 +136,7 @@ std::optional<Records::Answer> Records::command(const std::vector<Command>& entr
         };
         if (verb.operation == remove) {
             std::erase_if(records, [&](auto& record) { return matches(record, params); });
+            if (!verb.answer.empty()) answer.rows.push_back(params);
         } else if (verb.operation == list) {
             std::ranges::copy_if(records, std::back_inserter(answer.rows),
                                  [&](auto& record) { return matches(record, params); });

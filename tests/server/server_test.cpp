@@ -149,6 +149,27 @@ TEST_F(ServerTest, EchoRepeatsASentence) {
     EXPECT_THAT(heard(*ann, "notifytextmessage", "msg"), ElementsAre("hello", "hello"));
 }
 
+TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
+    auto server = TestServer::start(runtime);
+    auto ann = join(*server, "Ann");
+    int frames = 0;
+    ann->on_voice = [&](const VoicePacket& voice) { frames += voice.codec == Codec::opus_music; };
+    ann->heard.clear();
+    ann->send("musicbotcreate cid=1");
+    runtime.run_for(1s);
+    auto bot = heard(*ann, "notifycliententerview", "client_database_id").at(0);
+    auto playlist = heard(*ann, "notifyplaylistcreated", "playlist_id").at(0);
+    for (auto url : {"one", "two"}) ann->send("playlistsongadd playlist_id=" + playlist + " url=" + url);
+    ann->send("musicbotplayeraction action=1 bot_id=" + bot);
+    ann->send("musicbotplayeraction action=3 bot_id=" + bot);
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*ann, "notifymusicplayerinfo", "song_url"), ElementsAre("one", "two"));
+    EXPECT_NEAR(frames, 50, 2);
+    ann->send("musicbotplayeraction action=0 bot_id=" + bot);
+    runtime.run_for(1s);
+    EXPECT_NEAR(frames, 52, 2);
+}
+
 TEST(Files, TravelOverTheirOwnConnection) {
     Runtime runtime;
     std::string downloaded;

@@ -53,24 +53,43 @@ std::vector<float> vowels(double pitch) {
     float loudest = 0;
     for (float sample : samples) loudest = std::max(loudest, std::abs(sample));
     for (float& sample : samples) sample *= 0.4f / loudest;
-    samples.resize((samples.size() + frame_samples - 1) / frame_samples * frame_samples);
     return samples;
 }
 
-}  // namespace
-
-std::vector<std::string> made_up_sentence(double pitch) {
+std::vector<std::string> encode(std::vector<float> samples, int channels, int application) {
     int error = OPUS_OK;
     std::unique_ptr<OpusEncoder, decltype(&opus_encoder_destroy)> encoder(
-        opus_encoder_create(int(rate), 1, OPUS_APPLICATION_VOIP, &error), opus_encoder_destroy);
+        opus_encoder_create(int(rate), channels, application, &error), opus_encoder_destroy);
     std::vector<std::string> frames;
-    auto samples = vowels(pitch);
-    for (std::size_t i = 0; encoder && i < samples.size(); i += frame_samples) {
+    auto step = std::size_t(frame_samples * channels);
+    samples.resize((samples.size() + step - 1) / step * step);
+    for (std::size_t i = 0; encoder && i < samples.size(); i += step) {
         std::array<unsigned char, 1000> packet;
         int size = opus_encode_float(encoder.get(), &samples[i], frame_samples, packet.data(), packet.size());
         if (size > 0) frames.emplace_back(packet.begin(), packet.begin() + size);
     }
     return frames;
+}
+
+}  // namespace
+
+std::vector<std::string> made_up_sentence(double pitch) {
+    return encode(vowels(pitch), 1, OPUS_APPLICATION_VOIP);
+}
+
+std::vector<std::string> made_up_melody() {
+    constexpr int steps[] = {0, 4, 7, 12, 7, 4, 5, 9, 12, 9, 7, 11, 14, 11, 7, 4};
+    std::vector<float> samples;
+    double phase = 0;
+    for (std::size_t note = 0; note < std::size(steps); ++note)
+        for (int i = 0; i < int(rate / 2); ++i) {
+            phase += 220 * std::pow(2.0, steps[note] / 12.0) / rate;
+            double sound = 0.2 * std::sin(2 * std::numbers::pi * phase) * std::exp(-4.0 * i / rate);
+            double left = note % 2 ? 0.3 : 1;
+            samples.push_back(float(sound * left));
+            samples.push_back(float(sound * (1.3 - left)));
+        }
+    return encode(std::move(samples), 2, OPUS_APPLICATION_AUDIO);
 }
 
 }  // namespace kq

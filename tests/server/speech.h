@@ -9,4 +9,7 @@ namespace kq {
 // tells voices apart.
 std::vector<std::string> made_up_sentence(double pitch);
 
+// A tune of eight seconds in stereo.
+std::vector<std::string> made_up_melody();
+
 }  // namespace kq

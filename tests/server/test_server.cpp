@@ -9,8 +9,8 @@ std::shared_ptr<TestServer> TestServer::start(Runtime& runtime, const Json& conf
 }
 
 TestServer::TestServer(Runtime& runtime_, const Json& config)
-    : world(config),
-      runtime(runtime_),
+    : runtime(runtime_),
+      world(config),
       started(runtime.now()),
       started_at(
           std::chrono::duration_cast<seconds>(std::chrono::system_clock::now().time_since_epoch()).count()),

@@ -41,6 +41,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     using Sender = std::move_only_function<void(std::string_view datagram)>;
     Sender plug_in(Receiver receiver);
 
+    Runtime& runtime;
     World world;
     Records records;
     FileStore files;
@@ -112,7 +113,6 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Refusal banned(const std::string& unique_id, const std::string& nickname) const;
     void drop_empty_channel(ChannelId channel);
 
-    Runtime& runtime;
     Time started;
     std::int64_t started_at;  // on the wall clock
     LinkServer door;
