@@ -44,6 +44,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command);
     Task<> read_server();
     void greet();
+    void remember_place();
+    std::string own_name() const;
     Task<> reach_security_level(int level);
     bool ends_for_good(const std::string& failure, bool was_connected);
 
@@ -56,9 +58,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool admitted = false;  // the server takes requests
     bool has_left = false;
     Signal left;
-    std::stop_source stop;                                 // ends the search for a better identity
-    std::vector<Request> early_requests;                   // made while there is no server to ask
-    std::int64_t last_channel = 0;                         // where the user was, for the way back
+    std::stop_source stop;                // ends the search for a better identity
+    std::vector<Request> early_requests;  // made while there is no server to ask
+    std::int64_t last_channel = 0;        // where the user was, for the way back
+    std::string name_at_login;
     std::map<std::string, std::string> channel_passwords;  // those he has used, by channel id
 };
 
@@ -167,8 +170,21 @@ Task<> Connection::connect() {
         co_await link->wait_for_news(runtime.now() + seconds(1));
         emit_server_uptime(*tab);
     }
-    if (tab->session.own_cid > 0) last_channel = tab->session.own_cid;
+    remember_place();
     co_return std::unexpected(*link->end());
+}
+
+void Connection::remember_place() {
+    const auto& session = tab->session;
+    if (session.own_cid > 0) last_channel = session.own_cid;
+    // A name that the server has made up, because ours was taken, is not worth keeping.
+    auto name = own_name();
+    if (name != name_at_login) options.nickname = name;
+}
+
+std::string Connection::own_name() const {
+    auto* self = tab->session.clients.find(tab->session.own_clid);
+    return self ? prop_text(*self, "client_nickname") : options.nickname;
 }
 
 Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
@@ -247,10 +263,12 @@ void Connection::greet() {
     ++session.connect_count;
     session.sounds_from = runtime.now() + seconds(5);
     set_tab_state(*tab, "connected");
-    auto* self = session.clients.find(session.own_clid);
-    auto name = self ? prop_text(*self, "client_nickname") : options.nickname;
-    log_event(*tab, lookup_translation("log.connectedAs", {{"name", name}, {"server", session.server_name}}),
-              "system");
+    options.privilege_key.clear();  // it works once
+    name_at_login = own_name();
+    log_event(
+        *tab,
+        lookup_translation("log.connectedAs", {{"name", name_at_login}, {"server", session.server_name}}),
+        "system");
     for (auto& [text, level] : std::exchange(session.host_messages, {})) log_event(*tab, text, level);
 
     publish_tab_state(*tab);  // the server learns the mute flags

@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 const Identity& identity() {
     static const Identity made = make_identity();
@@ -140,7 +141,9 @@ TEST_F(ConnectionsTest, AFirstFailureEndsWithItsReasonAndLeavesATabToTryAgain) {
 TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     server->world.channels[3].properties["channel_password"] = hash_password("secret");
     server->world.channels[3].properties["channel_flag_password"] = "1";
-    auto first = connect({.nickname = "Ann"}, "a"), second = connect({.nickname = "Bob"}, "b");
+    auto first = connect({.nickname = "Ann", .privilege_key = "once"}, "a"),
+         second = connect({.nickname = "Bob"}, "b");
+    ASSERT_TRUE(request(first, "clientupdate", {{"client_nickname", "Anna"}}));
     ASSERT_TRUE(request(
         first, "clientmove",
         {{"clid", std::to_string(first->session.own_clid)}, {"cid", "3"}, {"cpw", hash_password("secret")}}));
@@ -157,12 +160,15 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     EXPECT_EQ(events_named("connection:on-disconnect-notice").size(), 2u);
     EXPECT_TRUE(events_named("connection:on-disconnect-notice").front()["reconnecting"]);
 
+    heard.clear();
     server->silent = false;
     runtime.run_for(1min);
     for (const auto& tab : {first, second}) EXPECT_EQ(tab->session.state, "connected");
     EXPECT_EQ(channel_of(*first), "Chess");
     EXPECT_EQ(channel_of(*second), "Quiet corner");
     EXPECT_EQ(first->session.connect_count, 2u);
+    EXPECT_THAT(heard, Contains(HasSubstr("client_nickname=Anna")));
+    EXPECT_THAT(heard, Not(Contains(HasSubstr("once"))));
     EXPECT_EQ(server->world.clients[ClientId(first->session.own_clid)].properties["client_away_message"],
               "Tea");
 }
