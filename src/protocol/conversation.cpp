@@ -13,13 +13,13 @@ constexpr std::size_t piece_header_size = 6;
 constexpr std::size_t max_piece_size = max_payload_size - piece_header_size;
 constexpr std::uint64_t max_window = 256;           // pieces; the receiver keeps no more that come early
 constexpr std::size_t max_queued_bytes = 32 << 20;  // a reader who is so far behind is given up
-constexpr int group_size = 8;
-constexpr auto longest_queue = 20ms;
-constexpr int max_attempts = 25;  // about 45 seconds
+constexpr int group_size = 8;                       // pieces whose quickest answer tells how long the way is
+constexpr auto longest_queue = 20ms;                // that our pieces may cause on the way
+constexpr int max_attempts = 25;                    // about 45 seconds
 
 constexpr auto ping_interval = 1s;
-constexpr auto anxious_after =
-    3s;  // no packet for that long: ping more often, so that loss alone ends no link
+// Without any packet for a while it pings more often, so that loss alone ends no link.
+constexpr auto anxious_after = 3s;
 constexpr auto anxious_interval = 250ms;
 constexpr auto silence_limit = 15s;
 constexpr auto longest_resend_delay = 2s;

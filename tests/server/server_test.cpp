@@ -90,6 +90,16 @@ TEST_F(ServerTest, TurnsAwayWhoMayNotComeIn) {
     EXPECT_THAT(heard(*join(*server, "Ann", password, strong), "error", "id"), ElementsAre("0"));
 }
 
+TEST_F(ServerTest, RefusesWhatItIsToldToRefuse) {
+    auto server = TestServer::start(
+        runtime, *parse_json(R"({"refusals": {"clientpoke": {"id": 2568, "text": "no", "permission": 9}}})"));
+    auto ann = join(*server, "Ann");
+    ann->heard.clear();
+    ann->send("clientpoke clid=1");
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*ann, "error", "failed_permid"), ElementsAre("9"));
+}
+
 TEST_F(ServerTest, KeepsWhatAdministratorsWrite) {
     auto server = TestServer::start(runtime);
     auto ann = join(*server, "Ann");

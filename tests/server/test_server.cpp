@@ -14,7 +14,14 @@ TestServer::TestServer(Runtime& runtime_, const Json& config)
       started(runtime.now()),
       started_at(
           std::chrono::duration_cast<seconds>(std::chrono::system_clock::now().time_since_epoch()).count()),
-      alarm(runtime) {}
+      alarm(runtime) {
+    auto refused = member(config, "refusals");
+    if (!refused) return;
+    for (auto& [command, refusal] : refused->items())
+        refusals[command] = {int(integer_at(refusal, "id").value_or(1)), text_at(refusal, "text"),
+                             text_at(refusal, "extra"),
+                             std::uint64_t(integer_at(refusal, "permission").value_or(0))};
+}
 
 Result<std::uint16_t> TestServer::listen(std::uint16_t port) {
     socket = TRY(UdpSocket::listen(runtime, "127.0.0.1:" + std::to_string(port),

@@ -30,7 +30,8 @@ struct World {
     // {"name", "welcome", "hostMessage", "hostMessageMode", "password", "maxClients", "securityLevel",
     //  "channels": [{"name", "default", "topic", "description", "password", "maxClients", "neededTalkPower",
     //                "channels": [...]}],
-    //  "serverGroups": [{"id", "name", "icon", "sort"}], "channelGroups": [...]}
+    //  "serverGroups": [{"id", "name", "icon", "sort"}], "channelGroups": [...],
+    //  "refusals": {"clientkick": {"id", "text", "extra", "permission"}}}
     explicit World(const Json& config);
 
     PropertyMap server;    // virtualserver_name, ...
