@@ -197,26 +197,6 @@ Refusal conversation_history(CommandCall& call) {
     return ok;
 }
 
-// A few permissions in three ranges. The row with "group_id_end" closes a range.
-Refusal permission_list(CommandCall& call) {
-    static const std::vector<std::vector<std::string>> ranges = {
-        {"b_serverinstance_help_view", "b_serverinstance_info_view"},
-        {"i_channel_max_depth", "b_channel_create_child", "b_channel_create_permanent",
-         "i_channel_modify_power"},
-        {"i_icon_id", "i_group_sort_id", "i_group_show_name_in_tree", "i_client_kick_from_server_power",
-         "i_client_ban_power", "i_client_talk_power", "b_client_ignore_antiflood"}};
-    std::vector<PropertyMap> rows;
-    int id = 0;
-    for (auto& range : ranges) {
-        for (auto& name : range)
-            rows.push_back(
-                {{"permid", std::to_string(++id)}, {"permname", name}, {"permdesc", "Made up: " + name}});
-        rows.push_back({{"group_id_end", std::to_string(id)}});
-    }
-    call.server.answer(call.client, "notifypermissionlist", rows);
-    return ok;
-}
-
 }  // namespace
 
 const Actions answers = {
@@ -233,7 +213,6 @@ const Actions answers = {
     {"clientlist", client_list},
     {"conversationhistory", conversation_history},
     {"getconnectioninfo", connection_info},
-    {"permissionlist", permission_list},
     {"servergetvariables", server_variables},
     {"servergroupclientlist", server_group_clients},
     {"servergrouplist", server_group_list},

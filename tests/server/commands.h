@@ -21,6 +21,9 @@ extern const Actions deeds;    // commands that change something, see deeds.cpp
 extern const Actions answers;  // commands that only ask, see answers.cpp
 extern const Actions file_commands;
 extern const Actions music_commands;
+extern const Actions permission_commands;
+
+std::vector<PropertyMap> own_permissions();  // those that everybody has, as the login tells them
 
 inline const Refusal ok;
 inline const Refusal no_client{512, "invalid clientID"};

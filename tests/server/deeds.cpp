@@ -124,6 +124,19 @@ Refusal tell_chat_state(CommandCall& call) {
     return ok;
 }
 
+// What plugins say to each other: 1 in the channel, 2 on the server.
+Refusal plugin_command(CommandCall& call) {
+    auto& [server, client, entries, params] = call;
+    auto channel = server.world.clients[client].channel;
+    auto line = build_command_text("notifyplugincmd",
+                                   {{"name", text_of(params, "name")}, {"data", text_of(params, "data")}}) +
+                server.signature(client);
+    for (auto& [id, someone] : server.world.clients)
+        if (id != client && (number_of(params, "targetmode") == 2 || someone.channel == channel))
+            server.tell(id, line);
+    return ok;
+}
+
 Refusal channel_create(CommandCall& call) {
     auto& [server, client, entries, params] = call;
     auto name = text_of(params, "channel_name");
@@ -367,6 +380,7 @@ const Actions deeds = {
     {"clientmove", client_move},
     {"clientpoke", client_poke},
     {"clientupdate", client_update},
+    {"plugincmd", plugin_command},
     {"sendtextmessage", send_text_message},
     {"serveredit", server_edit},
     {"servergroupadd", group_add},

@@ -25,7 +25,7 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     auto& name = entries[0].name;
     if (auto refusal = refusals.find(name); refusal != refusals.end()) return refusal->second;
     CommandCall call{*this, client, entries, entries[0].params};
-    for (auto* actions : {&deeds, &answers, &file_commands, &music_commands})
+    for (auto* actions : {&deeds, &answers, &file_commands, &music_commands, &permission_commands})
         if (auto action = actions->find(name); action != actions->end()) return action->second(call);
     auto listed = records.command(entries, author(client));
     if (!listed) return {256, "command not found"};
@@ -90,6 +90,7 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
             others.back().insert({{"cfid", "0"}, {"ctid", someone.properties["cid"]}, {"reasonid", "2"}});
         }
     answer(id, "notifycliententerview", others);
+    answer(id, "notifyclientneededpermissions", own_permissions());
     enter(id, channel);
     return ok;
 }
