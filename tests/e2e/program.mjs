@@ -1,5 +1,5 @@
 // Starts the real program for a test, in folders of its own, and reaches its pages.
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -82,6 +82,12 @@ export async function startProgram(test, { args = [], env = {} } = {}) {
     page: (label) =>
       pageWhere(`window ${label}`, (page) => page.evaluate((name) => window.kq?.label === name, label)),
     pageAt: (address) => pageWhere(address, async (page) => page.url().startsWith(address)),
+    // Like a click on the window's close button.
+    closeWindow(title) {
+      const windows = execFileSync('wmctrl', ['-lp'], { encoding: 'utf8' }).split('\n');
+      const [id] = windows.find((line) => line.includes(` ${first.child.pid} `) && line.endsWith(title)).split(' ');
+      execFileSync('wmctrl', ['-ic', id]);
+    },
     startAgain: (...more) => run(more).exit, // with the same folders; gives the exit code
   };
 }

@@ -26,6 +26,9 @@ class PageFiles : public QWebEngineUrlSchemeHandler {
     PageFiles(QObject* parent, const Assets& assets) : QWebEngineUrlSchemeHandler(parent), assets(assets) {}
 
     void requestStarted(QWebEngineUrlRequestJob* job) override {
+        // Frames from elsewhere have no business with our files.
+        if (QUrl asking = job->initiator(); !asking.isEmpty() && !is_own_page(asking))
+            return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         auto file = assets.page_file(job->requestUrl().path(QUrl::FullyDecoded).toStdString());
         if (job->requestUrl().host() != page_host || !file)
             return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
