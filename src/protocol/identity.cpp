@@ -62,6 +62,8 @@ Result<std::string> export_identity(const Identity& identity) {
 Result<Identity> import_identity(std::string_view text) {
     text = trim(text);
     if (text.empty()) return fail("Private Key fehlt");
+    // A key may itself begin like an exported text, "2V...", so it is tried first.
+    if (auto key = PrivateKey::from_text(text)) return Identity{key->text()};
     Identity identity;
     if (auto digits = text.find_first_not_of("0123456789");
         digits && digits != text.npos && text[digits] == 'V')

@@ -11,7 +11,12 @@ TEST(Identity, KeepsItsKeyAndLevelThroughExport) {
     auto text = export_identity(identity);
     ASSERT_TRUE(text);
     EXPECT_EQ(import_identity(" " + *text + "\n"), identity);
-    EXPECT_EQ(import_identity(identity.private_key)->private_key, identity.private_key);
+    // One key in 400 begins like an exported text.
+    for (std::string key :
+         {identity.private_key, std::string("2V9SPF2ffP0vEEK2H79yNH86doi4i/4uMn+WDCi7QUU=")}) {
+        EXPECT_EQ(import_identity(key), (Identity{key, 0}));
+        EXPECT_EQ(import_identity("1234V" + key), (Identity{key, 1234}));
+    }
     EXPECT_EQ(unique_id(identity)->size(), 28u);
     EXPECT_NE(*unique_id(identity), *unique_id(make_identity()));
     EXPECT_FALSE(export_identity({identity.private_key, 0}));
