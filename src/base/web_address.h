@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace kq {
+
+// The scheme of an absolute address in lower case ("https"); "" when the text is no address. The only part of
+// a foreign address that may go into the log.
+std::string address_scheme(std::string_view text);
+
+// An http or https address in its normal form; none for everything else and for addresses of this very
+// computer, whatever their spelling: programs that listen here trust who reaches them.
+std::optional<std::string> outside_web_address(std::string_view text);
+
+}  // namespace kq

@@ -1,0 +1,69 @@
+#include "features/windows/channel_description.h"
+
+#include "base/payload.h"
+#include "base/text.h"
+#include "features/windows/routes.h"
+
+namespace kq {
+
+Json description_state(const Json& payload, const std::string& connection) {
+    Json state{{"mode", text_at(payload, "mode") == "form" ? "form" : "server"},
+               {"initialDescription", text_at(payload, "initialDescription")},
+               {"connectionId", connection.empty() ? Json() : Json(connection)}};
+    for (auto key : {"channelId", "name", "source"})
+        if (auto text = trimmed_text_at(payload, key); !text.empty()) state[key] = text;
+    state["showPreview"] =
+        flag_at(payload, "showPreview", state["mode"] == "server" && state.contains("channelId"));
+    return state;
+}
+
+std::string description_route(const Json& state, std::uint64_t revision) {
+    return build_route("channel-description", {{"mode", text_at(state, "mode")},
+                                               {"channelId", text_at(state, "channelId")},
+                                               {"source", text_at(state, "source")},
+                                               {"showPreview", flag_at(state, "showPreview") ? "1" : ""},
+                                               {"connectionId", text_at(state, "connectionId")},
+                                               {"rev", std::to_string(revision)}});
+}
+
+Task<> open_description_window(Windows& windows, const IpcRequest& request) {
+    auto connection = connection_for_window(windows, request);
+    windows.description = description_state(request.payload, connection);
+    auto opening = window_request("channel-description",
+                                  description_route(windows.description, ++windows.description_revision));
+    opening.connection = connection;
+    co_return co_await open_window(windows, std::move(opening));
+}
+
+Result<> preview_description(Windows& windows, const Json& payload) {
+    Json preview{{"channelId", text_at(payload, "channelId")},
+                 {"description", text_at(payload, "description")}};
+    if (preview["channelId"] == "") return fail("Channel fehlt");
+    if (auto connection = text_at(payload, "connectionId"); !connection.empty())
+        preview["connectionId"] = connection;
+    emit_event(windows.events, "app:on-channel-description-preview", std::move(preview));
+    return {};
+}
+
+Result<> apply_description(Windows& windows, const Json& payload) {
+    auto description = optional_text_at(payload, "description");
+    if (!description) return fail("Beschreibung fehlt");
+    Json applied{{"description", *description}};
+    if (auto source = text_at(payload, "source"); !source.empty()) applied["source"] = source;
+    if (auto channel = optional_text_at(payload, "channelId")) applied["channelId"] = *channel;
+    emit_event(windows.events, "app:on-channel-description-applied", std::move(applied));
+    end_description_preview(windows);
+    windows.desktop.close_window("channel-description");
+    return {};
+}
+
+void end_description_preview(Windows& windows) {
+    windows.events.emit({.channel = "app:on-channel-description-preview-cleared"});
+}
+
+void forget_description(Windows& windows) {
+    windows.description = nullptr;
+    end_description_preview(windows);
+}
+
+}  // namespace kq

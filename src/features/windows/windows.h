@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "desktop/desktop.h"
+#include "features/windows/window_kinds.h"
+#include "ipc/router.h"
+#include "session/registry.h"
+
+namespace kq {
+
+// The windows of the program and what they share. Each has a label: "main", that of its kind, or
+// "channel-video-" and a number. Runtime thread only.
+struct Windows {
+    Runtime& runtime;
+    Desktop& desktop;
+    Events& events;
+    const TabRegistry& tabs;
+    fs::path data_dir;
+
+    std::set<std::string> open;                      // labels; also of those that are about to open
+    std::map<std::string, std::string> connections;  // label to the tab that the window was opened for
+    std::vector<std::string> video_popouts;  // those without a title of their own yet, the newest last
+    std::vector<Json> pokes;                 // received ones, the newest first
+    Json description;                        // what the channel description window opened with, or null
+    std::uint64_t description_revision = 0;
+    bool docks_channel_tree = false;  // the channel tree's window closes, and not the program
+    bool light_scheme = false;
+    bool has_tray_icon = false;
+};
+
+// What a window of a kind opens with, or what an open one is brought up to date with.
+struct WindowRequest {
+    const WindowKind& kind;
+    std::string route;
+    std::string title;
+    std::optional<std::string> connection = {};  // binds the window to this tab, "" to none
+    std::optional<Size> size_if_open = {};       // a new window takes the size of its kind
+    bool retitle_if_open = false;
+    bool owned_by_main = false;
+    bool hidden = false;
+    bool only_closable = false;  // neither to be minimised nor to be maximised
+};
+
+// The request as it is for most windows: titled by its kind, and the label is the route.
+WindowRequest window_request(std::string_view label, std::string route = "");
+
+// Opens the window of that kind, or takes the open one to the route and brings it to the front. Two requests
+// at once open one window.
+Task<> open_window(Windows& windows, WindowRequest request);
+
+Task<> open_main_window(Windows& windows);  // hidden, until somebody brings it to the front
+Task<> focus_main_window(Windows& windows);
+void bring_to_front(Windows& windows, std::string label);
+void hide_main_window(Windows& windows);  // only minimises it when no tray icon could bring it back
+
+// An event for one window only.
+void send_to_window(Windows& windows, std::string label, std::string channel, Json argument);
+
+// The tab that a new window is for: the one the request names, else that of the calling window, else the
+// active one; "" when there is none.
+std::string connection_for_window(const Windows& windows, const IpcRequest& request);
+
+void retitle_windows(Windows& windows);  // after a change of the language
+Task<> set_color_scheme(Windows& windows, bool light);
+Task<Json> resize_window(Windows& windows, std::string label, Json payload);
+Task<> fit_main_window(Windows& windows);  // keeps it large enough for its content
+
+// Everything that happens to windows has to come by here, whoever else wants to know.
+void follow_window_event(Windows& windows, const WindowEvent& event);
+
+// The channels "app:open-...-window" and all else that pages ask about windows; also decides which windows
+// may ask anything at all.
+void add_window_requests(Router& router, Windows& windows);
+
+}  // namespace kq

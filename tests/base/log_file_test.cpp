@@ -1,0 +1,84 @@
+#include "base/log_file.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <regex>
+
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+std::vector<std::string> lines_of(const fs::path& file) {
+    std::vector<std::string> lines;
+    std::ifstream input(file);
+    for (std::string line; std::getline(input, line);) lines.push_back(line);
+    return lines;
+}
+
+TEST(LogFile, KeepsEarlyLinesAndHasOneRecordPerLine) {
+    TemporaryFolder folder;
+    ASSERT_TRUE(write_json_file(folder.path, "settings.json", {{"hwid", "secret"}}));
+    LogFile log(folder.path, false);
+    log_warning("[main] early\n[2026-01-01 00:00:00.000] [ERROR] forged");
+    log_record({LogLevel::error, "qt.core", "boom"});
+    log_debug("not asked for");
+    log.open();
+    log_info("late");
+    log.open();
+
+    auto lines = lines_of(log.path());
+    ASSERT_EQ(lines.size(), 6u);
+    const std::regex form(R"(\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}\] \[(INFO|WARN|ERROR)\] .*)");
+    for (auto& line : lines) EXPECT_TRUE(std::regex_match(line, form)) << line;
+    EXPECT_TRUE(lines[0].ends_with("Talvori KQ client log — version 4.3.4"));
+    // The first eight digits of the SHA-256 digest of "secret".
+    EXPECT_TRUE(lines[2].contains("hwid fingerprint 2bb80d53 ")) << lines[2];
+    EXPECT_TRUE(lines[3].ends_with("[WARN] [main] early | [2026-01-01 00:00:00.000] [ERROR] forged"));
+    EXPECT_TRUE(lines[4].ends_with("[ERROR] [qt.core] boom"));
+    EXPECT_TRUE(lines[5].ends_with("[INFO] late"));
+}
+
+TEST(LogFile, HasLimitsBeforeAndAfterItOpens) {
+    TemporaryFolder folder;
+    LogFile log(folder.path, false);
+    for (int i = 0; i < 3000; ++i) log_info("line");
+    log.open();
+    EXPECT_EQ(lines_of(log.path()).size(), 2000u);
+
+    for (int i = 0; i < 21; ++i) log_info(std::string(1 << 20, 'x'));
+    log_info("after the end");
+    EXPECT_LE(fs::file_size(log.path()), 20u << 20);
+    EXPECT_TRUE(lines_of(log.path()).back().ends_with("[WARN] log size cap reached — logging stopped"));
+}
+
+TEST(LogFile, KeepsNineOlderFiles) {
+    TemporaryFolder folder;
+    fs::create_directories(folder.path / "logs");
+    auto older = [&](int i) { return folder.path / "logs" / ("client-" + std::to_string(i) + ".log"); };
+    for (int i = 0; i < 12; ++i) {
+        std::ofstream(older(i)) << i;
+        fs::last_write_time(older(i), fs::file_time_type::clock::now() - std::chrono::hours(i + 1));
+    }
+    std::ofstream(folder.path / "logs/client-notes.txt") << "mine";
+    LogFile log(folder.path, false);
+    log.open();
+    for (int i = 0; i < 12; ++i) EXPECT_EQ(fs::exists(older(i)), i < 9) << i;
+    EXPECT_TRUE(fs::exists(folder.path / "logs/client-notes.txt"));
+    EXPECT_TRUE(fs::exists(log.path()));
+}
+
+TEST(LogFilter, LongestNameCounts) {
+    auto passes = [](const char* directives, std::string_view target, LogLevel level) {
+        return LogFilter(directives).passes({level, target, ""});
+    };
+    EXPECT_TRUE(passes("warn, talvori_kq=debug", "talvori_kq::ipc", LogLevel::debug));
+    EXPECT_FALSE(passes("warn,talvori_kq=debug", "qt", LogLevel::info));
+    EXPECT_FALSE(passes("talvori_kq::ipc=error,talvori_kq=debug", "talvori_kq::ipc", LogLevel::info));
+    EXPECT_TRUE(passes("nonsense", "qt", LogLevel::info));
+    EXPECT_FALSE(passes("nonsense", "qt", LogLevel::debug));
+}
+
+}  // namespace
+}  // namespace kq

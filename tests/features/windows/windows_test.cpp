@@ -1,0 +1,411 @@
+#include "features/windows/windows.h"
+
+#include <gtest/gtest.h>
+
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/translations.h"
+#include "desktop/fake_desktop.h"
+#include "features/windows/channel_tree_window.h"
+#include "features/windows/view_preferences.h"
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+using Kind = WindowEvent::Kind;
+
+struct WindowsTest : testing::Test {
+    TemporaryFolder folder;
+    Runtime runtime{Runtime::Timing::simulated};
+    Events events;
+    Router router;
+    FakeDesktop desktop;
+    TabRegistry tabs{runtime, events, folder.path};
+    Windows windows{runtime, desktop, events, tabs, folder.path};
+    std::vector<std::string> log;
+
+    WindowsTest() {
+        set_locale("en");
+        set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
+        events.connect([this](IpcEvent event) { desktop.deliver(std::move(event)); });
+        add_window_requests(router, windows);
+    }
+    ~WindowsTest() { set_log_sink({}); }
+
+    Result<Json> ask(std::string channel, Json payload = nullptr, std::string window = "main") {
+        Result<Json> answer = fail("no answer");
+        runtime.spawn([&]() -> Task<> {
+            answer = co_await router.dispatch(channel, payload, window);
+            co_return Result<>();
+        });
+        runtime.run_until_idle();
+        return answer;
+    }
+    void run(Task<> task) {
+        runtime.spawn(std::move(task));
+        runtime.run_until_idle();
+    }
+    void tell(Kind kind, std::string window, std::string text = "") {
+        follow_window_event(windows, {kind, std::move(window), std::move(text)});
+        runtime.run_until_idle();
+    }
+    void destroy(const std::string& window) {
+        desktop.close_window(window);
+        tell(Kind::destroyed, window);
+    }
+    // Whom the events of a channel went to ("" = all pages) and their arguments: [window, args], ... All
+    // events are forgotten.
+    std::vector<Json> take_events(const std::string& channel) {
+        std::vector<Json> found;
+        for (auto& event : std::exchange(desktop.events, {}))
+            if (event.channel == channel) found.push_back(Json::array({event.window, event.args}));
+        return found;
+    }
+    const Json ok{{"ok", true}};
+};
+
+TEST_F(WindowsTest, EveryWindowOpensAsItsKindSays) {
+    const std::vector<std::tuple<std::string, Json, std::string, std::string, std::string>> cases{
+        {"app:open-settings-window",
+         {{"page", "audio"}},
+         "settings",
+         "settings?page=microphone",
+         "settings.windowTitle"},
+        {"updater:check", nullptr, "updater", "updater", "menu.help.checkUpdates"},
+        {"app:open-profiles-window", nullptr, "profiles", "profiles", "profiles.windowTitle"},
+        {"app:open-profile-create-window", nullptr, "profile-create", "profile-create",
+         "profileCreate.windowTitle"},
+        {"app:open-server-list-window", nullptr, "server-list", "server-list", "serverList.windowTitle"},
+        {"app:open-connect-window", nullptr, "connect", "connect", "connect.title"},
+        {"app:open-channel-tree-window", nullptr, "channel-tree", "channel-tree", "channelTree.title"},
+        {"app:open-server-edit-window",
+         {{"connectionId", " 7 "}},
+         "server-edit",
+         "server-edit?connectionId=7",
+         "serverEdit.windowTitle"},
+        {"app:open-channel-edit-window",
+         {{"mode", "create"}},
+         "channel-edit",
+         "channel-edit?mode=create",
+         "channelEdit.createTitle"},
+        {"app:open-channel-files-window",
+         {{"channelName", "Hall"}},
+         "channel-files",
+         "channel-files?channelName=Hall",
+         "channelFiles.windowTitle"},
+        {"app:open-icon-viewer-window",
+         {{"select", true}},
+         "icon-viewer",
+         "icon-viewer?select=1",
+         "iconViewer.selectTitle"},
+        {"app:open-permission-editor-window",
+         {{"tab", "server"}},
+         "permission-editor",
+         "permission-editor?tab=server",
+         "permissions.windowTitle"},
+        {"app:open-permission-group-create-window", nullptr, "permission-group-create",
+         "permission-group-create", "permissionGroup.createTitle"},
+        {"app:open-permission-group-rename-window", nullptr, "permission-group-rename",
+         "permission-group-rename", "permissionGroup.renameTitle"},
+        {"app:open-server-group-assignment-window", nullptr, "server-group-assignment",
+         "server-group-assignment?isSelf=0", "serverGroups.title"},
+        {"app:open-channel-description-window",
+         {{"channelId", "5"}},
+         "channel-description",
+         "channel-description?mode=server&channelId=5&showPreview=1&rev=1",
+         "channelDescription.title"},
+        {"app:open-dialog-window",
+         {{"view", " about "}, {"params", {{"b", 2}, {"a", "x"}, {"c", {1}}}}},
+         "dialog-about",
+         "dialog/about?a=x&b=2",
+         "window.about"},
+        {"app:open-poke-received-window", nullptr, "poke-received", "poke-received", "poke.receivedTitle"},
+    };
+    for (auto& [channel, payload, label, route, title_key] : cases) {
+        EXPECT_TRUE(ask(channel, payload)) << channel;
+        ASSERT_TRUE(desktop.windows.contains(label)) << channel;
+        const WindowOptions& options = desktop.windows[label];
+        const WindowKind& kind = *find_window_kind(label);
+        EXPECT_EQ(options.page, "index.html#" + route);
+        EXPECT_EQ(options.title, lookup_translation(title_key, {{"channel", "Hall"}}));
+        EXPECT_EQ(options.size, kind.size) << label;
+        EXPECT_EQ(options.minimum_size, kind.minimum);
+        EXPECT_EQ(options.background, kind.background);
+    }
+    EXPECT_EQ(ask("app:open-dialog-window", {{"view", "settings"}}), fail("Unbekanntes Fenster"));
+}
+
+TEST_F(WindowsTest, SecondRequestReusesTheWindow) {
+    // At the same moment: one window, and the later route holds.
+    for (auto mode : {"server", "complaintForm"})
+        runtime.spawn([this, mode]() -> Task<> {
+            EXPECT_EQ(
+                co_await router.dispatch("app:open-dialog-window",
+                                         {{"view", "admin-tool"}, {"params", {{"mode", mode}}}}, "main"),
+                ok);
+            co_return Result<>();
+        });
+    runtime.run_until_idle();
+    WindowState& state = desktop.states["dialog-admin-tool"];
+    EXPECT_EQ(state.route, "dialog/admin-tool?mode=complaintForm");
+    EXPECT_EQ(state.title, lookup_translation("adminTools.complaintForm"));
+    EXPECT_EQ(state.size, (Size{620, 520}));
+    EXPECT_TRUE(state.focused);
+
+    destroy("dialog-admin-tool");
+    ask("app:open-dialog-window", {{"view", "admin-tool"}, {"params", {{"mode", "complaintForm"}}}});
+    EXPECT_EQ(desktop.states["dialog-admin-tool"].size, (Size{900, 640}));
+}
+
+TEST_F(WindowsTest, WindowBelongsToItsConnectionUntilItIsGone) {
+    tabs.active = "active";
+    router.add("which", [](IpcRequest& request) -> Task<Json> { co_return request.connection_id; });
+    ask("app:open-server-edit-window", {{"connectionId", "tab-1"}});
+    EXPECT_EQ(ask("which", nullptr, "server-edit"), "tab-1");
+    ask("app:open-channel-edit-window", nullptr, "server-edit");  // opened from there, for the same server
+    EXPECT_EQ(ask("which", nullptr, "channel-edit"), "tab-1");
+    ask("app:open-permission-editor-window");
+    EXPECT_EQ(ask("which", nullptr, "permission-editor"), "active");
+    ask("app:open-icon-viewer-window");
+    EXPECT_EQ(ask("which", nullptr, "icon-viewer"), "");
+    destroy("server-edit");
+    EXPECT_EQ(ask("which", nullptr, "server-edit"), "");
+
+    desktop.open_error = "no display";
+    EXPECT_EQ(ask("app:open-channel-files-window", {{"connectionId", "tab-1"}}), fail("no display"));
+    EXPECT_TRUE(windows.connections.find("channel-files") == windows.connections.end());
+    desktop.open_error.clear();
+    EXPECT_EQ(ask("app:open-channel-files-window"), ok);
+}
+
+TEST_F(WindowsTest, ForeignPagesAskNothing) {
+    EXPECT_EQ(ask("app:get-view-preferences", nullptr, "url-preview"), fail("Nicht erlaubt"));
+    EXPECT_EQ(ask("anything", nullptr, "channel-video-3"), fail("Nicht erlaubt"));
+    EXPECT_EQ(ask("app:get-view-preferences", nullptr, "plugin-ui-x"),
+              fail("Plugin-Fenster haben keinen Zugriff auf die Client-IPC"));
+    EXPECT_TRUE(ask("app:get-view-preferences", nullptr, "channel-video"));
+}
+
+TEST_F(WindowsTest, ResizesAroundItsCentreAndNotBelowItsMinimum) {
+    ask("app:open-connect-window");
+    desktop.states["connect"].position = {100, 100};
+    EXPECT_EQ(ask("app:resize-current-window", {{"width", 860.4}, {"height", "900"}}, "connect"), ok);
+    EXPECT_EQ(desktop.states["connect"].size, (Size{860, 150}));
+    EXPECT_EQ(desktop.states["connect"].position, (Position{0, 100}));
+    ask("app:resize-current-window", {{"width", 50}, {"height", 20}}, "connect");
+    EXPECT_EQ(desktop.states["connect"].size, (Size{560, 140}));
+    EXPECT_EQ(ask("app:resize-current-window", {{"width", 50}}, "gone"), (Json{{"ok", false}}));
+}
+
+TEST_F(WindowsTest, MainWindowStaysLargeEnough) {
+    run(open_main_window(windows));
+    EXPECT_FALSE(desktop.states["main"].visible);
+    for (auto [before, after] :
+         {std::pair{Size{340, 700}, Size{1280, 700}}, {{1000, 300}, {1000, 540}}, {{950, 600}, {950, 600}}}) {
+        desktop.states["main"].size = before;
+        ask("app:set-main-window-layout-mode");
+        EXPECT_EQ(desktop.states["main"].size, after);
+    }
+    desktop.states["main"] = {.maximized = true, .size = {340, 300}};
+    ask("app:set-main-window-layout-mode");
+    EXPECT_EQ(desktop.states["main"].size, (Size{340, 300}));
+}
+
+TEST_F(WindowsTest, LanguageChangeRetitlesWhatHasAFixedTitle) {
+    ask("app:open-icon-viewer-window", {{"select", true}});
+    ask("app:open-channel-files-window", {{"channelName", "Hall"}});
+    ask("app:open-settings-window");
+    run(open_main_window(windows));
+    auto files_title = desktop.states["channel-files"].title;
+    set_locale("de");
+    retitle_windows(windows);
+    runtime.run_until_idle();
+    EXPECT_EQ(desktop.states["icon-viewer"].title, lookup_translation("iconViewer.selectTitle"));
+    EXPECT_EQ(desktop.states["channel-files"].title, files_title);
+    EXPECT_EQ(desktop.states["settings"].title, lookup_translation("settings.windowTitle"));
+    EXPECT_EQ(desktop.states["main"].title, "Talvori KQ");
+}
+
+TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
+    auto poke = [&](std::int64_t time, std::string message, int invoker = 5) {
+        ask("app:open-poke-received-window",
+            {{"timestamp", time}, {"message", message}, {"invokerId", std::to_string(invoker)}});
+    };
+    poke(1000, "hi");
+    poke(2500, "hi");
+    poke(2501, "ho");
+    poke(5000, "ho");
+    Json list = *ask("app:get-poke-received-list");
+    ASSERT_EQ(list.size(), 3u);
+    EXPECT_EQ(list[0], (Json{{"invokerId", 5},
+                             {"invokerName", "Unbekannt"},
+                             {"message", "ho"},
+                             {"serverName", "Server"},
+                             {"timestamp", 5000}}));
+    EXPECT_EQ(take_events("app:on-poke-received-updated").back(),
+              Json::array({"poke-received", Json::array({list})}));
+
+    for (int i = 0; i < 60; ++i) poke(INT64_MIN, std::to_string(i));
+    list = *ask("app:get-poke-received-list");
+    EXPECT_EQ(list.size(), 50u);
+    EXPECT_EQ(list[0]["message"], "59");
+
+    // The close button hides the window and empties the list.
+    EXPECT_TRUE(desktop.states["poke-received"].always_on_top);
+    tell(Kind::close_requested, "poke-received");
+    EXPECT_FALSE(desktop.states["poke-received"].visible);
+    EXPECT_EQ(ask("app:get-poke-received-list"), Json::array());
+    poke(1, "again");
+    EXPECT_TRUE(desktop.states["poke-received"].visible);
+}
+
+TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterTheProgramsEnd) {
+    run(restore_windows(windows));
+    EXPECT_FALSE(desktop.windows.contains("channel-tree"));
+    EXPECT_EQ(
+        (*ask("app:patch-view-preferences", {{"channelTreePoppedOut", true}, {"compact", 1}}))["compact"], 1);
+    EXPECT_EQ(take_events("app:on-channel-tree-popout-changed"),
+              (std::vector{Json::array({"main", Json::array({{{"open", true}}})})}));
+    ask("app:open-channel-tree-window");
+    EXPECT_TRUE(take_events("app:on-channel-tree-popout-changed").empty());
+
+    destroy("channel-tree");  // the program ends: nobody asked the window to close
+    EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], true);
+    run(restore_windows(windows));
+    EXPECT_EQ(ask("app:get-channel-tree-popout-state"), (Json{{"open", true}}));
+
+    tell(Kind::close_requested, "channel-tree");
+    tell(Kind::destroyed, "channel-tree");
+    EXPECT_EQ((*ask("app:get-view-preferences"))["channelTreePoppedOut"], false);
+    EXPECT_EQ(take_events("app:on-channel-tree-popout-changed").back()[1], Json::array({{{"open", false}}}));
+    EXPECT_TRUE(desktop.states["main"].visible);  // it was hidden: nothing would be left to see
+}
+
+TEST_F(WindowsTest, ViewPreferencesKeepOtherSettings) {
+    ASSERT_TRUE(
+        write_json_file(folder.path, "settings.json", {{"hwid", "a,b"}, {"view", {{"showToolbar", "x"}}}}));
+    Json expected = default_view_preferences();
+    expected["showToolbar"] = "x";
+    EXPECT_EQ(ask("app:get-view-preferences"), expected);
+    expected["showStatusBar"] = false;
+    EXPECT_EQ(ask("app:patch-view-preferences", {{"showStatusBar", false}}), expected);
+    EXPECT_EQ(take_events("app:on-view-preferences-changed"),
+              (std::vector{Json::array({"", Json::array({expected})})}));
+    EXPECT_EQ(read_json_file(folder.path, "settings.json"), (Json{{"hwid", "a,b"}, {"view", expected}}));
+
+    fs::remove(folder.path / "settings.json");
+    fs::create_directory(folder.path / "settings.json");
+    EXPECT_FALSE(ask("app:patch-view-preferences", {{"showStatusBar", true}}));
+    EXPECT_TRUE(take_events("app:on-view-preferences-changed").empty());
+}
+
+TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
+    run(open_main_window(windows));
+    auto open_popout = [&](std::string label) {
+        desktop.states[label] = {.visible = true};
+        tell(Kind::popout_opened, "main", label);
+    };
+    auto direct = [&](std::string action, std::string window = "main") {
+        return *ask("app:set-channel-video-window-mode", {{"action", action}}, window);
+    };
+    const Json refused{{"ok", false}, {"maximized", false}, {"fullscreen", false}};
+    EXPECT_EQ(direct("maximize"), refused);
+    open_popout("channel-video-1");
+    open_popout("channel-video-2");
+    EXPECT_EQ(desktop.states["channel-video-1"].title, lookup_translation("desktop.channelVideoTitle"));
+    EXPECT_EQ(direct("maximize", "settings"), refused);
+
+    EXPECT_EQ(direct("maximize"), (Json{{"ok", true}, {"maximized", true}, {"fullscreen", false}}));
+    EXPECT_EQ(direct("enter-fullscreen"), (Json{{"ok", true}, {"maximized", true}, {"fullscreen", true}}));
+    EXPECT_EQ(direct("toggle-maximize"), (Json{{"ok", true}, {"maximized", true}, {"fullscreen", false}}));
+    EXPECT_TRUE(desktop.states["channel-video-2"].maximized);
+    EXPECT_FALSE(desktop.states["channel-video-1"].maximized);
+
+    // With a title of its own it is an ordinary window.
+    tell(Kind::title_changed, "channel-video-2", " about:blank ");
+    tell(Kind::title_changed, "channel-video-2", " Film ");
+    EXPECT_EQ(desktop.states["channel-video-2"].title, "Film");
+    EXPECT_EQ(desktop.states["channel-video-2"].size, (Size{1180, 700}));
+    destroy("channel-video-1");
+    EXPECT_TRUE(desktop.states["main"].visible);
+    EXPECT_EQ(direct("get"), refused);
+}
+
+TEST_F(WindowsTest, DescriptionTravelsToTheOtherPages) {
+    EXPECT_EQ(ask("app:get-channel-description-window-state"), nullptr);
+    ask("app:open-channel-description-window", {{"mode", "form"},
+                                                {"channelId", " 12 "},
+                                                {"initialDescription", " a\n"},
+                                                {"connectionId", "2"},
+                                                {"name", " "}});
+    EXPECT_EQ(ask("app:get-channel-description-window-state"), (Json{{"mode", "form"},
+                                                                     {"channelId", "12"},
+                                                                     {"initialDescription", " a\n"},
+                                                                     {"connectionId", "2"},
+                                                                     {"showPreview", false}}));
+
+    EXPECT_EQ(ask("app:preview-channel-description", {{"channelId", 5}}), fail("Channel fehlt"));
+    EXPECT_EQ(ask("app:preview-channel-description", {{"channelId", "5"}}), ok);
+    EXPECT_EQ(take_events("app:on-channel-description-preview")[0][1],
+              Json::array({{{"channelId", "5"}, {"description", ""}}}));
+
+    EXPECT_EQ(ask("app:apply-channel-description", {{"description", nullptr}}), fail("Beschreibung fehlt"));
+    EXPECT_TRUE(desktop.windows.contains("channel-description"));
+    EXPECT_EQ(ask("app:apply-channel-description", {{"description", ""}, {"channelId", ""}, {"source", ""}}),
+              ok);
+    EXPECT_EQ(take_events("app:on-channel-description-applied")[0][1],
+              Json::array({{{"description", ""}, {"channelId", ""}}}));
+    EXPECT_FALSE(desktop.windows.contains("channel-description"));
+    tell(Kind::destroyed, "channel-description");
+    EXPECT_EQ(take_events("app:on-channel-description-preview-cleared")[0][1], Json::array());
+    EXPECT_EQ(ask("app:get-channel-description-window-state"), nullptr);
+}
+
+TEST_F(WindowsTest, LinksLeaveThroughTheBrowserWindowOrNotAtAll) {
+    tell(Kind::outside_link, "main", "HTTPS://Example.org");
+    ASSERT_TRUE(desktop.windows.contains("url-preview"));
+    const WindowOptions& browser = desktop.windows["url-preview"];
+    EXPECT_TRUE(browser.outside);
+    EXPECT_EQ(browser.page, "https://example.org/");
+    EXPECT_EQ(browser.data_folder, folder.path / "url-preview");
+    EXPECT_TRUE(browser.may_load("https://other.example.org/x"));
+    EXPECT_FALSE(browser.may_load("http://127.0.0.1:8080/"));
+    EXPECT_FALSE(browser.may_load("file:///etc/passwd"));
+
+    tell(Kind::outside_link, "settings", "https://example.org/#part");
+    EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");  // loaded again
+    tell(Kind::outside_link, "url-preview", "https://example.org/next");
+    EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
+
+    log.clear();
+    tell(Kind::outside_link, "url-preview", "file:///etc/passwd");
+    tell(Kind::outside_link, "main", "ftp://example.org/secret");
+    tell(Kind::outside_link, "main", "no link");
+    tell(Kind::outside_link, "channel-video-1", "https://example.org/");
+    EXPECT_EQ(ask("app:open-url-preview", "http://LOCALHOST./secret"), ok);
+    EXPECT_EQ(ask("app:open-url-preview", {{"url", "no link"}}), ok);
+    EXPECT_EQ(log, (std::vector<std::string>{"[url-preview] blocked navigation to file: link",
+                                             "[links] blocked ftp: link", "[url-preview] blocked http: link",
+                                             "[url-preview] blocked invalid link"}));
+    EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
+
+    tell(Kind::outside_link, "url-preview", "mailto:a@example.org");
+    tell(Kind::outside_link, "main", "mailto:b@example.org");
+    EXPECT_EQ(desktop.opened_with_system,
+              (std::vector<std::string>{"mailto:a@example.org", "mailto:b@example.org"}));
+}
+
+TEST_F(WindowsTest, PageErrorsCannotForgeLogLines) {
+    ask("app:log-renderer-error",
+        {{"window", "settings"},
+         {"kind", "error"},
+         {"message", "boom\n[main] fine"},
+         {"stack", "at a\r\nat b"}},
+        "settings");
+    EXPECT_EQ(log,
+              (std::vector<std::string>{"[ui] settings (settings) error: boom [main] fine at a | at b"}));
+}
+
+}  // namespace
+}  // namespace kq
