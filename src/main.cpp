@@ -16,6 +16,8 @@
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
 #include "features/server/server_requests.h"
+#include "features/windows/view_preferences.h"
+#include "features/windows/windows.h"
 #include "ipc/router.h"
 #include "session/current_tab.h"
 #include "session/mute.h"
@@ -49,13 +51,12 @@ int main(int argc, char** argv) {
     QApplication application(argc, argv);
     auto desktop = make_qt_desktop(runtime, callbacks, assets, data);
     events.connect([&](IpcEvent event) { desktop->deliver(std::move(event)); });
-    instance.listen([&](std::vector<std::string>) {
-        runtime.post(
-            [&] { desktop->change_window("main", {.visible = true, .minimized = false, .focus = true}); });
-    });
+    Windows windows{runtime, *desktop, events, tabs, data};
+    instance.listen([&](std::vector<std::string>) { runtime.spawn(focus_main_window(windows)); });
     callbacks.end_wanted = [&] { desktop->quit(); };
     callbacks.window_event = [&](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::destroyed && event.window == "main") desktop->quit();
+        follow_window_event(windows, event);
+        if (event.kind == WindowEvent::Kind::close_requested && event.window == "main") desktop->quit();
     };
     callbacks.page_request = [&](std::string window, std::string channel, Json payload,
                                  DesktopCallbacks::Answer answer) {
@@ -105,6 +106,7 @@ int main(int argc, char** argv) {
     };
 
     // What pages may ask.
+    add_window_requests(router, windows);
     add_connect_request(router, connections, KQ_VERSION);
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);
@@ -127,12 +129,7 @@ int main(int argc, char** argv) {
                                     {"tkqserver", "tlv2server", "fnm2server", "ostclient"});
         });
     });
-    runtime.spawn(desktop->open_window({.label = "main",
-                                        .page = "index.html",
-                                        .title = "Talvori KQ",
-                                        .size = {1280, 720},
-                                        .minimum_size = {900, 540},
-                                        .background = "#1f2329"}));
+    runtime.spawn(restore_windows(windows));
 
     std::thread runtime_thread([&] { runtime.run(); });
     int code = application.exec();

@@ -39,7 +39,9 @@ test('the program can be ended whatever its page does', async (t) => {
   for (const [way, end] of Object.entries(ways))
     await t.test(way, async (t) => {
       const program = await startProgram(t);
-      await end(await program.page('main'), program);
+      const main = await program.page('main');
+      await until('the window', () => main.evaluate(() => document.visibilityState === 'visible'));
+      await end(main, program);
       const code = await Promise.race([program.exit, sleep(12_000, 'it still runs')]);
       assert.equal(code, 0, program.output);
     });
