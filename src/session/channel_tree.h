@@ -27,7 +27,7 @@ class ChannelTree {
     // {"changed": [node...], "removed": [id...]}, null when nothing has changed. "children" of a changed node
     // lists the ids of its children, and not the nodes.
     Json changes() const;
-    // A list that holds the root node with everything below it.
+    // A list that holds the root node with everything below it; empty before the first update.
     Json whole() const;
     const Json* client(std::int64_t clid) const;  // as the tree shows him; null when it does not
 

@@ -1,0 +1,28 @@
+#include "base/text.h"
+#include "session/notifications.h"
+#include "session/publication.h"
+#include "session/registry.h"
+
+// Whatever a server says, line by line: the tree that has followed it is the one that a new look gives.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    using namespace kq;
+    static Runtime runtime{Runtime::Timing::simulated};
+    static Events events;
+    events.connect([](auto) {});
+    static TabRegistry registry{runtime, events, "/nonexistent"};
+    auto tab = add_tab(registry, "tab", "example.org", "me", "", false);
+    tab->session.state = "connected";
+
+    std::string_view input(reinterpret_cast<const char*>(data), size);
+    for (auto line : split(input, '\n')) {
+        for (const Command& command : parse_commands(line)) handle_notification(*tab, command);
+        finish_publication(*tab);
+    }
+    publish_session_state(*tab);
+    ChannelTree fresh;
+    fresh.update(tab->session);
+    if (fresh.whole() != tree_json(*tab)) __builtin_trap();
+    close_tab(registry, "tab");
+    runtime.run_until_idle();
+    return 0;
+}
