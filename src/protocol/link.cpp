@@ -9,7 +9,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int attempts_at_once = 4096;    // at the puzzle: about a millisecond
+constexpr int attempts_at_once = 4096;  // at the puzzle: about a millisecond
+constexpr auto patience = 3s;  // then the server may have started anew and know nothing of the puzzle
 constexpr int highest_puzzle_level = 20;  // a quarter of a second; nobody honest asks for more
 
 }  // namespace
@@ -23,9 +24,9 @@ class Opening {
           fresh(PrivateKey::generate()),
           nonce(random_bytes(nonce_size)),
           give_up_at(now + opening_time) {
-        auto hello = opening_packet(PacketType::hello).append(protocol_version).append(nonce);
+        hello = opening_packet(PacketType::hello).append(protocol_version).append(nonce);
         hello.resize(hello_size);
-        say(std::move(hello), now);
+        say(hello, now);
     }
 
     bool receive(std::string_view datagram, LinkTime now, std::optional<Conversation>& conversation) {
@@ -47,6 +48,7 @@ class Opening {
             output.arrivals.push_back(*end);
             return output;
         }
+        if (now >= start_again_at) say(hello, now);
         if (puzzle) solve(now);
         if (now >= say_at) {
             output.datagrams.push_back(packet);
@@ -61,6 +63,7 @@ class Opening {
     void say(std::string bytes, LinkTime now) {
         packet = std::move(bytes);
         say_at = now;
+        start_again_at = now + patience;
         pause = 200ms;
     }
 
@@ -108,8 +111,9 @@ class Opening {
     LinkTime give_up_at;
     std::optional<LinkOutput::Closed> end;
 
+    std::string hello;
     std::string packet;  // said again and again until the server answers
-    LinkTime say_at;
+    LinkTime say_at, start_again_at;
     LinkTime::duration pause;
 
     std::optional<WorkMeter> puzzle;  // while it is not solved

@@ -94,6 +94,13 @@ TEST(Link, OpensWithAProvenIdentity) {
     EXPECT_FALSE(Link::connect({"no key"}, course.now));
 }
 
+TEST(Link, OpensWithAServerThatStartsAnewMeanwhile) {
+    Course course;
+    course.run_for(25ms);  // the puzzle has arrived
+    course.door = LinkServer();
+    course.open();
+}
+
 struct Weather {
     double loss, doubling;
     std::chrono::microseconds delay, jitter;
