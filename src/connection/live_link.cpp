@@ -168,7 +168,10 @@ void LiveLink::send(Request request) {
 
 void LiveLink::send(const UplinkFrame& frame) {
     if (ended) return;
-    VoicePacket packet{.starts_spurt = frame.starts_spurt, .payload = frame.payload};
+    // The beginning is marked on several packets: the first may be lost.
+    VoicePacket packet{
+        .sequence = voice_sequence++, .starts_spurt = frames_in_spurt < 5, .payload = frame.payload};
+    frames_in_spurt = frame.payload.empty() ? 0 : frames_in_spurt + 1;
     if (frame.whisper) {
         packet.whisper = true;
         packet.targets = *frame.whisper;

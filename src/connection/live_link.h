@@ -53,6 +53,8 @@ class LiveLink : public std::enable_shared_from_this<LiveLink> {
     std::optional<Error> closed;    // by the other side, behind the commands that still wait
     std::optional<Error> ended;
     bool opened = false;
+    std::uint16_t voice_sequence = 0;
+    int frames_in_spurt = 0;
     Time wake_at = Time::max();
     Signal work;
     Signal news;

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "platform/audio.h"
+#include "platform/sound_thread.h"
 
 namespace kq {
 namespace {
@@ -169,8 +170,10 @@ class PulseStream : public AudioStream {
 class PulseAudio : public AudioSystem {
   public:
     PulseAudio() : loop(pa_threaded_mainloop_new()) {
-        pa_threaded_mainloop_set_name(loop, "kq-sound");
         Lock lock(loop);
+        pa_mainloop_api_once(
+            pa_threaded_mainloop_get_api(loop),
+            [](pa_mainloop_api*, void*) { begin_sound_thread("kq-sound"); }, nullptr);
         pa_threaded_mainloop_start(loop);
         connect(PA_CONTEXT_NOFLAGS);
     }

@@ -7,6 +7,10 @@
 #include "base/numbers.h"
 
 namespace kq {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
 namespace {
 
 constexpr std::size_t chunk = 480;
@@ -14,6 +18,13 @@ constexpr int frame = 960;
 constexpr std::size_t spare = 14400;  // 300 ms beyond what is wanted in store, then the oldest goes
 constexpr std::size_t most_sounds = 16;
 constexpr std::size_t fade = 120;  // 2.5 ms, so that speech begins and ends without a click
+
+constexpr std::size_t enough_to_wait = 2880;  // 60 ms
+
+// How many packets later; the counter begins anew after 65535.
+int distance(std::uint16_t from, std::uint16_t to) {
+    return std::int16_t(to - from);
+}
 
 int channels(Codec codec) {
     return codec == Codec::opus_music ? 2 : 1;
@@ -31,45 +42,70 @@ Mixer::Talker::Talker() : queue(4800 + spare + 2 * frame), decoder(nullptr, opus
 
 std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const VoicePacket& packet,
                                          Time now) {
+    bool ends = packet.payload.empty();
+    if (!ends && packet.codec != Codec::opus_voice && packet.codec != Codec::opus_music) return {};
     Client& client = connections[connection_id].clients[packet.client_id];
     if (!client.talker) client.talker.emplace().last_packet = now;
     Talker& talker = *client.talker;
-    if (packet.payload.empty()) {
-        talker.ended = true;
-        talker.last_sequence = packet.sequence;
-        return {};
-    }
-    if (packet.starts_spurt && (!talker.talking || talker.ended)) {
-        talker.decoder.reset();
-        talker.last_sequence.reset();
-    }
-    if (packet.codec != Codec::opus_voice && packet.codec != Codec::opus_music) return {};
 
-    int step = talker.last_sequence ? std::int16_t(packet.sequence - *talker.last_sequence) : 1;
-    if (step <= 0) return {};  // twice, or too late
-    std::size_t most = client.wanted_store() + spare;
-    talker.queue.grow(most + 2 * frame);
+    // A new spurt may count from anywhere.
+    if (packet.starts_spurt && (!talker.talking || talker.ended)) talker.last_sequence.reset();
+    if (talker.last_sequence && distance(*talker.last_sequence, packet.sequence) <= 0) return {};  // too late
+    auto place = std::ranges::find_if(talker.waiting, [&](const VoicePacket& other) {
+        return distance(packet.sequence, other.sequence) >= 0;
+    });
+    if (place != talker.waiting.end() && place->sequence == packet.sequence) return {};
+    talker.waiting.insert(place, packet);
+    settle(client);
+    if (ends) return {};
 
-    // Lost packets are made up, except those that the mixer has made up already. The last of them still lies
-    // in this packet, in a coarser form.
-    if (step <= 5 && talker.talking && !talker.ended)
-        for (int lost = talker.concealed + 1; lost < step; ++lost)
-            if (prepare_decoder(talker, packet.codec))
-                decode(talker, lost == step - 1 ? std::string_view(packet.payload) : "", true);
-
-    talker.last_sequence = packet.sequence;
-    talker.concealed = 0;
     talker.last_packet = now;
-    talker.ended = false;
-    if (!prepare_decoder(talker, packet.codec)) return {};
-    decode(talker, packet.payload, false);
-    if (talker.queue.size() > most) talker.queue.drop(talker.queue.size() - most);
-
     bool known = talker.talking && talker.whispering == packet.whisper;
     talker.talking = true;
     talker.whispering = packet.whisper;
     if (known) return {};
     return TalkUpdate{connection_id, packet.client_id, true, packet.whisper};
+}
+
+// Decodes what has its turn. For a packet that is missing there is time as long as enough is in store.
+void Mixer::settle(Client& client, bool all) {
+    Talker& talker = *client.talker;
+    std::vector<VoicePacket>& waiting = talker.waiting;
+    std::size_t done = 0;
+    for (; done < waiting.size(); ++done) {
+        std::size_t left = waiting.size() - done;
+        auto first = waiting[done].sequence;
+        bool has_turn = talker.last_sequence && distance(*talker.last_sequence, first) == 1;
+        bool complete =
+            waiting.back().payload.empty() && distance(first, waiting.back().sequence) == int(left) - 1;
+        bool has_time = talker.buffering ? talker.queue.size() + left * frame < client.wanted_store()
+                                         : talker.queue.size() > enough_to_wait;
+        if (!all && !has_turn && !complete && has_time) break;
+        take(client, waiting[done]);
+    }
+    waiting.erase(waiting.begin(), waiting.begin() + std::ptrdiff_t(done));
+}
+
+void Mixer::take(Client& client, const VoicePacket& packet) {
+    Talker& talker = *client.talker;
+    int step = talker.last_sequence ? distance(*talker.last_sequence, packet.sequence) : 1;
+    bool new_spurt = !talker.last_sequence || talker.ended;
+    talker.last_sequence = packet.sequence;
+    talker.ended = packet.payload.empty();
+    if (talker.ended) return;
+
+    std::size_t most = client.wanted_store() + spare;
+    talker.queue.grow(most + 2 * frame);
+    if (new_spurt) talker.decoder.reset();
+    if (!prepare_decoder(talker, packet.codec)) return;
+    // Lost packets are made up, except those that the mixer has made up already. The last of them still lies
+    // in this packet, in a coarser form.
+    if (!new_spurt && step <= 5)
+        for (int lost = talker.concealed + 1; lost < step; ++lost)
+            decode(talker, lost == step - 1 ? std::string_view(packet.payload) : "", true);
+    talker.concealed = 0;
+    decode(talker, packet.payload, false);
+    if (talker.queue.size() > most) talker.queue.drop(talker.queue.size() - most);
 }
 
 bool Mixer::prepare_decoder(Talker& talker, Codec codec) {
@@ -114,9 +150,11 @@ void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<flo
     if (!has_chunk(client)) return;
     std::array<float, chunk> samples;
     std::size_t count = talker.queue.pop(samples);
+    bool ends = talker.ended && talker.queue.empty();
+    talker.buffering = ends;  // the next spurt begins with a store of its own
     if (starts)
         for (std::size_t i = 0; i < std::min(fade, count); ++i) samples[i] *= float(i) / fade;
-    if (talker.ended && talker.queue.empty())
+    if (ends)
         for (std::size_t i = 0; i < std::min(fade, count); ++i) samples[count - 1 - i] *= float(i) / fade;
     for (std::size_t i = 0; i < count; ++i) {
         left[i] += samples[i] * client.position.left * gain;
@@ -152,13 +190,14 @@ std::vector<TalkUpdate> Mixer::find_silent(Time now) {
             if (!client.talker) continue;
             Talker& talker = *client.talker;
             auto silence = now - talker.last_packet;
-            if (talker.talking &&
-                (silence > std::chrono::milliseconds(400) || (talker.ended && talker.queue.empty()))) {
+            if (silence > milliseconds(60)) settle(client, true);
+            bool finished = talker.ended && talker.queue.empty() && talker.waiting.empty();
+            if (talker.talking && (silence > milliseconds(400) || finished)) {
                 talker.talking = false;
-                talker.buffering = true;
+                talker.ended = true;  // a short word without its last packet is still heard
                 updates.push_back({id, client_id, false, false});
             }
-            if (!talker.talking && silence >= std::chrono::seconds(60)) client.talker.reset();
+            if (!talker.talking && silence >= seconds(60)) client.talker.reset();
         }
     std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
     return updates;

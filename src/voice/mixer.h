@@ -62,6 +62,7 @@ class Mixer {
     struct Talker {
         Talker();
         SampleQueue queue;
+        std::vector<VoicePacket> waiting;  // in order, behind one that is still missing
         std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder;
         Codec codec = Codec::opus_voice;
         Time last_packet;
@@ -91,6 +92,8 @@ class Mixer {
         float gain = 1;
     };
 
+    void settle(Client& client, bool all = false);
+    void take(Client& client, const VoicePacket& packet);
     bool prepare_decoder(Talker& talker, Codec codec);
     bool decode(Talker& talker, std::string_view payload, bool lost);
     bool has_chunk(Client& client);

@@ -1,7 +1,6 @@
 #include "voice/voice_engine.h"
 
 #include <fmt/format.h>
-#include <pthread.h>
 
 #include <cmath>
 #include <numeric>
@@ -9,6 +8,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "platform/sound_thread.h"
 #include "voice/wav.h"
 
 namespace kq {
@@ -44,7 +44,7 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, std::filesystem::path data_dir_, V
 
     auto start = [&](const char* name, void (VoiceEngine::*body)()) {
         threads.emplace_back([this, name, body] {
-            pthread_setname_np(pthread_self(), name);
+            begin_sound_thread(name);
             (this->*body)();
         });
     };

@@ -81,14 +81,16 @@ TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
     };
     auto speech = packets(12, 7, 65530);
     for (auto& [arrivals, chunks] : std::vector<Case>{
-             {{0, 1, 2, 3, 4, 5, 6, 7}, 16},  // across the end of the counter
-             {{0, 1, 1, 2, 3, 4, 3, 5}, 12},  // doubled, late
-             {{0, 1, 2, 3, 4, 7, 8}, 18},     // two lost
-             {{0, 1, 2, 3, 4, 11}, 12},       // a real gap stays one
+             {{0, 1, 2, 3, 4, 5, 6, 7}, 16},     // across the end of the counter
+             {{0, 1, 1, 2, 3, 4, 3, 5}, 12},     // doubled
+             {{2, 0, 1, 4, 3, 6, 5, 7}, 16},     // overtaken on the way
+             {{0, 1, 2, 4, 5, 6, 7, 8, 3}, 18},  // too late: made up already
+             {{0, 1, 2, 3, 4, 7, 8}, 18},        // two lost
+             {{0, 1, 2, 3, 4, 11}, 12},          // a real gap stays one
          }) {
         Listener listener;
         for (int index : arrivals) listener.receive(speech[std::size_t(index)]);
-        listener.end_spurt(std::uint16_t(65530 + arrivals.back() + 1));
+        listener.end_spurt(std::uint16_t(65530 + std::ranges::max(arrivals) + 1));
         EXPECT_EQ(listener.store(), chunks) << testing::PrintToString(arrivals);
     }
 }
@@ -104,6 +106,15 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     listener.receive(speech[6]);
     listener.end_spurt(7);
     EXPECT_EQ(listener.store(), 2);
+
+    // Of a short word the last packet may be lost: it is heard all the same.
+    Listener word;
+    for (auto& packet : packets(3)) word.receive(packet);
+    word.hear();
+    EXPECT_EQ(word.left, 0);
+    word.now += 500ms;
+    word.mixer.find_silent(word.now);
+    EXPECT_EQ(word.store(), 6);
 
     Listener flooded;
     for (auto& packet : speech) flooded.receive(packet);

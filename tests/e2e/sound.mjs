@@ -1,0 +1,86 @@
+// Speech for the virtual microphone, and ears at the virtual loudspeakers.
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+
+const rate = 48; // samples per millisecond
+
+// Another loudspeaker on the sound server; it is called by its name and ends with the test.
+export function plugInLoudspeaker(test, name) {
+  const module = execFileSync('pactl', ['load-module', 'module-null-sink', `sink_name=${name}`, `sink_properties=device.description=${name}`]);
+  test.after(() => execFileSync('pactl', ['unload-module', String(module).trim()]));
+}
+
+// Somebody says these things, with a pause after each (ms).
+export function speech(sayings, pause = 700) {
+  const parts = sayings.map((text) => {
+    const wave = execFileSync('espeak-ng', ['-a', '90', '--stdout', text]);
+    return execFileSync('sox', ['-t', 'wav', '--ignore-length', '-', '-t', 'raw', '-r', '48000', '-c', '1', '-e', 'signed', '-b', '16', '-'], { input: wave, stdio: ['pipe', 'pipe', 'ignore'] });
+  });
+  return Buffer.concat(parts.flatMap((part) => [part, Buffer.alloc(2 * rate * pause)]));
+}
+
+export async function play(sink, sound) {
+  const player = spawn('pacat', [`--device=${sink}`, '--rate=48000', '--channels=1', '--format=s16le', '--latency-msec=100']);
+  player.stdin.end(sound);
+  await once(player, 'exit');
+}
+
+// Listens until stop() is called, which gives how loud each millisecond was (0 to 1), and when the first one was.
+export async function listen(sink) {
+  const recorder = spawn('parec', [`--device=${sink}.monitor`, '--rate=48000', '--channels=1', '--format=s16le', '--latency-msec=10']);
+  const chunks = [];
+  const starts = [];
+  let length = 0;
+  recorder.stdout.on('data', (chunk) => {
+    chunks.push(chunk);
+    length += chunk.length;
+    starts.push(performance.now() - length / 2 / rate);
+  });
+  await once(recorder.stdout, 'data');
+  return async () => {
+    recorder.kill();
+    await once(recorder, 'exit');
+    const bytes = Buffer.concat(chunks);
+    const samples = new Int16Array(bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + (bytes.length & ~1)));
+    const levels = new Float32Array(Math.floor(samples.length / rate));
+    for (let ms = 0; ms < levels.length; ++ms) {
+      let energy = 0;
+      for (let i = 0; i < rate; ++i) energy += samples[ms * rate + i] ** 2;
+      levels[ms] = Math.sqrt(energy / rate) / 32768;
+    }
+    // A busy computer hands over sound late, never early.
+    starts.sort((a, b) => a - b);
+    return { levels, start: starts[Math.floor(starts.length / 20)] };
+  };
+}
+
+// The stretches of sound between silences of at least 300 ms: [first, last] millisecond each.
+export function sayings({ levels }) {
+  const found = [];
+  levels.forEach((level, ms) => {
+    if (level < 0.01) return;
+    const last = found.at(-1);
+    if (last && ms - last[1] < 300) last[1] = ms;
+    else found.push([ms, ms]);
+  });
+  return found;
+}
+
+// When what was said from `first` to `last` was heard: how many ms later, and how alike it was (1 = the same).
+export function findSaying(said, heard, [first, last]) {
+  const shift = Math.round(said.start - heard.start);
+  const from = Math.max(0, first - 20);
+  const original = said.levels.subarray(from, last + 20);
+  const size = (levels) => Math.hypot(...levels);
+  let best = { delay: NaN, likeness: 0 };
+  for (let delay = 0; delay < 500; ++delay) {
+    const at = from + shift + delay;
+    const copy = heard.levels.subarray(at, at + original.length);
+    if (at < 0 || copy.length < original.length) continue;
+    let product = 0;
+    for (let i = 0; i < copy.length; ++i) product += copy[i] * original[i];
+    const likeness = product / (size(copy) * size(original) || 1);
+    if (likeness > best.likeness) best = { delay, likeness };
+  }
+  return best;
+}

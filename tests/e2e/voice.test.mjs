@@ -1,0 +1,72 @@
+// Two people talk: what one says into his microphone comes out of the other's loudspeaker.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
+import { findSaying, listen, play, plugInLoudspeaker, sayings, speech } from './sound.mjs';
+
+const words = `hello world people hear each other clearly stop yes no maybe later six seven eight thank you please
+  who what where listen today tomorrow window garden summer winter coffee apple`.split(/\s+/);
+const sentence = `When the sunlight strikes raindrops in the air, they act as a prism and form a rainbow, and people
+  look for it all over the world, in every season and in every kind of weather.`;
+
+// The speaker has the microphone "micwire", the listener the loudspeaker "elsewhere".
+async function twoPeople(t, ...weather) {
+  plugInLoudspeaker(t, 'elsewhere');
+  const server = await startServer(t, ...weather);
+  const person = async (nickname) => {
+    const page = await (await startProgram(t)).page('main');
+    await ipc(page, 'connection:connect', { address: server.address, nickname });
+    await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
+    return page;
+  };
+  const speaker = await person('Ada');
+  const listener = await person('Bob');
+  await ipc(listener, 'voice:set-muted', true);
+  await ipc(listener, 'voice:set-output-device', 'ma-elsewhere');
+  await sleep(1000);
+  return { speaker, listener };
+}
+
+async function converse(sound) {
+  const [said, heard] = await Promise.all([listen('micwire'), listen('elsewhere')]);
+  await sleep(300);
+  await play('micwire', sound);
+  await sleep(700);
+  return Promise.all([said(), heard()]);
+}
+
+test('speech arrives soon and whole', async (t) => {
+  await twoPeople(t);
+  const [said, heard] = await converse(speech(words));
+  const found = sayings(said).map((saying) => findSaying(said, heard, saying));
+  const delays = found.map(({ delay }) => delay).sort((a, b) => a - b);
+  const percentile = (share) => delays[Math.floor((delays.length - 1) * share)];
+  t.diagnostic(`mouth to ear: ${percentile(0.5)} ms in the median, ${percentile(0.95)} ms for 95 of 100 words`);
+
+  assert.equal(found.length, words.length);
+  assert.equal(sayings(heard).length, words.length, 'words heard');
+  for (const [index, { likeness }] of found.entries()) assert.ok(likeness > 0.85, `word ${index}: ${likeness}`);
+  assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
+  assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
+});
+
+test('a bad network does not tear a sentence apart', async (t) => {
+  await twoPeople(t, '--loss', '3', '--jitter', '15'); // on the way to the server, and once more on the way back
+  const [said, heard] = await converse(speech([sentence]));
+  const [[first, last]] = sayings(said);
+  const { delay, likeness } = findSaying(said, heard, [first, last]);
+  const shift = Math.round(said.start - heard.start) + delay;
+  const isQuiet = ({ levels }, from, to) => levels.subarray(from, to).every((level) => level < 0.003);
+  // A hole: nothing is heard, although nobody paused. Late packets may have moved the speech a little.
+  let hole = 0;
+  let longest = 0;
+  for (let ms = first; ms + 10 < last; ms += 10) {
+    const pause = Array.from({ length: 12 }, (_, i) => ms + (i - 6) * 10).some((at) => isQuiet(said, at, at + 10));
+    hole = !pause && isQuiet(heard, ms + shift, ms + shift + 10) ? hole + 10 : 0;
+    longest = Math.max(longest, hole);
+  }
+  t.diagnostic(`longest hole ${longest} ms, likeness ${likeness.toFixed(2)}`);
+  assert.ok(longest <= 40, `a hole of ${longest} ms`);
+});
