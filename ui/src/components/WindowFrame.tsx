@@ -1,5 +1,5 @@
 import { Minus, Square, X } from 'lucide-react';
-import type { PointerEvent, ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { tellWindow } from '../backend/backend';
 import { Dialogs } from './Dialogs';
 import { t } from '../texts';
@@ -35,17 +35,14 @@ export function WindowButtons({ onlyClose = false }: WindowButtonsProps) {
   );
 }
 
-// For title bars: the pointer drags the window, except where it meets something to click.
+// For title bars: the pointer drags the window, and a second click maximises it, except where there is something
+// to click. Both are told at the press: the window system takes the rest of a drag away from the page.
 export const titleBarHandlers = {
-  onPointerDown(event: PointerEvent) {
-    if (event.button === 0 && !onControl(event)) tellWindow('plugin:window|start_dragging');
-  },
-  onDoubleClick(event: { target: EventTarget }) {
-    if (!onControl(event)) tellWindow('plugin:window|toggle_maximize');
+  onMouseDown({ button, detail, target }: MouseEvent) {
+    if (button !== 0 || (target as Element).closest('button, input, [role]')) return;
+    tellWindow(detail === 2 ? 'plugin:window|toggle_maximize' : 'plugin:window|start_dragging');
   },
 };
-const onControl = ({ target }: { target: EventTarget }) =>
-  (target as Element).closest('button, input, [role]') !== null;
 
 interface WindowFrameProps extends WindowButtonsProps {
   title: string;

@@ -35,6 +35,19 @@ test('the mark stands above the first line that was not seen, until the conversa
   expect(chat.state.get().conversations['ch-1']).toMatchObject({ firstUnread: null });
 });
 
+test('the conversation follows the user into another channel, but not away from what he reads', () => {
+  const chat = new Chat();
+  chat.enterChannel('ch-1');
+  expect(chat.state.get().active).toBe('ch-1');
+  say(chat, 'unseen', 'ch-1');
+  chat.enterChannel('ch-2');
+  expect(chat.state.get().active).toBe('ch-2');
+  expect(chat.unread()).toBe(0);
+  chat.open('server-root');
+  chat.enterChannel('ch-3');
+  expect(chat.state.get().active).toBe('server-root');
+});
+
 test('old messages go before new ones, only once, and the oldest lines are dropped', () => {
   const chat = new Chat();
   const old = [message('a', 'ch-1', 'Ana', false, 1), message('b', 'ch-1', 'Ana', false, 2)];

@@ -34,6 +34,7 @@ export class Chat {
   readonly state = new Store<ChatState>({ conversations: {}, privates: [], active: rootId });
   // What has been written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
+  private channel: string | null = null;
   private nextKey = 1;
 
   // `seen`: the reader has the conversation before his eyes.
@@ -74,6 +75,17 @@ export class Chat {
     if (left && state.active !== id) conversations[left.id] = { ...left, firstUnread: null };
     conversations[id] = { ...known, partner: partner || known.partner, unread: 0 };
     this.state.set({ conversations, privates, active: id });
+  }
+
+  // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can
+  // be read no longer; whoever reads something else is left in peace.
+  enterChannel(id: string): void {
+    const before = this.channel;
+    if (id === before) return;
+    this.channel = id;
+    const { active, conversations } = this.state.get();
+    if (before && conversations[before]) this.put({ ...conversations[before], unread: 0, firstUnread: null });
+    if (active === (before ?? rootId)) this.open(id);
   }
 
   close(id: string): void {

@@ -25,6 +25,7 @@ export class Server {
   readonly chat = new Chat();
   constructor(
     readonly id: string,
+    readonly address: string,
     state: ConnectionState,
   ) {
     this.status = new Store<ServerStatus>({ state, error: '', info: null });
@@ -47,19 +48,20 @@ const isRead = (server: Server, conversation: string): boolean =>
   connections.get().active === server &&
   server.chat.state.get().active === conversation;
 
-function serverOf(id: string): Server {
-  const known = servers.get(id);
-  if (known) return known;
-  const server = new Server(id, 'connecting');
-  servers.set(id, server);
-  return server;
-}
-
 function applySnapshot({ activeConnectionId, connections: list }: ConnectionsSnapshot): void {
-  for (const id of servers.keys()) if (!list.some((each) => each.id === id)) servers.delete(id);
-  for (const { id, state } of list) {
-    if (!servers.has(id)) void readServer(serverOf(id));
-    serverOf(id).status.change({ state });
+  // A tab may have been given to another server, which knows nothing of the talks on the one before.
+  for (const { id, address } of servers.values()) {
+    if (!list.some((each) => each.id === id && each.address === address)) servers.delete(id);
+  }
+  for (const { id, address, state } of list) {
+    const known = servers.get(id);
+    if (known) {
+      known.status.change({ state });
+      continue;
+    }
+    const server = new Server(id, address, state);
+    servers.set(id, server);
+    readServer(server).catch((error: unknown) => console.warn(errorText(error)));
   }
   connections.set({ list, active: activeConnectionId ? (servers.get(activeConnectionId) ?? null) : null });
 }

@@ -16,9 +16,8 @@ export function ChatArea({ server }: { server: Server }) {
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
-  // Whoever walks into a channel wants to read what is said there; private talks stay open.
   useEffect(() => {
-    if (ownChannel && !isPrivate(chat.active) && chat.active !== logId) server.chat.open(ownChannel);
+    if (ownChannel) server.chat.enterChannel(ownChannel);
   }, [server, ownChannel]);
 
   function onKeyDown(event: KeyboardEvent): void {
