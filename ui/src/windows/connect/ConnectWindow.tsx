@@ -10,7 +10,7 @@ export default function ConnectWindow() {
   // The window is as tall as what it shows.
   function fit(): void {
     const box = content.current!;
-    const around = document.documentElement.clientHeight - box.parentElement!.clientHeight + 10;
+    const around = innerHeight - box.parentElement!.clientHeight + 10;
     send('app:resize-current-window', { height: Math.max(150, box.offsetHeight + around) });
   }
 
