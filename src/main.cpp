@@ -1,11 +1,15 @@
 // Builds the parts and connects them.
 
+#include <QtWebEngineCore/qtwebenginecoreglobal.h>
+
 #include <QApplication>
 #include <cstdlib>
 #include <future>
 #include <iostream>
 #include <thread>
 
+#include "base/build_info.h"
+#include "base/log_file.h"
 #include "base/settings.h"
 #include "connection/connections.h"
 #include "connection/nicknames.h"
@@ -16,8 +20,7 @@
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
 #include "features/server/server_requests.h"
-#include "features/windows/view_preferences.h"
-#include "features/windows/windows.h"
+#include "features/shell/shell.h"
 #include "ipc/router.h"
 #include "session/current_tab.h"
 #include "session/mute.h"
@@ -39,6 +42,7 @@ int main(int argc, char** argv) {
         return 1;
     }
 
+    LogFile log(data);
     Runtime runtime;
     Events events;
     Router router;
@@ -52,12 +56,12 @@ int main(int argc, char** argv) {
     auto desktop = make_qt_desktop(runtime, callbacks, assets, data);
     events.connect([&](IpcEvent event) { desktop->deliver(std::move(event)); });
     Windows windows{runtime, *desktop, events, tabs, data};
-    instance.listen([&](std::vector<std::string>) { runtime.spawn(focus_main_window(windows)); });
-    callbacks.end_wanted = [&] { desktop->quit(); };
-    callbacks.window_event = [&](const WindowEvent& event) {
-        follow_window_event(windows, event);
-        if (event.kind == WindowEvent::Kind::close_requested && event.window == "main") desktop->quit();
-    };
+    Shell shell(router, windows, qWebEngineChromiumVersion());
+    instance.listen([&](std::vector<std::string> arguments) {
+        runtime.post([&, arguments] { shell.start_again(arguments); });
+    });
+    callbacks.end_wanted = [&] { shell.quit.leave(); };
+    callbacks.window_event = [&](const WindowEvent& event) { shell.follow_window_event(event); };
     callbacks.page_request = [&](std::string window, std::string channel, Json payload,
                                  DesktopCallbacks::Answer answer) {
         runtime.spawn([&, window, channel, payload, answer]() -> Task<> {
@@ -65,8 +69,12 @@ int main(int argc, char** argv) {
             co_return Result<>();
         });
     };
-    callbacks.shell_command = [&](std::string, std::string command, Json, DesktopCallbacks::Answer answer) {
-        answer(fail("Command " + command + " not allowed by ACL"));
+    callbacks.shell_command = [&](std::string window, std::string command, Json arguments,
+                                  DesktopCallbacks::Answer answer) {
+        runtime.spawn([&, window, command, arguments, answer]() -> Task<> {
+            answer(co_await shell.page_commands.call(window, command, arguments));
+            co_return Result<>();
+        });
     };
 
     // The voice engine speaks from its own threads.
@@ -107,7 +115,7 @@ int main(int argc, char** argv) {
 
     // What pages may ask.
     add_window_requests(router, windows);
-    add_connect_request(router, connections, KQ_VERSION);
+    add_connect_request(router, connections, std::string(client_version));
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);
     add_chat_requests(router, tabs);
@@ -125,11 +133,12 @@ int main(int argc, char** argv) {
 
     runtime.spawn([&]() -> Task<> {
         co_return co_await runtime.on_pool([icon = assets.read("/brand/logo-128.png").value_or("")] {
-            return register_program(fs::read_symlink("/proc/self/exe"), icon,
+            return register_program(program_file(), icon,
                                     {"tkqserver", "tlv2server", "fnm2server", "ostclient"});
         });
     });
-    runtime.spawn(restore_windows(windows));
+    runtime.spawn(shell.start({argv + 1, argv + argc}));
+    log.open();
 
     std::thread runtime_thread([&] { runtime.run(); });
     int code = application.exec();

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/settings.h"
 #include "base/text.h"
 
 namespace kq {
@@ -41,6 +42,10 @@ std::string with_defaults(std::string list, const std::vector<std::string>& type
     return list.insert(list.find(group) + group.size(), added);
 }
 
+fs::path login_entry() {
+    return config_folder() / "autostart" / (std::string(program_identifier) + ".desktop");
+}
+
 }  // namespace
 
 Result<> register_program(const fs::path& program, const std::string& icon_png,
@@ -59,13 +64,35 @@ Result<> register_program(const fs::path& program, const std::string& icon_png,
             " %u\nIcon=" + program_identifier +
             "\nCategories=Network;Chat;\nStartupWMClass=talvori-kq\nMimeType=" + type_list + "\n"));
 
-    fs::path defaults = user_folder("XDG_CONFIG_HOME", ".config") / "mimeapps.list";
+    fs::path defaults = config_folder() / "mimeapps.list";
     std::string list;
     if (std::error_code error; fs::exists(defaults, error)) {
         defaults = fs::canonical(defaults, error);  // it may be a link into a folder that is kept elsewhere
         list = TRY(read_file(defaults));
     }
     return write_if_changed(defaults, with_defaults(std::move(list), types));
+}
+
+fs::path program_file() {
+    if (const char* image = std::getenv("APPIMAGE"); image && *image) return image;
+    std::error_code error;
+    return fs::read_symlink("/proc/self/exe", error);
+}
+
+bool starts_at_login() {
+    auto entry = read_file(login_entry());
+    return entry && entry->contains("\nExec=" + exec_argument(program_file())) &&
+           !entry->contains("\nHidden=true");
+}
+
+Result<> set_start_at_login(bool start) {
+    if (start)
+        return write_if_changed(login_entry(), "[Desktop Entry]\nType=Application\nName=Talvori KQ\nExec=" +
+                                                   exec_argument(program_file()) + " --autostart\n");
+    std::error_code error;
+    fs::remove(login_entry(), error);
+    if (error) return fail(error.message());
+    return {};
 }
 
 }  // namespace kq

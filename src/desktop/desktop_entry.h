@@ -11,4 +11,10 @@ inline constexpr const char* program_identifier = "com.talvori.kq";
 Result<> register_program(const fs::path& program, const std::string& icon_png,
                           const std::vector<std::string>& link_schemes);
 
+// Whether the program starts with the argument "--autostart" when the user logs in.
+bool starts_at_login();
+Result<> set_start_at_login(bool start);
+
+fs::path program_file();  // what the user starts
+
 }  // namespace kq

@@ -115,8 +115,9 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
     : wanted(std::move(options)), report(std::move(report)) {
     setAttribute(Qt::WA_DeleteOnClose);
     Qt::WindowFlags flags = Qt::Window;
-    if (!wanted.native_frame) flags |= Qt::FramelessWindowHint;
-    if (!wanted.maximizable || !wanted.minimizable) {
+    if (!wanted.native_frame) {
+        flags |= Qt::FramelessWindowHint;  // any hint about buttons would bring the frame back
+    } else if (!wanted.maximizable || !wanted.minimizable) {
         flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowSystemMenuHint |
                  Qt::WindowCloseButtonHint;
         flags.setFlag(Qt::WindowMaximizeButtonHint, wanted.maximizable);

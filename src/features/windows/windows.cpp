@@ -23,11 +23,6 @@ std::string main_background(bool light) {
     return light ? "#e6eaef" : "#1f2329";
 }
 
-Position centred(const Screen& screen, Size size) {
-    return {std::round(screen.position.x + std::max(0.0, (screen.size.width - size.width) / 2)),
-            std::round(screen.position.y + std::max(0.0, (screen.size.height - size.height) / 2))};
-}
-
 // The main window's share of a window that is gone: when it hides, nothing of the program would be left to
 // see.
 void show_main_if_hidden(Windows& windows) {
@@ -58,6 +53,11 @@ void follow_destroyed(Windows& windows, const std::string& label) {
 }
 
 }  // namespace
+
+Position centred(const Screen& screen, Size size) {
+    return {std::round(screen.position.x + std::max(0.0, (screen.size.width - size.width) / 2)),
+            std::round(screen.position.y + std::max(0.0, (screen.size.height - size.height) / 2))};
+}
 
 WindowRequest window_request(std::string_view label, std::string route) {
     const WindowKind& kind = *find_window_kind(label);

@@ -59,6 +59,8 @@ Task<> focus_main_window(Windows& windows);
 void bring_to_front(Windows& windows, std::string label);
 void hide_main_window(Windows& windows);  // only minimises it when no tray icon could bring it back
 
+Position centred(const Screen& screen, Size size);
+
 // An event for one window only.
 void send_to_window(Windows& windows, std::string label, std::string channel, Json argument);
 

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "connection/connect_link.h"
+#include "features/windows/windows.h"
+
+namespace kq {
+
+// Links that ask to connect, from the arguments of this start and of later ones. They are only handed to the
+// main window's page, which asks the user: they come from web sites and may hold passwords.
+class ConnectLinks {
+  public:
+    explicit ConnectLinks(Windows& windows_) : windows(windows_) {}
+
+    void accept(const std::vector<std::string>& arguments);
+    // The last link that came, once; only for the main window.
+    std::optional<ConnectLink> take(const std::string& window);
+
+  private:
+    Windows& windows;
+    std::optional<ConnectLink> pending;
+};
+
+}  // namespace kq

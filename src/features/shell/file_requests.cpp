@@ -1,0 +1,87 @@
+#include "features/shell/application_requests.h"
+
+#include <QStandardPaths>
+
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+Task<Json> ask_where_to_save(Desktop& desktop, const IpcRequest& request) {
+    FileDialog dialog{
+        .kind = FileDialog::Kind::save, .window = request.window, .title = request.text("title")};
+    if (auto suggested = optional_text_at(request.payload, "defaultPath")) {
+        replace_all(*suggested, "\\", "/");
+        while (suggested->ends_with('/')) suggested->pop_back();
+        dialog.start = fs::path(*suggested).filename();
+        if (dialog.start.empty() || dialog.start == "..") dialog.start = "recording.wav";
+    }
+    auto chosen = co_await desktop.choose_files(std::move(dialog));
+    co_return chosen.empty() ? "" : chosen.front();
+}
+
+Task<Json> ask_what_to_open(Desktop& desktop, const IpcRequest& request) {
+    bool several = request.flag("multiSelections");
+    auto chosen = co_await desktop.choose_files(
+        {.kind = several ? FileDialog::Kind::open_several : FileDialog::Kind::open,
+         .window = request.window,
+         .title = request.text("title"),
+         .filters = read_file_filters(request.payload)});
+    if (several) co_return chosen;
+    co_return chosen.empty() ? Json() : Json(chosen.front());
+}
+
+std::string user_folder(const std::string& name) {
+    using Paths = QStandardPaths;
+    auto place = name == "documents"   ? Paths::DocumentsLocation
+                 : name == "downloads" ? Paths::DownloadLocation
+                 : name == "temp"      ? Paths::TempLocation
+                                       : Paths::HomeLocation;
+    return Paths::writableLocation(place).toStdString();
+}
+
+// One number for each byte, of which the low eight bits count.
+std::optional<std::string> read_bytes(const Json& payload) {
+    const Json* data = member(payload, "data");
+    bool wrapped = data && data->is_object();
+    const Json& owner = wrapped ? *data : payload;
+    const char* key = wrapped ? "__bytes" : "data";
+    if (const Json* list = member(owner, key); !list || !list->is_array()) return {};
+    std::string bytes;
+    for (std::int64_t number : integers_at(owner, key)) bytes += char(number);
+    return bytes;
+}
+
+}  // namespace
+
+std::vector<FileFilter> read_file_filters(const Json& payload) {
+    std::vector<FileFilter> filters;
+    const Json* list = member(payload, "filters");
+    if (!list || !list->is_array()) return filters;
+    for (const Json& entry : *list) {
+        FileFilter& filter = filters.emplace_back(text_at(entry, "name"));
+        if (const Json* extensions = member(entry, "extensions"); extensions && extensions->is_array())
+            for (const Json& extension : *extensions)
+                if (extension.is_string()) filter.extensions.push_back(extension);
+    }
+    return filters;
+}
+
+void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop) {
+    router.add("app:show-save-dialog",
+               [&desktop](IpcRequest& request) { return ask_where_to_save(desktop, request); });
+    router.add("app:show-open-dialog",
+               [&desktop](IpcRequest& request) { return ask_what_to_open(desktop, request); });
+    router.add("app:get-path", [](IpcRequest& request) -> Task<Json> {
+        co_return user_folder(request.payload.is_string() ? request.payload.get<std::string>() : "documents");
+    });
+    router.add("app:write-binary-file", [&runtime](IpcRequest& request) -> Task<Json> {
+        auto bytes = read_bytes(request.payload);
+        if (!bytes) co_return fail("Keine Daten");
+        CO_TRY(co_await runtime.on_pool(
+            [path = request.text("path"), bytes = std::move(*bytes)] { return write_file(path, bytes); }));
+        co_return nullptr;
+    });
+}
+
+}  // namespace kq

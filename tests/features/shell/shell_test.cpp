@@ -1,0 +1,287 @@
+#include "features/shell/shell.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/translations.h"
+#include "desktop/fake_desktop.h"
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+using namespace std::string_literals;
+using Kind = WindowEvent::Kind;
+
+struct ShellTest : testing::Test {
+    TemporaryFolder folder;
+    Runtime runtime{Runtime::Timing::simulated};
+    Events events;
+    Router router;
+    FakeDesktop desktop;
+    TabRegistry tabs{runtime, events, folder.path};
+    Windows windows{runtime, desktop, events, tabs, folder.path};
+    Shell shell{router, windows, "102.0"};
+
+    ShellTest() {
+        set_locale("en");
+        events.connect([this](IpcEvent event) { desktop.deliver(std::move(event)); });
+        add_window_requests(router, windows);
+    }
+
+    void start(std::vector<std::string> arguments = {}) {
+        runtime.spawn(shell.start(std::move(arguments)));
+        runtime.run_until_idle();
+        tell(Kind::page_loaded);
+    }
+    void tell(Kind kind, std::string window = "main") {
+        shell.follow_window_event({kind, std::move(window), ""});
+        runtime.run_for(milliseconds(1));
+    }
+    Result<Json> wait_for(Task<Json> task) {
+        Result<Json> answer = fail("no answer");
+        runtime.spawn([&, task = std::move(task)]() mutable -> Task<> {
+            answer = co_await std::move(task);
+            co_return Result<>();
+        });
+        runtime.run_for(milliseconds(1));
+        return answer;
+    }
+    Result<Json> ask(std::string channel, Json payload = nullptr, std::string window = "main") {
+        return wait_for(router.dispatch(std::move(channel), std::move(payload), std::move(window)));
+    }
+    Result<Json> command(std::string name, Json arguments = nullptr, std::string window = "main") {
+        return wait_for(shell.page_commands.call(std::move(window), "plugin:" + name, std::move(arguments)));
+    }
+    int questions() {
+        int count = 0;
+        for (auto& event : std::exchange(desktop.events, {}))
+            count += event.channel == "app:on-quit-confirm" && event.args == Json::array({nullptr});
+        return count;
+    }
+    void add_live_tab() {
+        add_tab(tabs, "tab", "example.org", "me", "", false)->session.state = "reconnecting";
+    }
+};
+
+TEST_F(ShellTest, ClosingAsksWhileATabIsLive) {
+    start();
+    EXPECT_TRUE(desktop.states["main"].visible);
+    add_live_tab();
+    desktop.states["main"].visible = false;
+    tell(Kind::close_requested);
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 1);
+    EXPECT_TRUE(desktop.states["main"].visible);
+
+    EXPECT_EQ(ask("app:confirm-quit", {{"quit", false}, {"tray", true}}), nullptr);
+    EXPECT_TRUE(desktop.states["main"].minimized);  // without a tray icon nothing could bring it back
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 1);
+
+    ask("app:confirm-quit", {{"quit", true}});
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(ShellTest, ClosingAlwaysWorks) {
+    start();
+    add_live_tab();
+    // The page that was asked has been loaded anew: the next close asks again.
+    tell(Kind::close_requested);
+    tell(Kind::page_loaded);
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 2);
+    // Nobody is left who could answer.
+    tell(Kind::page_died);
+    tell(Kind::close_requested);
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(questions(), 0);
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(ShellTest, ClosingWithoutALiveTabDoesNotAsk) {
+    start();
+    tell(Kind::close_requested, "settings");
+    EXPECT_FALSE(desktop.has_quit);
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 0);
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(ShellTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
+    ASSERT_TRUE(write_json_file(folder.path, "autostart.json", {{"startHidden", true}}));
+    windows.has_tray_icon = true;
+    start({"--autostart"});
+    EXPECT_FALSE(desktop.states["main"].visible);
+    shell.start_again({});
+    EXPECT_TRUE(desktop.states["main"].visible);
+
+    for (auto arguments : {std::vector<std::string>{}, {"--autostart", "tkqserver://example.org"}}) {
+        desktop.states["main"].visible = false;
+        start(arguments);
+        EXPECT_TRUE(desktop.states["main"].visible);
+    }
+}
+
+TEST_F(ShellTest, ConnectLinksGoToTheMainWindowAlone) {
+    start({"--autostart", "TKQSERVER://first.example.org?password=secret", "tkqserver://second.example.org"});
+    int announced = 0;
+    for (auto& event : desktop.events)
+        if (event.channel == "app:on-connect-url") announced += event.window == "main";
+    EXPECT_EQ(announced, 2);
+    EXPECT_EQ(ask("app:get-pending-connect-url", nullptr, "settings"), nullptr);
+    EXPECT_EQ((*ask("app:get-pending-connect-url"))["address"], "second.example.org");
+    EXPECT_EQ(ask("app:get-pending-connect-url"), nullptr);
+    EXPECT_EQ(ask("app:consume-startup-auto-connect", nullptr, "settings"), false);
+    EXPECT_EQ(ask("app:consume-startup-auto-connect"), true);
+    EXPECT_EQ(ask("app:consume-startup-auto-connect"), false);
+}
+
+TEST_F(ShellTest, PageCommandsAreTheOnesInTheTable) {
+    start();
+    EXPECT_EQ(command("window|set_title", {{"value", "Mine"}}), nullptr);
+    EXPECT_EQ(desktop.states["main"].title, "Mine");
+    EXPECT_EQ(command("window|is_visible"), true);
+    EXPECT_EQ(command("app|version"), "4.3.4");
+    for (std::string name :
+         {"window|set_always_on_top", "Window|set_title", "window|setTitle", "shell|execute", "app|exit",
+          "webview|create_webview", "deep-link|register", "window|"})
+        EXPECT_EQ(command(name), fail("Command plugin:" + name + " not allowed by ACL"));
+
+    // All of the five families that pages use have their answer.
+    for (std::string name :
+         {"app|identifier", "event|emit", "dialog|open", "dialog|save", "dialog|message", "shell|open",
+          "deep-link|get_current", "window|available_monitors", "window|center", "window|current_monitor",
+          "window|get_all_windows", "window|toggle_maximize", "window|start_dragging", "window|theme",
+          "window|monitor_from_point"})
+        EXPECT_TRUE(command(name)) << name;
+}
+
+TEST_F(ShellTest, PagesTalkToEachOtherButNotInTheProgramsName) {
+    Json id = *command("event|listen", {{"event", "app:on-quit-confirm"}}, "settings");
+    command("event|emit", {{"event", "app:on-quit-confirm"}, {"payload", 5}});
+    ASSERT_EQ(desktop.events.size(), 1u);
+    EXPECT_EQ(desktop.events[0].channel, "page:on-event");
+    EXPECT_EQ(desktop.events[0].window, "settings");
+    EXPECT_EQ(desktop.events[0].args[0],
+              (Json{{"id", id}, {"event", "app:on-quit-confirm"}, {"payload", 5}}));
+    tell(Kind::destroyed, "settings");
+    desktop.events.clear();
+    command("event|emit", {{"event", "app:on-quit-confirm"}});
+    EXPECT_TRUE(desktop.events.empty());
+}
+
+TEST_F(ShellTest, OpensOutsideOnlyWhatCannotRun) {
+    ASSERT_TRUE(write_file(folder.path / "program.desktop", "[Desktop Entry]"));
+    for (std::string address :
+         {(folder.path / "program.desktop").string(), "file:///bin/sh"s, "javascript:1"s, "--help"s, ""s}) {
+        ask("app:open-external", address);
+        command("shell|open", {{"path", address}});
+    }
+    EXPECT_TRUE(desktop.opened_with_system.empty());
+    for (std::string address : {"https://example.org/"s, "mailto:a@example.org"s, folder.path.string()})
+        ask("app:open-external", address);
+    EXPECT_EQ(desktop.opened_with_system.size(), 3u);
+}
+
+TEST_F(ShellTest, DialogsProposeANameAndTellWhatWasChosen) {
+    auto proposed = [&](Json payload) {
+        ask("app:show-save-dialog", std::move(payload));
+        return desktop.file_dialogs.back().start;
+    };
+    EXPECT_EQ(proposed({{"defaultPath", "/home/me/x.wav"}}), "x.wav");
+    EXPECT_EQ(proposed({{"defaultPath", "C:\\me\\y.wav"}}), "y.wav");
+    EXPECT_EQ(proposed({{"defaultPath", ""}}), "recording.wav");
+    EXPECT_EQ(proposed({{"defaultPath", "/me/.."}}), "recording.wav");
+    EXPECT_EQ(proposed(nullptr), "");
+    EXPECT_EQ(ask("app:show-save-dialog"), "");
+    EXPECT_EQ(ask("app:show-open-dialog", {{"multiSelections", "true"}}), nullptr);
+    EXPECT_EQ(ask("app:show-open-dialog", {{"multiSelections", true}}), Json::array());
+
+    desktop.chosen_files = {"/a", "/b"};
+    EXPECT_EQ(
+        ask("app:show-open-dialog", {{"filters", {{{"name", "Sound"}, {"extensions", {"wav", 3, "ogg"}}}}}}),
+        "/a");
+    EXPECT_EQ(desktop.file_dialogs.back().filters, (std::vector{FileFilter{"Sound", {"wav", "ogg"}}}));
+    EXPECT_EQ(ask("app:show-open-dialog", {{"multiSelections", true}}), (Json{"/a", "/b"}));
+}
+
+TEST_F(ShellTest, WritesBytesOrLeavesTheFileAlone) {
+    auto file = folder.path / "sound.wav";
+    auto write = [&](Json data) {
+        return ask("app:write-binary-file", {{"path", file.string()}, {"data", std::move(data)}});
+    };
+    EXPECT_EQ(write({104, 105}), nullptr);
+    EXPECT_EQ(read_file(file), "hi");
+    EXPECT_FALSE(write("text"));
+    EXPECT_FALSE(write(nullptr));
+    EXPECT_EQ(read_file(file), "hi");
+    EXPECT_EQ(write({{"__bytes", {256, -1, 1.5, 65}}}), nullptr);
+    EXPECT_EQ(read_file(file), std::string("\0A", 2));
+    EXPECT_EQ(write(Json::array()), nullptr);
+    EXPECT_EQ(read_file(file), "");
+    EXPECT_EQ(ask("app:write-binary-file", {{"path", "/nowhere/x"}, {"data", Json::array()}}),
+              fail("No such file or directory"));
+}
+
+TEST_F(ShellTest, MenusShowWhatHasALabel) {
+    desktop.chosen_item = "copy|link";
+    EXPECT_EQ(ask("context-menu:show",
+                  {{"items",
+                    {{{"id", "nameless"}},
+                     {{"type", "separator"}, {"id", "x"}},
+                     {{"type", "checkbox"}, {"id", "check"}, {"label", "Check"}, {"checked", true}},
+                     {{"type", "Checkbox"}, {"id", "plain"}, {"label", "Plain"}, {"submenu", Json::array()}},
+                     {{"id", "parent"},
+                      {"label", "More"},
+                      {"submenu", {{{"id", "child"}, {"label", "Child"}}, 5}}}}}}),
+              "copy|link");
+    EXPECT_EQ(desktop.menus.back(),
+              (std::vector<MenuItem>{{.separator = true},
+                                     {.id = "check", .label = "Check", .checked = true},
+                                     {.id = "plain", .label = "Plain"},
+                                     {.label = "More", .submenu = {{.id = "child", .label = "Child"}}}}));
+    desktop.chosen_item = "";
+    EXPECT_EQ(ask("context-menu:show"), nullptr);
+}
+
+TEST_F(ShellTest, LanguageFollowsThePage) {
+    EXPECT_EQ(ask("app:sync-application-language", {{"language", "Deutsch"}}),
+              (Json{{"ok", true}, {"language", "de"}}));
+    ::setenv("LANG", "en_US.UTF-8", 1);
+    EXPECT_EQ(ask("app:get-system-locale"), "en_US.UTF-8");
+    EXPECT_EQ((*ask("app:sync-application-language", {{"language", 5}}))["language"], "en");
+    EXPECT_EQ(desktop.events.size(), 2u);
+    for (auto [language, german] :
+         {std::pair{"DE-AT", true}, {"deu", true}, {"d", false}, {"", false}, {"fr", false}})
+        EXPECT_EQ(release_notes(language) == release_notes("de"), german) << language;
+    EXPECT_TRUE(release_notes("en").starts_with("\uFEFF====="));
+}
+
+TEST_F(ShellTest, StartAtLoginIsAnEntryOfTheDesktop) {
+    ::setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
+    const Json off{{"supported", true}, {"enabled", false}, {"startHidden", false}};
+    EXPECT_EQ(ask("app:get-autostart"), off);
+    EXPECT_EQ(ask("app:set-autostart", {{"enabled", true}, {"startHidden", "yes"}}),
+              (Json{{"supported", true}, {"enabled", true}, {"startHidden", false}}));
+    auto entry = folder.path / "autostart/com.talvori.kq.desktop";
+    EXPECT_TRUE(read_file(entry)->contains(" --autostart\n"));
+    EXPECT_EQ(ask("app:set-autostart", {{"startHidden", true}}),
+              (Json{{"supported", true}, {"enabled", true}, {"startHidden", true}}));
+    ask("app:set-autostart", {{"enabled", false}, {"startHidden", false}});
+    EXPECT_EQ(ask("app:get-autostart"), off);
+    EXPECT_FALSE(fs::exists(entry));
+    ::unsetenv("XDG_CONFIG_HOME");
+}
+
+TEST_F(ShellTest, AboutTellsWhatItIsMadeOf) {
+    Json about = *ask("app:get-about-info");
+    EXPECT_EQ(about.size(), 16u);
+    EXPECT_EQ(about["version"], "4.3.4");
+    EXPECT_EQ(about["webviewVersion"], "102.0");
+    EXPECT_TRUE(about["packages"]["libcurl"].is_array());
+}
+
+}  // namespace
+}  // namespace kq
