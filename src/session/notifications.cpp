@@ -20,7 +20,7 @@ std::int64_t number(const Command& entry, const std::string& key) {
     return prop_i64(entry.params, key);
 }
 std::string text(const Command& entry, const std::string& key) {
-    return prop_text(entry.params, key);
+    return limited_text(prop_text(entry.params, key));
 }
 std::string trimmed(const Command& entry, const std::string& key) {
     return std::string(trim(text(entry, key)));

@@ -39,6 +39,14 @@ std::string prop_text(const PropertyMap& map, const std::string& key) {
     return std::string(value_of(map, key));
 }
 
+std::string limited_text(const std::string& text) {
+    constexpr std::size_t longest = 16'384;
+    if (text.size() <= longest) return text;
+    auto end = longest;
+    while (end > 0 && (text[end] & 0xc0) == 0x80) --end;  // not within a character
+    return text.substr(0, end);
+}
+
 const PropertyMap* RecordList::find(std::int64_t id) const {
     auto found = by_id.find(id);
     return found == by_id.end() ? nullptr : &found->second->properties;
@@ -57,12 +65,13 @@ void RecordList::set(std::int64_t id, const std::string& key, std::string value)
 
 void RecordList::merge(const PropertyMap& properties) {
     auto id = prop_int(properties, id_key);
-    if (auto record = change(id)) {
-        for (const auto& [key, value] : properties) (*record)[key] = value;
-    } else if (records.size() < most_records) {
-        records.push_back({id, properties, ++last_revision});
+    if (!by_id.contains(id)) {
+        if (records.size() >= most_records) return;
+        records.push_back({id, {}, 0});
         by_id.emplace(id, std::prev(records.end()));
     }
+    PropertyMap& record = *change(id);
+    for (const auto& [key, value] : properties) record[key] = limited_text(value);
 }
 
 void RecordList::assign(const std::vector<PropertyMap>& list) {

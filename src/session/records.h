@@ -17,6 +17,9 @@ std::int32_t prop_signed(const PropertyMap& map, const std::string& key);  // th
 bool prop_flag(const PropertyMap& map, const std::string& key);            // "1", "on", "true"
 std::string prop_text(const PropertyMap& map, const std::string& key);     // as received
 
+// No honest text of a server is longer than 16 KiB; what lists and histories keep is cut there.
+std::string limited_text(const std::string& text);
+
 // What the server says about things of one kind (channels, clients or groups), in the order of their arrival.
 // Each id occurs once. Changes go through the list, so that the channel tree knows what to look at again.
 class RecordList {

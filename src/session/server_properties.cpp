@@ -61,10 +61,11 @@ void apply_channel_and_client_lists(Tab& tab, const std::vector<PropertyMap>& ch
     } else {
         for (const PropertyMap& client : clients) {
             auto clid = prop_int(client, "clid");
-            if (auto known = session.clients.change(clid))
-                known->insert(client.begin(), client.end());
-            else if (clid > 0 && clid == session.own_clid)
+            if (auto known = session.clients.change(clid)) {
+                for (const auto& [key, value] : client) known->try_emplace(key, limited_text(value));
+            } else if (clid > 0 && clid == session.own_clid) {
                 session.clients.merge(client);
+            }
         }
     }
     if (auto own = session.clients.find(session.own_clid); own && session.own_clid > 0)

@@ -178,6 +178,15 @@ TEST_F(SessionTest, FeaturesSeeEveryCommandAfterTheSession) {
     EXPECT_EQ(order, "first:notifyclientmoved:2 second first:error:2 second ");
 }
 
+TEST_F(SessionTest, EndlessTextsAreCutBetweenCharacters) {
+    std::string endless = "x";
+    for (int i = 0; i < 100'000; ++i) endless += "ä";
+    handle(*tab, "notifyclientupdated clid=11 client_nickname=" + endless);
+    handle(*tab, "notifytextmessage targetmode=3 msg=" + endless);
+    EXPECT_EQ(prop_text(*tab->session.clients.find(11), "client_nickname"), endless.substr(0, 16'383));
+    EXPECT_EQ(tab->session.chat_history[0]["text"], endless.substr(0, 16'383));
+}
+
 TEST_F(SessionTest, AClosedTabIsSilent) {
     close_tab(registry, "tab-1");
     auto next = connect("tab-1");
