@@ -383,14 +383,14 @@ export interface AboutInfo {
   productName: string;
   version: string;
   protocolVersion: string;
-  buildTimestamp: number;
+  buildTimestamp: number; // Unix milliseconds
   buildType: string;
   channel: string;
   shellVersion?: string;
   webviewVersion: string;
   os: string;
   arch: string;
-  packages?: Record<string, string>;
+  packages?: Record<string, string[]>;
 }
 
 export type DialogView =

@@ -10,7 +10,7 @@ export default function AboutWindow() {
   const [about, setAbout] = useState<AboutInfo | null>(null);
   useEffect(() => run(request('app:get-about-info').then(setAbout)), []);
   const built =
-    about && new Date(about.buildTimestamp * 1000).toLocaleDateString(locale(), { dateStyle: 'long' });
+    about && new Date(about.buildTimestamp).toLocaleDateString(locale(), { dateStyle: 'long' });
   return (
     <WindowFrame title={t('window.about')} className="about" onlyClose>
       <div className="about-head">
@@ -29,9 +29,9 @@ export default function AboutWindow() {
           </dd>
           <dt>{t('about.engine')}</dt>
           <dd>{about.webviewVersion}</dd>
-          {Object.entries(about.packages ?? {}).map(([name, version]) => [
+          {Object.entries(about.packages ?? {}).map(([name, versions]) => [
             <dt key={name}>{name}</dt>,
-            <dd key={`${name} version`}>{version}</dd>,
+            <dd key={`${name} version`}>{versions.join(', ')}</dd>,
           ])}
         </dl>
       )}
