@@ -66,7 +66,8 @@ function(kq_test name)
     add_test(NAME ${name} COMMAND test_${name} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
-# kq_fuzz(<name> SOURCES file... USES room...): a libFuzzer target; its first inputs lie in tests/fuzz/<name>/.
+# kq_fuzz(<name> SOURCES file... USES room...): a libFuzzer target; its first inputs, if any, lie in tests/fuzz/<name>/.
+# As a test it runs for a minute; what it finds out about the code is kept in the build folder for the next time.
 function(kq_fuzz name)
     cmake_parse_arguments(FUZZ "" "" "SOURCES;USES" ${ARGN})
     if(NOT KQ_BUILD STREQUAL "fuzz")
@@ -77,6 +78,11 @@ function(kq_fuzz name)
     add_executable(fuzz_${name} ${FUZZ_SOURCES})
     target_link_libraries(fuzz_${name} PRIVATE ${FUZZ_USES})
     target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+    set(found ${CMAKE_BINARY_DIR}/found/${name})
+    file(MAKE_DIRECTORY ${found})
+    file(GLOB first_inputs ${CMAKE_SOURCE_DIR}/tests/fuzz/${name})
+    add_test(NAME fuzz_${name} COMMAND fuzz_${name} -max_total_time=60 -rss_limit_mb=2048 -verbosity=0
+             ${found} ${first_inputs})
 endfunction()
 
 # kq_bench(<name> SOURCES file... USES room...): benchmarks, run by ./bench.
