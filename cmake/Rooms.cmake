@@ -22,10 +22,17 @@ else()
     message(FATAL_ERROR "KQ_BUILD is release, check, thread or fuzz, not '${KQ_BUILD}'")
 endif()
 
-# The headers that nearly every file reads, compiled once. The timestamp stays out of it for ccache.
+# The headers that nearly every file reads, compiled once a library. They are the system's alone, so ccache may
+# take their names for their content (see scripts/build): then one checkout profits from what another has built.
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Xclang$<SEMICOLON>-fno-pch-timestamp>)
 set(KQ_COMMON_HEADERS <expected> <string> <string_view> <vector> <map> <memory> <functional> <chrono>
     <optional> <algorithm> <span> <nlohmann/json.hpp> <boost/asio/awaitable.hpp>)
+
+function(kq_common_headers target)
+    target_precompile_headers(${target} PRIVATE ${KQ_COMMON_HEADERS} ${ARGN})
+    file(WRITE ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.pch.sum
+         "${KQ_BUILD} ${CMAKE_CXX_COMPILER_VERSION} ${KQ_COMMON_HEADERS} ${ARGN}")
+endfunction()
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
 #
@@ -41,7 +48,7 @@ function(kq_room folder)
     if(ROOM_SOURCES)
         add_library(kq_${name} STATIC ${ROOM_SOURCES})
         target_link_libraries(kq_${name} PUBLIC kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
-        target_precompile_headers(kq_${name} PRIVATE ${KQ_COMMON_HEADERS})
+        kq_common_headers(kq_${name})
     else()
         add_library(kq_${name} INTERFACE)
         target_link_libraries(kq_${name} INTERFACE kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
@@ -62,7 +69,7 @@ function(kq_test name)
     add_executable(test_${name} ${TEST_SOURCES})
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
-    target_precompile_headers(test_${name} PRIVATE ${KQ_COMMON_HEADERS} <gtest/gtest.h> <gmock/gmock.h>)
+    kq_common_headers(test_${name} <gtest/gtest.h> <gmock/gmock.h>)
     add_test(NAME ${name} COMMAND test_${name} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
@@ -96,7 +103,7 @@ function(kq_bench name)
     add_executable(bench_${name} ${BENCH_SOURCES})
     target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(bench_${name} PRIVATE ${BENCH_USES} ${BENCH_LIBRARIES} benchmark::benchmark_main)
-    target_precompile_headers(bench_${name} PRIVATE ${KQ_COMMON_HEADERS})
+    kq_common_headers(bench_${name})
 endfunction()
 
 # kq_embed(<room> <name> <file>): the file's bytes become part of the room's library, reachable as
