@@ -6,10 +6,12 @@ target_compile_options(kq_options INTERFACE -Wall -Wextra -Wshadow -Wno-missing-
     -Wno-gnu-statement-expression -Wno-missing-designated-field-initializers)
 target_include_directories(kq_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 
+set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "")  # all flags stand here
+set(CMAKE_C_FLAGS_RELWITHDEBINFO "")
 if(KQ_BUILD STREQUAL "release")
-    add_compile_options(-O2 -g1)
+    add_compile_options(-O2 -g1 -DNDEBUG)
 elseif(KQ_BUILD STREQUAL "check")
-    add_compile_options(-O1 -g1 -fsanitize=address,undefined -fno-sanitize-recover=undefined
+    add_compile_options(-O1 -g1 -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=undefined
         -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
 elseif(KQ_BUILD STREQUAL "thread")
