@@ -61,7 +61,15 @@ int main(int argc, char** argv) {
         runtime.post([&, arguments] { shell.start_again(arguments); });
     });
     callbacks.end_wanted = [&] { shell.quit.leave(); };
-    callbacks.window_event = [&](const WindowEvent& event) { shell.follow_window_event(event); };
+    callbacks.window_event = [&](const WindowEvent& event) {
+        shell.follow_window_event(event);
+        // A window that is gone cannot say any more that it needs no microphone level.
+        if (event.kind == WindowEvent::Kind::destroyed)
+            runtime.spawn([&, window = event.window]() -> Task<> {
+                CO_TRY(co_await router.dispatch("voice:stop-mic-level-test", nullptr, window));
+                co_return Result<>();
+            });
+    };
     callbacks.page_request = [&](std::string window, std::string channel, Json payload,
                                  DesktopCallbacks::Answer answer) {
         runtime.spawn([&, window, channel, payload, answer]() -> Task<> {

@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <set>
 
 #include "base/files.h"
 #include "base/numbers.h"
@@ -157,18 +158,22 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
         engine.reopen_devices();
         return Json();
     });
+    // The windows that show a level.
+    auto testers = std::make_shared<std::set<std::string>>();
     router.add("voice:start-mic-level-test", [=, &engine](IpcRequest& request) -> Task<Json> {
+        testers->insert(request.window);
         DeviceChoice choice{request.text("inputDeviceId"), request.text("inputDeviceName")};
         if (!choice.id.empty() && choice.id != engine.prefs().input_device_id) {
             engine.change_prefs([&](AudioPrefs& prefs) { set_input(prefs, choice); });
             co_await save();
             reopened();
         }
-        engine.set_microphone_test(true);
+        engine.set_microphone_test(!testers->empty());
         co_return nullptr;
     });
-    answer("voice:stop-mic-level-test", [&engine](auto&) {
-        engine.set_microphone_test(false);
+    answer("voice:stop-mic-level-test", [=, &engine](auto& request) {
+        testers->erase(request.window);
+        engine.set_microphone_test(!testers->empty());
         return Json();
     });
 

@@ -20,10 +20,10 @@ struct Page : EngineRoom {
         runtime.stop();
         thread.join();
     }
-    Json ask(const std::string& channel, Json payload = nullptr) {
+    Json ask(const std::string& channel, Json payload = nullptr, std::string window = "main") {
         std::promise<Json> answer;
         runtime.spawn([&]() -> Task<> {
-            auto result = co_await router.dispatch("voice:" + channel, payload, "main");
+            auto result = co_await router.dispatch("voice:" + channel, payload, window);
             answer.set_value(result ? *result : Json("error: " + result.error().text));
             co_return Result<>();
         });
@@ -114,7 +114,12 @@ TEST(VoiceRequests, ListsAndChoosesDevices) {
     EXPECT_GT(page.next_event("voice:on-mic-level")["level"].get<double>(), 50);
     page.ask("start-mic-level-test", {{"inputDeviceId", "ma-mic"}});
     EXPECT_TRUE(wait_until([&] { return page.audio.open_inputs() == std::vector<std::string>{"mic"}; }));
+    page.ask("start-mic-level-test", nullptr, "settings");
     page.ask("stop-mic-level-test");
+    page.speak(tone(0.1, 0.5f));
+    EXPECT_GT(page.next_event("voice:on-mic-level")["level"].get<double>(), 50)
+        << "the other window still looks";
+    page.ask("stop-mic-level-test", nullptr, "settings");
     EXPECT_TRUE(wait_until([&] { return page.audio.open_inputs().empty(); }));
     EXPECT_EQ(page.ask("set-input-device", 5)["inputDeviceId"], "default");
 }
