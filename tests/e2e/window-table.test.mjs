@@ -50,6 +50,22 @@ test('every window opens once, with its size and route', async (t) => {
   }
 });
 
+test('the main window directs the videos it has popped out', async (t) => {
+  const program = await startProgram(t);
+  const main = await program.page('main');
+  const labels = () => main.evaluate(() => window.kq.shell('plugin:window|get_all_windows', {}));
+  const direct = (action) => ipc(main, 'app:set-channel-video-window-mode', { action });
+
+  assert.equal((await direct('get')).ok, false);
+  await main.evaluate(() => void (window.video = window.open('about:blank')));
+  await until('the video', async () => (await direct('get')).ok);
+  assert.ok((await labels()).includes('channel-video-1'));
+  assert.deepEqual(await direct('maximize'), { ok: true, maximized: true, fullscreen: false });
+  await until('the large video', async () => (await direct('get')).maximized);
+  await main.evaluate(() => window.video.close());
+  await until('the end of the video', async () => !(await labels()).includes('channel-video-1'));
+});
+
 test('closing asks while a server is connected, and not when nobody could answer', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t);

@@ -242,7 +242,7 @@ void follow_window_event(Windows& windows, const WindowEvent& event) {
                     label, {.title = trim(event.text).empty() ? "Browser" : std::string(trim(event.text))});
             break;
         case Kind::popout_opened:
-            add_video_popout(windows, event.text);
+            add_video_popout(windows, label);
             break;
         case Kind::outside_link:
             if (label == "url-preview")

@@ -304,7 +304,7 @@ TEST_F(WindowsTest, VideoPopoutsObeyTheMainWindow) {
     run(open_main_window(windows));
     auto open_popout = [&](std::string label) {
         desktop.states[label] = {.visible = true};
-        tell(Kind::popout_opened, "main", label);
+        tell(Kind::popout_opened, label);
     };
     auto direct = [&](std::string action, std::string window = "main") {
         return *ask("app:set-channel-video-window-mode", {{"action", action}}, window);
