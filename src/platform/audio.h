@@ -31,12 +31,15 @@ class AudioStream {
   public:
     virtual ~AudioStream() = default;
     virtual AudioFormat format() const = 0;
+    virtual void wake() {}  // something is to be heard now, see Play
 };
 
 // Samples are interleaved floats from -1 to 1. These functions run on a thread of the sound system that must
 // never wait: no files, no logging, no long locks.
 using Record = std::function<void(std::span<const float> samples, AudioFormat format)>;
-using Play = std::function<void(std::span<float> samples, AudioFormat format)>;  // fills all of it
+// Fills all of it. The answer false means: this is silence, and nothing else is in sight. Then the stream may
+// go on with silence by itself, so that the processor can sleep, until wake() is called.
+using Play = std::function<bool(std::span<float> samples, AudioFormat format)>;
 // The stream has died; called once.
 using StreamLost = std::function<void(std::string reason)>;
 

@@ -16,6 +16,7 @@ constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 constexpr pa_usec_t smallest_buffer = 30 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t silence_buffer = 200 * PA_USEC_PER_MSEC;  // while nothing is to be heard
 constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
 
 struct Device {
@@ -75,6 +76,14 @@ class PulseStream : public AudioStream {
 
     AudioFormat format() const override { return used_format; }
 
+    void wake() override {
+        Lock lock(loop);
+        if (!std::exchange(resting, false)) return;
+        settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
+        if (auto operation = pa_stream_flush(stream, nullptr, nullptr)) pa_operation_unref(operation);
+        use_buffer();
+    }
+
     bool connect_output(const Device& device, Play play_) {
         play = std::move(play_);
         pa_stream_set_write_callback(
@@ -103,7 +112,7 @@ class PulseStream : public AudioStream {
     // From now on a failure is a loss, and no longer an answer to connecting.
     void has_started() {
         started = true;
-        started_at = pa_rtclock_now();
+        settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
     }
 
   private:
@@ -112,7 +121,13 @@ class PulseStream : public AudioStream {
     }
     pa_buffer_attr output_buffer() const {
         auto rest = std::uint32_t(-1);
+        if (resting) return {rest, bytes_of(silence_buffer), 0, bytes_of(silence_buffer / 2), rest};
         return {rest, bytes_of(buffer_time), 0, bytes_of(portion), rest};
+    }
+    void use_buffer() {
+        pa_buffer_attr buffer = output_buffer();
+        if (auto operation = pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr))
+            pa_operation_unref(operation);
     }
 
     void changed() {
@@ -123,25 +138,26 @@ class PulseStream : public AudioStream {
     }
 
     void write(std::size_t wanted) {
+        bool sounds = true;
         while (wanted > 0) {
             void* data = nullptr;
             std::size_t size = wanted;
             if (pa_stream_begin_write(stream, &data, &size) < 0 || !data) return;
             size = std::min(size, wanted);
-            play({static_cast<float*>(data), size / sizeof(float)}, used_format);
+            sounds = play({static_cast<float*>(data), size / sizeof(float)}, used_format);
             pa_stream_write(stream, data, size, nullptr, 0, PA_SEEK_RELATIVE);
             wanted -= size;
+        }
+        if (resting == sounds) {
+            resting = !sounds;
+            use_buffer();
         }
     }
 
     void ran_dry() {
-        // At first nothing has been written yet.
-        bool settled = started && pa_rtclock_now() > started_at + PA_USEC_PER_SEC;
-        if (!settled || buffer_time >= largest_buffer) return;
+        if (!started || pa_rtclock_now() < settled_at || buffer_time >= largest_buffer) return;
         buffer_time += buffer_step;
-        pa_buffer_attr buffer = output_buffer();
-        if (auto operation = pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr))
-            pa_operation_unref(operation);
+        use_buffer();
     }
 
     void read() {
@@ -162,7 +178,8 @@ class PulseStream : public AudioStream {
     Record record;
     pa_usec_t buffer_time = smallest_buffer;
     bool started = false;
-    pa_usec_t started_at = 0;
+    pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small
+    bool resting = false;
 };
 
 // The connection to the sound server, made anew whenever it breaks, and what the server says about its

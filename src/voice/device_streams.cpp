@@ -18,12 +18,12 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
     right.reserve(highest_rate / 100 + 1);
 }
 
-void PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
+bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
             std::array<float, 480> left_block, right_block;
-            mix(left_block, right_block);
+            sounds = mix(left_block, right_block);
             left.clear();
             right.clear();
             to_left.convert(left_block, left);
@@ -37,6 +37,7 @@ void PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
         for (std::size_t channel = 0; channel < channels; ++channel)
             samples[at++] = channels == 1 || channel > 1 ? middle : channel == 0 ? l : r;
     }
+    return sounds;
 }
 
 std::string choose_device(const std::vector<std::string>& devices, const std::string& default_device,
@@ -91,7 +92,8 @@ void DeviceStreams::open_output() {
     if (chosen.output.empty()) return report(Side::output, "Kein Wiedergabegerät gefunden");
     auto feed = std::make_shared<PlaybackFeed>(mix);
     auto stream = audio.open_output(
-        chosen.output, [feed](std::span<float> samples, AudioFormat format) { feed->fill(samples, format); },
+        chosen.output,
+        [feed](std::span<float> samples, AudioFormat format) { return feed->fill(samples, format); },
         on_lost("output"));
     if (!stream) return report(Side::output, "Wiedergabe fehlgeschlagen: " + stream.error().text);
     output = std::move(*stream);

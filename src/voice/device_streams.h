@@ -15,20 +15,21 @@
 
 namespace kq {
 
-// The next 10 ms at 48 kHz.
-using Mix = std::function<void(std::span<float, 480> left, std::span<float, 480> right)>;
+// The next 10 ms at 48 kHz; false = silence, and nothing else in sight.
+using Mix = std::function<bool(std::span<float, 480> left, std::span<float, 480> right)>;
 
 // Brings the mix to a device: its sample rate, its channels, the portions that it asks for.
 class PlaybackFeed {
   public:
     explicit PlaybackFeed(Mix mix);
-    void fill(std::span<float> samples, AudioFormat format);
+    bool fill(std::span<float> samples, AudioFormat format);
 
   private:
     Mix mix;
     Resampler to_left, to_right;
     std::vector<float> left, right;  // at the device's rate
     std::size_t position = 0;
+    bool sounds = false;
 };
 
 // The device that the settings mean: the one with the id, else the one with the stored name, else the
@@ -46,6 +47,9 @@ class DeviceStreams {
     // To be called about ten times a second. A new generation opens everything anew.
     void keep(const AudioPrefs& prefs, unsigned generation, bool microphone_wanted, Time now);
 
+    void wake() {
+        if (output) output->wake();
+    }
     bool microphone_runs() const { return input != nullptr; }
     const std::string& error() const { return error_text; }  // for the user; empty = all is well
 

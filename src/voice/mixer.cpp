@@ -162,14 +162,16 @@ void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<flo
     }
 }
 
-void Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float gain) {
+bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float gain) {
     std::ranges::fill(left, 0.0f);
     std::ranges::fill(right, 0.0f);
+    bool sounds_follow = !sounds.empty();
     for (auto& [id, connection] : connections)
-        for (auto& [client_id, client] : connection.clients)
-            if (client.talker)
-                mix_talker(client, left, right,
-                           client.muted || connection.deafened ? 0 : gain * client.volume);
+        for (auto& [client_id, client] : connection.clients) {
+            if (!client.talker) continue;
+            sounds_follow |= client.talker->talking || !client.talker->queue.empty();
+            mix_talker(client, left, right, client.muted || connection.deafened ? 0 : gain * client.volume);
+        }
     for (Sound& sound : sounds) {
         std::size_t count = std::min(chunk, sound.samples.size() - sound.position);
         for (std::size_t i = 0; i < count; ++i) {
@@ -181,6 +183,7 @@ void Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
     }
     std::ranges::transform(left, left.begin(), soft_clip);
     std::ranges::transform(right, right.begin(), soft_clip);
+    return sounds_follow;
 }
 
 std::vector<TalkUpdate> Mixer::find_silent(Time now) {

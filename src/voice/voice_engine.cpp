@@ -19,6 +19,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::string_view prefs_file = "audio-device-prefs.json";
 constexpr std::size_t longest_recording = 86'400'000;  // samples: 30 minutes
+constexpr int long_silence = 200;                      // chunks: 2 s
 constexpr std::size_t most_arrivals = 5000;            // packets; more only come when something floods us
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file) {
@@ -56,14 +57,10 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, std::filesystem::path data_dir_, V
 VoiceEngine::~VoiceEngine() {
     stopping = true;
     // Whoever has just looked at the flag is waiting by the time the lock is free.
-    {
-        std::lock_guard guard(capture_lock);
-    }
-    {
-        std::lock_guard guard(arrivals_lock);
-    }
+    for (std::mutex* lock : {&capture_lock, &arrivals_lock, &wake_lock}) std::lock_guard guard(*lock);
     captured.notify_all();
     arrived.notify_all();
+    device_work.notify_all();
     for (std::thread& thread : threads) thread.join();
 }
 
@@ -126,6 +123,7 @@ void VoiceEngine::run_listening() {
             }
             for (TalkUpdate& update : updates) outlets.talk(std::move(update));
         }
+        if (!batch.empty()) wake_playback();
         batch.clear();
         if (Clock::now() < next_look) continue;
         next_look = Clock::now() + 100ms;
@@ -192,13 +190,31 @@ void VoiceEngine::set_positions(const std::string& connection_id,
 
 Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume) {
     auto samples = TRY(read_sound(file));
-    std::lock_guard guard(mixer_lock);
-    mixer.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100));
+    {
+        std::lock_guard guard(mixer_lock);
+        mixer.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100));
+    }
+    wake_playback();
     return {};
 }
 
+void VoiceEngine::wake_playback() {
+    if (silent_chunks < long_silence) return;
+    {
+        std::lock_guard guard(wake_lock);
+        wake_wanted = true;
+    }
+    device_work.notify_one();
+}
+
 // Runs on the sound system's thread.
-void VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
+bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
+    if (silent_chunks >= long_silence) {
+        // What is to be heard waits until the stream is awake; its large portions would only delay it.
+        std::ranges::fill(left, 0.0f);
+        std::ranges::fill(right, 0.0f);
+        return false;
+    }
     bool echo_matters;
     float gain;
     {
@@ -206,11 +222,16 @@ void VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
         gain = float(stored_prefs->playback_boost) * (float(stored_prefs->master_volume) / 100) / 100;
         echo_matters = stored_prefs->echo_cancellation && capture_active;
     }
+    bool sounds;
     {
         std::lock_guard guard(mixer_lock);
-        mixer.mix(left, right, gain);
+        sounds = mixer.mix(left, right, gain);
     }
-    if (!echo_matters && !recording) return;
+    if (!echo_matters && !recording) {
+        silent_chunks = sounds ? 0 : silent_chunks + 1;
+        return silent_chunks < long_silence;
+    }
+    silent_chunks = 0;
     std::array<float, 480> mono;
     for (std::size_t i = 0; i < mono.size(); ++i) mono[i] = (left[i] + right[i]) / 2;
     if (echo_matters) {
@@ -223,6 +244,7 @@ void VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
         if (recorded_playback.size() + mono.size() <= recorded_playback.capacity())
             std::ranges::transform(mono, std::back_inserter(recorded_playback), to_16_bit);
     }
+    return true;
 }
 
 // --- what the others hear ---
@@ -235,6 +257,7 @@ Result<> VoiceEngine::play_transmit_sound(const std::filesystem::path& file, dou
         std::lock_guard guard(mixer_lock);
         mixer.play(samples, factor);
     }
+    wake_playback();
     std::lock_guard guard(sound_lock);
     transmit_sound = TransmitSound{std::move(samples), 0, factor, mute_microphone};
     return {};
@@ -374,6 +397,7 @@ void VoiceEngine::start_recording() {
         take->reserve(longest_recording);  // address space; memory is used as the take grows
     }
     recording = true;
+    wake_playback();
 }
 
 std::vector<std::uint8_t> VoiceEngine::stop_recording() {
@@ -396,7 +420,7 @@ std::vector<std::uint8_t> VoiceEngine::stop_recording() {
 void VoiceEngine::run_devices() {
     DeviceStreams streams(
         audio, [this](auto samples, AudioFormat format) { record(samples, format); },
-        [this](auto left, auto right) { mix(left, right); });
+        [this](auto left, auto right) { return mix(left, right); });
     Clock::time_point warned{};
     while (!stopping) {
         bool wanted = microphone_test || recording || connected;
@@ -409,7 +433,14 @@ void VoiceEngine::run_devices() {
                 fmt::format("[audio] capture overflow: {} samples dropped (transmit processing too slow)",
                             capture_lost.exchange(0)));
         }
-        std::this_thread::sleep_for(100ms);
+        std::unique_lock guard(wake_lock);
+        device_work.wait_for(guard, 100ms, [&] { return wake_wanted || stopping; });
+        bool wakes = std::exchange(wake_wanted, false);
+        guard.unlock();
+        if (wakes) {
+            streams.wake();
+            silent_chunks = 0;
+        }
     }
 }
 

@@ -102,8 +102,9 @@ class VoiceEngine {
     void run_microphone();
     void run_listening();
 
+    void wake_playback();
     void record(std::span<const float> samples, AudioFormat format);
-    void mix(std::span<float, 480> left, std::span<float, 480> right);
+    bool mix(std::span<float, 480> left, std::span<float, 480> right);
     TalkControls talk_controls(Frame& sound);
     void finish(MicrophoneFrame frame);
     void send(std::vector<UplinkFrame> packets);
@@ -155,6 +156,10 @@ class VoiceEngine {
         std::optional<VoicePacket> packet;  // none = the connection has gone
     };
     std::vector<Arrival> arrivals;
+    std::atomic<int> silent_chunks = 0;  // played in a row
+    std::mutex wake_lock;
+    std::condition_variable device_work;
+    bool wake_wanted = false;
     std::mutex played_lock;
     SampleQueue played{48000};  // for the echo canceller
 

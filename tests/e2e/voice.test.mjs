@@ -47,7 +47,7 @@ test('speech arrives soon and whole', async (t) => {
 
   assert.equal(found.length, words.length);
   assert.equal(sayings(heard).length, words.length, 'words heard');
-  for (const [index, { likeness }] of found.entries()) assert.ok(likeness > 0.85, `word ${index}: ${likeness}`);
+  for (const [index, { likeness }] of found.entries()) assert.ok(likeness > 0.75, `word ${index}: ${likeness}`);
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
 });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 
 #include "platform/audio.h"
@@ -38,7 +39,7 @@ class FakeAudio : public AudioSystem {
     std::vector<float> hear(std::size_t frames) {
         std::lock_guard guard(lock);
         std::vector<float> samples(frames * format.channels);
-        for (auto& stream : outputs) stream->function(samples, format);
+        for (auto& stream : outputs) is_quiet = !stream->function(samples, format);
         return samples;
     }
     void break_streams(const std::string& reason) {
@@ -57,6 +58,8 @@ class FakeAudio : public AudioSystem {
     AudioFormat format;
     std::string refusal;  // the error of every attempt to open a device
     int opened = 0;
+    bool is_quiet = false;  // the loudspeakers' last answer: nothing to be heard, nothing in sight
+    std::atomic<int> woken = 0;
 
   private:
     template <class Function>
@@ -75,6 +78,7 @@ class FakeAudio : public AudioSystem {
             std::erase(all, this);
         }
         AudioFormat format() const override { return fake.format; }
+        void wake() override { ++fake.woken; }
         FakeAudio& fake;
         std::vector<Stream*>& all;
         std::string device;

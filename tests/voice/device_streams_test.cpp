@@ -17,7 +17,7 @@ const AudioDevices with_headset{{"mic", "headset mic"}, {"speaker", "headset"}, 
 
 struct Room {
     FakeAudio audio;
-    DeviceStreams streams{audio, [](auto, auto) {}, [](auto, auto) {}};
+    DeviceStreams streams{audio, [](auto, auto) {}, [](auto, auto) { return true; }};
     AudioPrefs prefs;
     unsigned generation = 1;
     bool microphone_wanted = true;
@@ -121,6 +121,7 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
             ++*blocks;
             std::ranges::fill(left, 0.5f);
             std::ranges::fill(right, 0.25f);
+            return true;
         });
     };
     std::vector<float> samples(6 * 100);

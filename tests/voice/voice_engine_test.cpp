@@ -47,6 +47,20 @@ TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     EXPECT_FALSE(bob.next(bob.talk)->talking);
 }
 
+TEST(VoiceEngine, LetsTheLoudspeakersRestInSilence) {
+    EngineRoom room;
+    ASSERT_TRUE(wait_until([&] { return !room.audio.open_outputs().empty(); }));
+    room.audio.hear(48000);
+    EXPECT_FALSE(room.audio.is_quiet);
+    room.audio.hear(2 * 48000);
+    EXPECT_TRUE(room.audio.is_quiet);
+    EXPECT_EQ(room.audio.woken, 0);
+    ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 0.1)));
+    EXPECT_TRUE(wait_until([&] { return room.audio.woken == 1; }));
+    EXPECT_TRUE(wait_until([&] { return room.audio.hear(480)[100] > 0.2f; }));
+    EXPECT_FALSE(room.audio.is_quiet);
+}
+
 TEST(VoiceEngine, RecordsBothSides) {
     EngineRoom room;
     EXPECT_TRUE(room.engine->stop_recording().empty());
