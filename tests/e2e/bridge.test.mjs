@@ -105,3 +105,25 @@ test('requests of several windows run side by side, and each gets its own answer
     }, label);
   assert.deepEqual(await Promise.all(pages.map((page, i) => ask(page, `window ${i}`))), [[], [], []]);
 });
+
+test('the main page writes into its pop-out, which stays where it is and cannot call the program', async (t) => {
+  const program = await startProgram(t);
+  const main = await program.page('main');
+  await main.evaluate(() => {
+    window.popout = window.open('popout.html', 'video', 'width=500,height=300');
+  });
+  const page = await program.pageAt('kq://app/popout.html');
+  await until('the pop-out', () => page.evaluate(() => document.readyState === 'complete'));
+  await main.evaluate(() => {
+    window.popout.document.title = 'Film night';
+    window.popout.document.body.append('Hello');
+  });
+  assert.deepEqual(
+    await page.evaluate(() => [document.body.innerText.trim(), typeof window.kq, typeof window.qt]),
+    ['Hello', 'undefined', 'undefined'],
+  );
+
+  await page.evaluate(() => void (location = 'kq://app/index.html')).catch(() => {});
+  await page.evaluate(() => void (location = 'http://elsewhere.example/')).catch(() => {});
+  assert.equal(await page.evaluate(() => location.pathname), '/popout.html');
+});

@@ -62,7 +62,7 @@ export async function startProgram(test, { args = [], env = {} } = {}) {
   });
   browser = await until('the program', () =>
     puppeteer
-      .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, networkEnabled: false })
+      .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, networkEnabled: false, protocolTimeout: 30_000 })
       .catch(() => undefined),
   );
 

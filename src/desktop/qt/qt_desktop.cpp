@@ -72,6 +72,7 @@ void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
             QObject::connect(action, &QAction::triggered, [chosen, id = item.id] { chosen(id); });
         } else {
             QMenu* submenu = menu.addMenu(label);
+            submenu->setPalette(menu.palette());
             fill_menu(*submenu, item.submenu, chosen);
             action = submenu->menuAction();
         }
@@ -182,7 +183,9 @@ class QtDesktop : public Desktop {
 
     Awaitable<std::vector<std::string>> choose_files(FileDialog wanted) override {
         return ask<std::vector<std::string>>([this, wanted = std::move(wanted)](auto answer) {
-            auto* dialog = new QFileDialog(find(wanted.window), text(wanted.title), text(wanted.start));
+            Window* window = find(wanted.window);
+            auto* dialog = new QFileDialog(window, text(wanted.title), text(wanted.start));
+            if (window) dialog->setPalette(window->palette());
             dialog->setAttribute(Qt::WA_DeleteOnClose);
             bool saves = wanted.kind == FileDialog::Kind::save;
             dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
@@ -222,7 +225,9 @@ class QtDesktop : public Desktop {
         return ask<std::string>([this, wanted = std::move(wanted)](auto answer) {
             static constexpr QMessageBox::Icon icons[] = {QMessageBox::Information, QMessageBox::Warning,
                                                           QMessageBox::Critical};
-            auto* box = new QMessageBox(find(wanted.window));
+            Window* window = find(wanted.window);
+            auto* box = new QMessageBox(window);
+            if (window) box->setPalette(window->palette());
             box->setAttribute(Qt::WA_DeleteOnClose);
             box->setIcon(icons[int(wanted.kind)]);
             box->setWindowTitle(text(wanted.title));
@@ -247,6 +252,7 @@ class QtDesktop : public Desktop {
                 Window* window = find(label);
                 if (!window) return;
                 auto* menu = new QMenu(window);
+                menu->setPalette(window->palette());
                 fill_menu(*menu, items, [answer](std::string id) { answer(std::move(id)); });
                 // The menu hides before it tells what was chosen; without an answer by then there was no
                 // choice.
@@ -364,7 +370,9 @@ class QtDesktop : public Desktop {
 
     void open_popout(WindowOptions options, QWebEngineNewWindowRequest& request) {
         options.label += std::to_string(++popout_count);
-        // Only what its opener may do: stay on its page. It gets no way to the program.
+        // It stays on the page that its opener fills, and gets no way to the program.
+        options.may_load = [page = own_page("popout.html").toString().toStdString()](
+                               const std::string& address) { return address == page; };
         Window* popout = add_window(options, own_profile.get());
         QRect wanted = request.requestedGeometry();
         if (!wanted.topLeft().isNull()) popout->move(wanted.topLeft());

@@ -57,6 +57,21 @@ Qt::CursorShape cursor_for(Qt::Edges edges) {
     return edges & (Qt::TopEdge | Qt::BottomEdge) ? Qt::SizeVerCursor : Qt::SizeHorCursor;
 }
 
+// For the menus and dialogs of a window as well, so that they look like its page.
+QPalette colours_on(const QColor& background) {
+    bool is_dark = background.lightness() < 128;
+    QColor surface = is_dark ? "#1a1e27" : "#ffffff";
+    QPalette colours(surface);  // with the shades that frames and buttons need
+    colours.setColor(QPalette::Base, is_dark ? "#12151c" : "#ffffff");
+    colours.setColor(QPalette::Highlight, is_dark ? "#326fa8" : "#3a7ab6");
+    colours.setColor(QPalette::HighlightedText, Qt::white);
+    for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
+        colours.setColor(role, is_dark ? "#eef1f6" : "#1b1f27");
+        colours.setColor(QPalette::Disabled, role, is_dark ? "#6f7888" : "#8a92a0");
+    }
+    return colours;
+}
+
 }  // namespace
 
 // Decides where a page may go. Our own pages stay our own; what leads elsewhere is reported and not followed.
@@ -91,9 +106,9 @@ class Window::Page : public QWebEnginePage {
         if (!is_main_frame || address == QUrl("about:blank")) return true;
         const WindowOptions& options = window->wanted;
         auto name = address.toString(QUrl::FullyEncoded);
-        if (options.outside ? !options.may_load || options.may_load(name.toStdString())
-                            : is_own_page(address))
-            return true;
+        bool may_load =
+            options.may_load ? options.may_load(name.toStdString()) : options.outside || is_own_page(address);
+        if (may_load) return true;
         window->tell(WindowEvent::Kind::outside_link, name);
         return false;
     }
@@ -193,9 +208,7 @@ void Window::change(const WindowChange& change) {
     if (change.background) {
         QColor colour(text(*change.background));
         page()->setBackgroundColor(colour);
-        QPalette colours = palette();
-        colours.setColor(QPalette::Window, colour);
-        setPalette(colours);
+        setPalette(colours_on(colour));
     }
     if (change.route) {
         auto hash = QString::fromStdString(json_text("#" + *change.route));
