@@ -42,7 +42,7 @@ int main(int argc, char** argv) {
         return 1;
     }
 
-    LogFile log(data);
+    LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);  // who asks for records sees them, too
     Runtime runtime;
     Events events;
     Router router;

@@ -43,6 +43,7 @@ export async function startProgram(test, { args = [], env = {} } = {}) {
     XDG_DATA_HOME: join(home, 'data'),
     XDG_CONFIG_HOME: join(home, 'config'),
     TALVORI_KQ_DATA: join(home, 'kq'),
+    TALVORI_KQ_LOG: 'info',
     QTWEBENGINE_DISABLE_SANDBOX: '1',
     ...env,
   };
