@@ -1,7 +1,7 @@
 // Measures the running program for its benchmarks: node measure.mjs start | requests COUNT | memory
 // Prints one number: seconds until the first page shows something, seconds for all requests, bytes when idle.
-import { readFileSync, readdirSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { family, memory } from './processes.mjs';
 import { startProgram, until } from './program.mjs';
 
 const ends = [];
@@ -15,15 +15,6 @@ const painted = await until('the first picture', () =>
   }),
 );
 
-// The program's own memory and that of its helper processes; what they share counts once.
-function memory(process) {
-  const below = readdirSync(`/proc/${process}/task`).flatMap((thread) =>
-    readFileSync(`/proc/${process}/task/${thread}/children`, 'utf8').split(' ').filter(Boolean),
-  );
-  const own = Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${process}/smaps_rollup`, 'utf8'))[1]) * 1024;
-  return below.reduce((sum, child) => sum + memory(child), own);
-}
-
 const measures = {
   start: () => (painted - begin) / 1000,
   requests: (count) =>
@@ -34,7 +25,7 @@ const measures = {
     }, Number(count)),
   memory: async () => {
     await sleep(5000);
-    return memory(program.child.pid);
+    return family(program.child.pid).reduce((sum, process) => sum + memory(process), 0);
   },
 };
 const [what, ...values] = process.argv.slice(2);

@@ -4,10 +4,19 @@ import { once } from 'node:events';
 
 const rate = 48; // samples per millisecond
 
+const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
+
 // Another loudspeaker on the sound server; it is called by its name and ends with the test.
 export function plugInLoudspeaker(test, name) {
-  const module = execFileSync('pactl', ['load-module', 'module-null-sink', `sink_name=${name}`, `sink_properties=device.description=${name}`]);
-  test.after(() => execFileSync('pactl', ['unload-module', String(module).trim()]));
+  const module = plugIn('module-null-sink', `sink_name=${name}`, `sink_properties=device.description=${name}`);
+  test.after(() => execFileSync('pactl', ['unload-module', module]));
+}
+
+// Another microphone. It hears what is played into `${name}-wire`, and ends with it.
+export function plugInMicrophone(test, name) {
+  plugInLoudspeaker(test, `${name}-wire`);
+  const properties = `source_properties=device.description=${name}`;
+  plugIn('module-remap-source', `master=${name}-wire.monitor`, `source_name=${name}`, properties);
 }
 
 // Somebody says these things, with a pause after each (ms).

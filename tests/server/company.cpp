@@ -20,17 +20,25 @@ constexpr std::size_t longest_sentence = 500;  // frames
 Task<> live(Runtime& runtime, std::shared_ptr<TestServer> server, std::vector<ClientId> people) {
     std::mt19937 random{7};
     for (;;) {
-        co_await runtime.sleep_for(milliseconds(4000 + random() % 8000));
-        auto who = people[random() % people.size()];
-        if (random() % 2) {
-            server->command(who, build_command_text(
-                                     "sendtextmessage",
-                                     {{"targetmode", "2"}, {"msg", remarks[random() % std::size(remarks)]}}));
-        } else {
-            auto channel =
-                std::next(server->world.channels.begin(), long(random() % server->world.channels.size()));
-            server->command(
-                who, "clientmove clid=" + std::to_string(who) + " cid=" + std::to_string(channel->first));
+        co_await runtime.sleep_for(milliseconds(4000 + random() % 8000) /
+                                   std::clamp(int(people.size()) / 5, 1, 10));
+        auto& who = people[random() % people.size()];
+        auto channel =
+            std::next(server->world.channels.begin(), long(random() % server->world.channels.size()))->first;
+        switch (random() % 5) {
+            case 0:  // one leaves, another comes
+                server->leave(who, 8, "See you");
+                who = server->add_made_up_client(names[random() % std::size(names)], channel);
+                break;
+            case 1:
+            case 2:
+                server->command(who,
+                                "clientmove clid=" + std::to_string(who) + " cid=" + std::to_string(channel));
+                break;
+            default:
+                server->command(who, build_command_text("sendtextmessage",
+                                                        {{"targetmode", "2"},
+                                                         {"msg", remarks[random() % std::size(remarks)]}}));
         }
     }
 }

@@ -5,7 +5,8 @@
 
 namespace kq {
 
-// Made-up people spread over the channels. Now and then one of them moves or says something.
+// Made-up people spread over the channels. Now and then one of them moves, writes something, or
+// leaves, and another one comes.
 void add_people(Runtime& runtime, std::shared_ptr<TestServer> server, int count);
 
 // Made-up people in the default channel who talk without a pause.

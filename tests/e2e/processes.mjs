@@ -1,0 +1,39 @@
+// What a program's processes use: its own and those that it has started.
+import { readFileSync, readdirSync } from 'node:fs';
+
+const read = (process, file) => {
+  try {
+    return readFileSync(`/proc/${process}/${file}`, 'utf8');
+  } catch {
+    return ''; // it has just ended
+  }
+};
+
+// The ids of a process and all below it.
+export function family(process) {
+  let threads = [];
+  try {
+    threads = readdirSync(`/proc/${process}/task`);
+  } catch {
+    // it has just ended
+  }
+  const children = threads.flatMap((thread) => read(process, `task/${thread}/children`).split(' ').filter(Boolean));
+  return [Number(process), ...children.flatMap(family)];
+}
+
+// In bytes; what processes share counts once.
+export const memory = (process) => Number(/^Pss:\s+(\d+)/m.exec(read(process, 'smaps_rollup'))?.[1] ?? 0) * 1024;
+
+// Seconds of processor time so far.
+export function processorTime(process) {
+  const fields = read(process, 'stat').replace(/.*\)/s, '').split(' ');
+  return (Number(fields[12]) + Number(fields[13])) / 100 || 0;
+}
+
+export const isRunning = (process) => !/^$|\) Z/.test(read(process, 'stat'));
+
+// "talvori-kq", or the kind of a web engine's helper.
+export const role = (process) => {
+  const line = read(process, 'cmdline').replaceAll('\0', ' ');
+  return /--type=([\w-]+)/.exec(line)?.[1] ?? line.split(' ')[0].split('/').at(-1);
+};
