@@ -56,6 +56,16 @@ void add_chat_requests(Router& router, TabRegistry& registry) {
         co_return nullptr;
     });
 
+    // What the tab keeps of a conversation.
+    router.add("chat:get-messages", [&](IpcRequest& request) -> Task<Json> {
+        auto conversation = text_or_member(request.payload, "channelId");
+        Json messages = Json::array();
+        if (auto tab = find_current_tab(registry, request))
+            for (const Json& message : tab->session.chat_history)
+                if (text_at(message, "channelId") == conversation) messages.push_back(message);
+        co_return messages;
+    });
+
     router.add("chat:clear-messages", [&](IpcRequest& request) -> Task<Json> {
         auto conversation = text_or_member(request.payload, "channelId");
         if (auto tab = find_current_tab(registry, request))

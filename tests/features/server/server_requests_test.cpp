@@ -146,6 +146,7 @@ TEST_F(ServerRequests, MessagesGoToTheConversationThatTheyAreMeantFor) {
 
     auto& history = tab->session.chat_history;
     history = {{{"channelId", "ch-1"}}, {{"channelId", "ch-2"}}, {{"channelId", "ch-1"}}};
+    EXPECT_EQ(ask("chat:get-messages", {{"channelId", "ch-2"}}), Json::array({history[1]}));
     ask("chat:clear-messages", "ch-1");
     EXPECT_THAT(history, ElementsAre(Json{{"channelId", "ch-2"}}));
     ask("chat:clear-messages", Json::object());
