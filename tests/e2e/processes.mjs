@@ -31,9 +31,3 @@ export function processorTime(process) {
 }
 
 export const isRunning = (process) => !/^$|\) Z/.test(read(process, 'stat'));
-
-// "talvori-kq", or the kind of a web engine's helper.
-export const role = (process) => {
-  const line = read(process, 'cmdline').replaceAll('\0', ' ');
-  return /--type=([\w-]+)/.exec(line)?.[1] ?? line.split(' ')[0].split('/').at(-1);
-};

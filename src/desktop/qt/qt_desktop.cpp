@@ -105,12 +105,26 @@ void watch_end_signals(QObject* parent, std::function<void()> wanted) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
 }
 
+// What pages store in `folder`. A profile writes its first file before it can be told of its folder, below
+// one with the name of the application: for that moment this is the name of the data folder.
+std::unique_ptr<QWebEngineProfile> make_profile(const QString& name, const std::filesystem::path& folder) {
+    std::error_code ignored;  // there may be no folder yet
+    for (auto& file : std::filesystem::directory_iterator(folder, ignored))
+        if (file.path().filename().string().starts_with(".org.chromium."))  // half written by an earlier run
+            std::filesystem::remove(file.path(), ignored);
+    auto application = QCoreApplication::applicationName();
+    QCoreApplication::setApplicationName("Talvori KQ");
+    auto profile = std::make_unique<QWebEngineProfile>(name);
+    QCoreApplication::setApplicationName(application);
+    profile->setPersistentStoragePath(QString::fromStdString(folder));
+    return profile;
+}
+
 class QtDesktop : public Desktop {
   public:
     QtDesktop(Runtime& runtime, const DesktopCallbacks& callbacks, const Assets& assets,
               std::filesystem::path folder)
-        : runtime(runtime), callbacks(callbacks), own_profile(std::make_unique<QWebEngineProfile>("pages")) {
-        own_profile->setPersistentStoragePath(QString::fromStdString(folder / "pages"));
+        : runtime(runtime), callbacks(callbacks), own_profile(make_profile("pages", folder / "pages")) {
         own_profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         serve_schemes(*own_profile, assets, runtime, callbacks);
         QGuiApplication::setWindowIcon(picture(assets.read("/brand/logo-128.png").value_or("")));
@@ -384,10 +398,9 @@ class QtDesktop : public Desktop {
     QWebEngineProfile* outside_profile(const std::string& folder) {
         auto& profile = outside_profiles[folder];
         if (!profile) {
-            profile = folder.empty() ? std::make_unique<QWebEngineProfile>()
-                                     : std::make_unique<QWebEngineProfile>(
-                                           "outside-" + QString::number(outside_profiles.size()));
-            if (!folder.empty()) profile->setPersistentStoragePath(text(folder));
+            profile = folder.empty()
+                          ? std::make_unique<QWebEngineProfile>()
+                          : make_profile("outside-" + QString::number(outside_profiles.size()), folder);
         }
         return profile.get();
     }

@@ -1,0 +1,80 @@
+// Two people spend an evening on a busy server with a bad line: scripts/soak MINUTES
+import assert from 'node:assert/strict';
+import { readFileSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { say, startPerson } from './people.mjs';
+import { family, isRunning, memory, processorTime } from './processes.mjs';
+import { until } from './program.mjs';
+import { startServer } from './server.mjs';
+
+const minutes = Number(process.env.KQ_SOAK_MINUTES || 2);
+const median = (values) => values.toSorted((a, b) => a - b)[values.length >> 1];
+
+// How much each process of a program uses, every two seconds, until finish() is called.
+function watch({ name, program }) {
+  const processes = family(program.child.pid).map((id, i) => ({
+    id,
+    name: i === 0 ? `${name}'s program` : `${name}'s helper ${i}`,
+    memory: [],
+    begin: processorTime(id),
+  }));
+  const start = performance.now();
+  const look = () => processes.forEach((each) => each.memory.push(memory(each.id) / 2 ** 20));
+  const timer = setInterval(look, 2000).unref();
+  return () => {
+    clearInterval(timer);
+    const seconds = (performance.now() - start) / 1000;
+    return processes.map((each) => {
+      const part = Math.ceil(each.memory.length / 10);
+      return {
+        ...each,
+        runs: isRunning(each.id),
+        load: Math.round(((processorTime(each.id) - each.begin) / seconds) * 100),
+        curve: Array.from({ length: 10 }, (_, i) => Math.round(median(each.memory.slice(i * part, (i + 1) * part)) || 0)),
+      };
+    });
+  };
+}
+
+test(`${minutes} minutes on a busy server`, async (t) => {
+  const server = await startServer(t, '--people', '30', '--talkers', '50', '--loss', '2');
+  const [tamara, robin] = [await startPerson(t, 'Tamara'), await startPerson(t, 'Robin')];
+  const connect = async (person) => assert.equal(await person.connect(server.address), 'connected');
+  await connect(tamara);
+  await connect(robin);
+
+  const finish = [tamara, robin].map(watch);
+  const end = performance.now() + minutes * 60_000;
+  for (let round = 1; performance.now() < end; ++round) {
+    await say(tamara, robin, ['hello', 'tomorrow']);
+    await tamara.ask('chat:send-message', { channelId: 'ch-1', text: `Round ${round}` });
+    await robin.reads(`Tamara: Round ${round}`);
+    if (round % 3) continue;
+    await robin.ask('connection:disconnect');
+    await tamara.misses('Robin');
+    await connect(robin);
+    await tamara.sees('Robin');
+  }
+
+  await t.test('when nobody talks no light is on', async () => {
+    tamara.ask('chat:send-message', { channelId: 'server', text: '!silence 15' }).catch(() => {}); // so is the answer
+    for (const { people } of [tamara, robin])
+      await until('dark lights', async () => (await people()).every(({ flags }) => !flags.includes('talking')), 7000);
+  });
+
+  await t.test('all processes are well', () => {
+    for (const each of finish.flatMap((stop) => stop())) {
+      t.diagnostic(`${each.name}: ${each.load} % of a processor, MB: ${each.curve.join(' ')}`);
+      assert.ok(each.runs, `${each.name} has ended`);
+      const [before, after] = [each.curve.slice(3, 6), each.curve.slice(7)].map(median);
+      assert.ok(after < before * 1.1 + 10, `${each.name} grows: ${each.curve.join(' ')}`);
+    }
+  });
+
+  await t.test('no log speaks of an error', () => {
+    for (const { program } of [tamara, robin])
+      for (const file of readdirSync(join(program.home, 'kq/logs')))
+        assert.doesNotMatch(readFileSync(join(program.home, 'kq/logs', file), 'utf8'), /\[(WARN|ERROR)\](?!.*Remote debugging).*/);
+  });
+});
