@@ -275,7 +275,7 @@ TEST_F(ServerTest, SurvivesSilenceRestartAndARush) {
     ann->heard.clear();
     add_people(runtime, server, 500);
     runtime.run_for(5s);
-    EXPECT_EQ(heard(*ann, "notifycliententerview", "clid").size(), 500u);
+    EXPECT_GE(heard(*ann, "notifycliententerview", "clid").size(), 500u);  // some come after others have left
     server->restart();
     runtime.run_for(20s);
     EXPECT_EQ(ann->end, "Timeout: Die Gegenseite antwortet nicht");
