@@ -18,5 +18,12 @@ export async function startServer(test, ...args) {
   };
   const port = await start(0);
   test.after(stop);
-  return { address: `127.0.0.1:${port}`, stop, startAgain: () => start(port) };
+  return {
+    address: `127.0.0.1:${port}`,
+    get child() {
+      return child;
+    },
+    stop,
+    startAgain: () => start(port),
+  };
 }

@@ -15,7 +15,7 @@ const median = (values) => values.toSorted((a, b) => a - b)[values.length >> 1];
 function watch({ name, program }) {
   const processes = family(program.child.pid).map((id, i) => ({
     id,
-    name: i === 0 ? `${name}'s program` : `${name}'s helper ${i}`,
+    name: i === 0 ? name : `${name}, helper ${i}`,
     memory: [],
     begin: processorTime(id),
   }));
@@ -44,7 +44,7 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   await connect(tamara);
   await connect(robin);
 
-  const finish = [tamara, robin].map(watch);
+  const finish = [tamara, robin, { name: 'The server', program: server }].map(watch);
   const end = performance.now() + minutes * 60_000;
   for (let round = 1; performance.now() < end; ++round) {
     await say(tamara, robin, ['hello', 'tomorrow']);
