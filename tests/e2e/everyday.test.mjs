@@ -89,7 +89,7 @@ test('from the first start to goodbye', async (t) => {
   await t.test('quitting asks, because a server would be left', async () => {
     await press(page, 'Close');
     await shows(page, '.dialog', 'Quit Talvori KQ?');
-    await page.click('.dialog .kq-btn-danger');
+    await page.click('.dialog .kq-btn-danger').catch(() => {}); // the program may end before the click does
     assert.equal(await program.exit, 0);
   });
   assert.ok(clientId > 0);
