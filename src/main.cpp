@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <future>
 #include <iostream>
+#include <memory>
 #include <thread>
 
 #include "base/build_info.h"
@@ -52,7 +53,7 @@ int main(int argc, char** argv) {
     const Assets assets({kq_packed_files, kq_packed_files_end});
     DesktopCallbacks callbacks;
     prepare_desktop();
-    QApplication application(argc, argv);
+    auto application = std::make_unique<QApplication>(argc, argv);
     auto desktop = make_qt_desktop(runtime, callbacks, assets, data);
     events.connect([&](IpcEvent event) { desktop->deliver(std::move(event)); });
     Windows windows{runtime, *desktop, events, tabs, data};
@@ -149,7 +150,7 @@ int main(int argc, char** argv) {
     log.open();
 
     std::thread runtime_thread([&] { runtime.run(); });
-    int code = application.exec();
+    int code = application->exec();
     std::promise<void> left;
     runtime.spawn([&]() -> Task<> {
         auto result = co_await leave_all_servers(connections);
@@ -160,7 +161,8 @@ int main(int argc, char** argv) {
     runtime.stop();
     runtime_thread.join();
     events.connect({});
-    desktop.reset();  // writes what the pages have stored
+    desktop.reset();
+    application.reset();  // waits until everything that the pages have stored is on the disk
     // Tasks that still wait need not be taken apart: nothing of theirs outlives the process.
     std::quick_exit(code);
 }

@@ -79,3 +79,17 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
     '.local/share/icons/hicolor/128x128/apps/com.talvori.kq.png',
   ]);
 });
+
+test('what a page has just stored is there at the next start', async (t) => {
+  const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
+  t.after(() => rmSync(data, { recursive: true, force: true }));
+  for (let i = 0; i < 8; ++i) {
+    const program = await startProgram(t, { env: { TALVORI_KQ_DATA: data } });
+    const main = await program.page('main');
+    assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
+    await main.evaluate((value) => localStorage.setItem('start', value), String(i));
+    await sleep(100); // nobody is faster
+    program.child.kill();
+    assert.equal(await program.exit, 0);
+  }
+});

@@ -108,10 +108,6 @@ void watch_end_signals(QObject* parent, std::function<void()> wanted) {
 // What pages store in `folder`. A profile writes its first file before it can be told of its folder, below
 // one with the name of the application: for that moment this is the name of the data folder.
 std::unique_ptr<QWebEngineProfile> make_profile(const QString& name, const std::filesystem::path& folder) {
-    std::error_code ignored;  // there may be no folder yet
-    for (auto& file : std::filesystem::directory_iterator(folder, ignored))
-        if (file.path().filename().string().starts_with(".org.chromium."))  // half written by an earlier run
-            std::filesystem::remove(file.path(), ignored);
     auto application = QCoreApplication::applicationName();
     QCoreApplication::setApplicationName("Talvori KQ");
     auto profile = std::make_unique<QWebEngineProfile>(name);
