@@ -1,9 +1,7 @@
 #include "base/json.h"
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
-#include <span>
 
 namespace kq {
 namespace {
@@ -41,19 +39,6 @@ std::optional<std::int64_t> as_integer(const Json& value) {
     return {};
 }
 
-std::string byte_list(std::span<const std::uint8_t> bytes) {
-    std::string text = "[";
-    text.reserve(bytes.size() * 4 + 2);
-    for (std::uint8_t byte : bytes) {
-        char digits[4];
-        text.append(digits, std::to_chars(digits, digits + sizeof digits, byte).ptr);
-        text += ',';
-    }
-    if (bytes.empty()) return "[]";
-    text.back() = ']';
-    return text;
-}
-
 }  // namespace
 
 Result<Json> parse_json(std::string_view text) {
@@ -64,13 +49,6 @@ Result<Json> parse_json(std::string_view text) {
 }
 
 std::string json_text(const Json& value, bool indented) {
-    if (value.is_binary()) return byte_list(value.get_binary());
-    if (value.is_object() && std::ranges::any_of(value, &Json::is_binary)) {
-        std::string text = "{";
-        for (auto& [key, content] : value.items())
-            text += (text.size() > 1 ? "," : "") + json_text(key) + ":" + json_text(content);
-        return text + "}";
-    }
     return value.dump(indented ? 2 : -1, ' ', false, Json::error_handler_t::replace);
 }
 

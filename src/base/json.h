@@ -18,8 +18,6 @@ using Json = nlohmann::json;
 Result<Json> parse_json(std::string_view text);
 
 // Compact text, or with two spaces per level. Bytes that are no UTF-8 become U+FFFD.
-// A whole file in an answer is a member made with Json::binary: it is written as a list of numbers, without the
-// room that a list of Json values would take.
 std::string json_text(const Json& value, bool indented = false);
 
 // Lenient readers for what pages and files hold: a member that is missing or of another kind counts as

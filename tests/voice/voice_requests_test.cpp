@@ -124,7 +124,7 @@ TEST(VoiceRequests, ListsAndChoosesDevices) {
     EXPECT_EQ(page.ask("set-input-device", 5)["inputDeviceId"], "default");
 }
 
-TEST(VoiceRequests, RecordingsArriveAsAListOfBytes) {
+TEST(VoiceRequests, ARecordingIsAnsweredAsAFile) {
     Page page;
     EXPECT_EQ(page.ask("stop-recording"), Json({{"empty", true}}));
     EXPECT_EQ(page.ask("start-recording"), Json({{"recording", true}}));
@@ -133,11 +133,10 @@ TEST(VoiceRequests, RecordingsArriveAsAListOfBytes) {
     ASSERT_TRUE(wait_until([&] { return !page.audio.open_inputs().empty(); }));
     page.speak(tone(0.1, 0.5f));
     ASSERT_TRUE(page.next(page.uplink));
-    Json answer = parse_json(json_text(page.ask("stop-recording"))).value();
+    Json answer = page.ask("stop-recording");
     EXPECT_EQ(answer["empty"], false);
-    ASSERT_TRUE(answer["data"].is_array());
-    EXPECT_EQ(answer["data"][0], 'R');
-    EXPECT_EQ(answer["data"][3], 'F');
+    ASSERT_TRUE(answer["data"].is_binary());
+    EXPECT_EQ(answer["data"].get_binary()[0], 'R');
     EXPECT_EQ(page.ask("play-local-sound"), "error: Sounddatei nicht gefunden");
 }
 

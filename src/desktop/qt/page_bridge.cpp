@@ -15,6 +15,7 @@ namespace kq {
 namespace {
 
 constexpr int most_early_events = 1000;
+constexpr std::size_t largest_piece = 3 << 20;
 
 // What the page calls is Qt's own script, and ours on top of it.
 QString script_text(const std::string& window) {
@@ -23,6 +24,15 @@ QString script_text(const std::string& window) {
     QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
     return "(label => {" + channel.readAll() + ours + "})(" + QByteArray::fromStdString(json_text(window)) +
            ")";
+}
+
+// Takes the file out of an answer; without a name when there is none.
+TravellingFile take_file(Result<Json>& answer) {
+    if (answer && answer->is_object())
+        for (auto& [name, value] : answer->items())
+            if (value.is_binary())
+                return {QString::fromStdString(name), std::move(std::exchange(value, nullptr).get_binary())};
+    return {};
 }
 
 }  // namespace
@@ -42,7 +52,11 @@ PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, Runtime& 
     script.setSourceCode(script_text(window));
     page->scripts().insert(script);
 
-    connect(page, &QWebEnginePage::loadStarted, this, [this] { listening = false; });
+    connect(page, &QWebEnginePage::loadStarted, this, [this] {
+        listening = false;
+        incoming.clear();
+        outgoing.clear();
+    });
 }
 
 void PageBridge::deliver(const QString& record) {
@@ -56,26 +70,58 @@ void PageBridge::listen() {
     for (const QString& record : std::exchange(early, {})) happened(record);
 }
 
-void PageBridge::request(const QString& id, const QString& channel, const QString& payload) {
-    call(callbacks.page_request, id, channel, payload);
+void PageBridge::request(const QString& id, const QString& channel, const QString& payload,
+                         const QString& file) {
+    call(callbacks.page_request, id, channel, payload, file);
 }
 
-void PageBridge::command(const QString& id, const QString& name, const QString& arguments) {
-    call(callbacks.shell_command, id, name, arguments);
+void PageBridge::command(const QString& id, const QString& name, const QString& arguments,
+                         const QString& file) {
+    call(callbacks.shell_command, id, name, arguments, file);
 }
 
-void PageBridge::call(const Door& door, const QString& id, const QString& name, const QString& value) {
-    if (!is_own_page(page->url())) return answered(id, false, "Not allowed");
+void PageBridge::send_piece(const QString& id, const QString& piece) {
+    if (!is_own_page(page->url())) return;
+    QByteArray bytes = QByteArray::fromBase64(piece.toLatin1());
+    auto& file = incoming[id].bytes;
+    file.insert(file.end(), bytes.begin(), bytes.end());
+}
+
+QString PageBridge::next_piece(const QString& id) {
+    auto found = outgoing.find(id);
+    if (found == outgoing.end() || !is_own_page(page->url())) return {};
+    TravellingFile& file = found->second;
+    std::size_t size = std::min(file.bytes.size() - file.position, largest_piece);
+    if (size == 0) {
+        outgoing.erase(found);
+        return {};
+    }
+    auto start = reinterpret_cast<const char*>(file.bytes.data() + file.position);
+    file.position += size;
+    return QString::fromLatin1(QByteArray::fromRawData(start, qsizetype(size)).toBase64());
+}
+
+void PageBridge::call(const Door& door, const QString& id, const QString& name, const QString& value,
+                      const QString& file) {
+    std::vector<std::uint8_t> sent;
+    if (auto found = incoming.extract(id)) sent = std::move(found.mapped().bytes);
+    if (!is_own_page(page->url())) return answered(id, false, "Not allowed", "");
     runtime.post([self = QPointer(this), &door, window = window, id, name = name.toStdString(),
-                  text = value.toStdString()] {
+                  text = value.toStdString(), file = file.toStdString(), sent = std::move(sent)]() mutable {
         auto answer = [self, id](Result<Json> result) {
+            TravellingFile enclosed = take_file(result);
             QString reply = QString::fromStdString(result ? json_text(*result) : result.error().text);
-            on_main_thread([self, id, ok = result.has_value(), reply] {
-                if (self) self->answered(id, ok, reply);
-            });
+            on_main_thread(
+                [self, id, ok = result.has_value(), reply, enclosed = std::move(enclosed)]() mutable {
+                    if (!self) return;
+                    QString member = enclosed.member;
+                    if (!member.isEmpty()) self->outgoing[id] = std::move(enclosed);
+                    self->answered(id, ok, reply, member);
+                });
         };
         auto parsed = parse_json(text);
         if (!parsed) return answer(std::unexpected(parsed.error()));
+        if (!file.empty() && parsed->is_object()) (*parsed)[file] = Json::binary(std::move(sent));
         door(window, name, std::move(*parsed), answer);
     });
 }

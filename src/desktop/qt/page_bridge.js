@@ -1,36 +1,66 @@
-// The page's way to the program, window.kq. Runs in our own pages before anything else; `label` names the window.
+// The page's way to the program, window.kq. Runs in our own pages before anything else; `label` names the
+// window.
 const listeners = new Set();
 const waiting = new Map();
-const visit = `${performance.timeOrigin}:`;  // answers meant for an earlier page of this window find nobody here
+const visit =
+    `${performance.timeOrigin}:`;  // answers meant for an earlier page of this window find nobody here
 let calls = 0;
 
 const bridge = new Promise(connected => new QWebChannel(qt.webChannelTransport, channel => {
-    const program = channel.objects.program;
-    program.answered.connect((id, ok, text) => {
-        const call = waiting.get(id);
-        waiting.delete(id);
-        if (!call) return;
-        if (ok) call.resolve(JSON.parse(text));
-        else call.reject(new Error(text));
-    });
-    program.happened.connect(text => {
-        const record = JSON.parse(text);
-        for (const listener of [...listeners]) {
-            try {
-                listener(record);
-            } catch (error) {
-                reportError(error);
-            }
-        }
-    });
-    connected(program);
-}));
+                               const program = channel.objects.program;
+                               program.answered.connect(async (id, ok, text, file) => {
+                                   const call = waiting.get(id);
+                                   waiting.delete(id);
+                                   if (!call) return;
+                                   if (!ok) return call.reject(new Error(text));
+                                   const answer = JSON.parse(text);
+                                   if (file) answer[file] = await receiveFile(program, id);
+                                   call.resolve(answer);
+                               });
+                               program.happened.connect(text => {
+                                   const record = JSON.parse(text);
+                                   for (const listener of [...listeners]) {
+                                       try {
+                                           listener(record);
+                                       } catch (error) {
+                                           reportError(error);
+                                       }
+                                   }
+                               });
+                               connected(program);
+                           }));
+
+// A member that is a Uint8Array travels as a file: beside the text, in pieces.
+async function receiveFile(program, id) {
+    const pieces = [];
+    for (let text; (text = atob(await program.next_piece(id)));) {
+        const piece = new Uint8Array(text.length);
+        for (let i = 0; i < piece.length; ++i) piece[i] = text.charCodeAt(i);
+        pieces.push(piece);
+    }
+    return new Uint8Array(await new Blob(pieces).arrayBuffer());
+}
+
+async function sendFile(program, id, bytes) {
+    const size = 3 << 20;
+    for (let at = 0; at < bytes.length; at += size) {
+        const reader = new FileReader();
+        reader.readAsDataURL(new Blob([bytes.subarray(at, at + size)]));
+        await new Promise(read => (reader.onload = read));
+        await program.send_piece(id, reader.result.split(',')[1]);
+    }
+}
 
 const call = (method, name, value) => new Promise((resolve, reject) => {
-    const text = JSON.stringify(value ?? null);
+    const [file = '', bytes] =
+        Object.entries(value ?? {}).find(([, member]) => member instanceof Uint8Array) ?? [];
+    const text = JSON.stringify(file ? {...value, [file]: null} : value ?? null);
     const id = visit + ++calls;
-    waiting.set(id, { resolve, reject });
-    bridge.then(program => program[method](id, String(name), text));
+    waiting.set(id, {resolve, reject});
+    bridge.then(async program => {
+        if (file) await sendFile(program, id, bytes);
+        program[method](id, String(name), text, file);
+    });
 });
 
 Object.defineProperty(window, 'kq', {

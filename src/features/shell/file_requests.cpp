@@ -40,9 +40,10 @@ std::string user_folder(const std::string& name) {
     return Paths::writableLocation(place).toStdString();
 }
 
-// One number for each byte, of which the low eight bits count.
+// Bytes, or one number for each byte, of which the low eight bits count.
 std::optional<std::string> read_bytes(const Json& payload) {
     const Json* data = member(payload, "data");
+    if (data && data->is_binary()) return std::string(data->get_binary().begin(), data->get_binary().end());
     bool wrapped = data && data->is_object();
     const Json& owner = wrapped ? *data : payload;
     const char* key = wrapped ? "__bytes" : "data";
@@ -76,10 +77,11 @@ void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop) {
         co_return user_folder(request.payload.is_string() ? request.payload.get<std::string>() : "documents");
     });
     router.add("app:write-binary-file", [&runtime](IpcRequest& request) -> Task<Json> {
-        auto bytes = read_bytes(request.payload);
-        if (!bytes) co_return fail("Keine Daten");
-        CO_TRY(co_await runtime.on_pool(
-            [path = request.text("path"), bytes = std::move(*bytes)] { return write_file(path, bytes); }));
+        CO_TRY(co_await runtime.on_pool([payload = std::move(request.payload)]() -> Result<> {
+            auto bytes = read_bytes(payload);
+            if (!bytes) return fail("Keine Daten");
+            return write_file(text_at(payload, "path"), *bytes);
+        }));
         co_return nullptr;
     });
 }

@@ -214,9 +214,11 @@ TEST_F(ShellTest, WritesBytesOrLeavesTheFileAlone) {
     };
     EXPECT_EQ(write({104, 105}), nullptr);
     EXPECT_EQ(read_file(file), "hi");
+    EXPECT_EQ(write(Json::binary({'h', 'o'})), nullptr);
+    EXPECT_EQ(read_file(file), "ho");
     EXPECT_FALSE(write("text"));
     EXPECT_FALSE(write(nullptr));
-    EXPECT_EQ(read_file(file), "hi");
+    EXPECT_EQ(read_file(file), "ho");
     EXPECT_EQ(write({{"__bytes", {256, -1, 1.5, 65}}}), nullptr);
     EXPECT_EQ(read_file(file), std::string("\0A", 2));
     EXPECT_EQ(write(Json::array()), nullptr);

@@ -81,7 +81,7 @@ export interface Requests {
   'voice:get-spatial-state': [null, r.SpatialState];
   'voice:set-spatial-state': [r.SpatialRequest, r.SpatialState];
   'voice:start-recording': [null, { recording: boolean }];
-  'voice:stop-recording': [{ discard?: boolean }, { empty: true } | { empty: false; data: number[] }];
+  'voice:stop-recording': [{ discard?: boolean }, { empty: true } | { empty: false; data: Uint8Array }];
   'voice:is-recording': [null, { recording: boolean }];
 
   'context-menu:show': [{ items: r.ContextMenuItem[]; x: number; y: number }, string | null];
@@ -99,7 +99,7 @@ export interface Requests {
   'app:get-about-info': [null, r.AboutInfo];
   'app:consume-startup-auto-connect': [null, boolean];
   'app:show-save-dialog': [{ title?: string; defaultPath?: string }, string];
-  'app:write-binary-file': [{ path: string; data: number[] }, null];
+  'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
   'app:set-color-scheme': [{ scheme: 'dark' | 'light' }, null];
   'app:log-renderer-error': [{ window: string; kind: string; message: string; stack: string }, null];
   'app:get-view-preferences': [null, r.ViewPreferences];
