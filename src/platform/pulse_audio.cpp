@@ -18,6 +18,7 @@ constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 200 * PA_USEC_PER_MSEC;  // while nothing is to be heard
 constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
+constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
 
 struct Device {
     std::string id;    // the server's own name
@@ -103,7 +104,7 @@ class PulseStream : public AudioStream {
             stream, [](pa_stream*, std::size_t, void* self) { static_cast<PulseStream*>(self)->read(); },
             this);
         auto rest = std::uint32_t(-1);
-        pa_buffer_attr buffer{rest, rest, rest, rest, bytes_of(portion)};
+        pa_buffer_attr buffer{rest, rest, rest, rest, bytes_of(speech_portion)};
         return pa_stream_connect_record(stream, device.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY) == 0;
     }
 

@@ -44,7 +44,7 @@ class DeviceStreams {
     using Time = std::chrono::steady_clock::time_point;
     DeviceStreams(AudioSystem& audio, Record record, Mix mix);
 
-    // To be called about ten times a second. A new generation opens everything anew.
+    // To be called at every change, and twice a second. A new generation opens everything anew.
     void keep(const AudioPrefs& prefs, unsigned generation, bool microphone_wanted, Time now);
 
     void wake() {

@@ -71,7 +71,7 @@ void VoiceEngine::apply_routing(const VoiceRouting& routing) {
         std::lock_guard guard(mixer_lock);
         mixer.set_deafened(routing.deafened_connections);
     }
-    connected = routing.any_connected;
+    if (connected.exchange(routing.any_connected) != routing.any_connected) wake_devices();
     bool changed = muted.exchange(routing.muted) != routing.muted;
     changed |= deafened.exchange(routing.deafened) != routing.deafened;
     changed |= microphone_elsewhere.exchange(routing.mic_elsewhere) != routing.mic_elsewhere;
@@ -123,10 +123,13 @@ void VoiceEngine::run_listening() {
             }
             for (TalkUpdate& update : updates) outlets.talk(std::move(update));
         }
-        if (!batch.empty()) wake_playback();
+        if (!batch.empty()) {
+            wake_playback();
+            next_look = std::min(next_look, Clock::now() + 100ms);
+        }
         batch.clear();
         if (Clock::now() < next_look) continue;
-        next_look = Clock::now() + 100ms;
+        next_look = Clock::now() + (silent_chunks < long_silence ? 100ms : 1000ms);
         std::vector<TalkUpdate> silent;
         {
             std::lock_guard guard(mixer_lock);
@@ -199,7 +202,10 @@ Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double
 }
 
 void VoiceEngine::wake_playback() {
-    if (silent_chunks < long_silence) return;
+    if (silent_chunks >= long_silence) wake_devices();
+}
+
+void VoiceEngine::wake_devices() {
     {
         std::lock_guard guard(wake_lock);
         wake_wanted = true;
@@ -301,7 +307,8 @@ void VoiceEngine::run_microphone() {
         std::uint32_t rate;
         {
             std::unique_lock guard(capture_lock);
-            captured.wait_for(guard, 100ms, [&] { return frame_is_captured() || stopping; });
+            captured.wait_for(guard, capture_active ? 100ms : 1000ms,
+                              [&] { return frame_is_captured() || stopping; });
             taken.resize(frame_is_captured() ? capture_queue.size() : 0);
             capture_queue.pop(taken);
             rate = capture_rate;
@@ -397,7 +404,7 @@ void VoiceEngine::start_recording() {
         take->reserve(longest_recording);  // address space; memory is used as the take grows
     }
     recording = true;
-    wake_playback();
+    wake_devices();
 }
 
 std::vector<std::uint8_t> VoiceEngine::stop_recording() {
@@ -434,7 +441,7 @@ void VoiceEngine::run_devices() {
                             capture_lost.exchange(0)));
         }
         std::unique_lock guard(wake_lock);
-        device_work.wait_for(guard, 100ms, [&] { return wake_wanted || stopping; });
+        device_work.wait_for(guard, 500ms, [&] { return wake_wanted || stopping; });
         bool wakes = std::exchange(wake_wanted, false);
         guard.unlock();
         if (wakes) {
@@ -477,10 +484,12 @@ void VoiceEngine::save_prefs() {
 
 void VoiceEngine::reopen_devices() {
     ++device_generation;
+    wake_devices();
 }
 
 void VoiceEngine::set_microphone_test(bool on) {
     microphone_test = on;
+    wake_devices();
 }
 
 Json VoiceEngine::state() const {

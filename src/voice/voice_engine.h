@@ -102,7 +102,8 @@ class VoiceEngine {
     void run_microphone();
     void run_listening();
 
-    void wake_playback();
+    void wake_playback();  // something is to be heard
+    void wake_devices();
     void record(std::span<const float> samples, AudioFormat format);
     bool mix(std::span<float, 480> left, std::span<float, 480> right);
     TalkControls talk_controls(Frame& sound);
