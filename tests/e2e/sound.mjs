@@ -35,8 +35,9 @@ export async function play(sink, sound) {
 }
 
 // Listens until stop() is called, which gives how loud each millisecond was (0 to 1), and when the first one was.
-export async function listen(sink) {
-  const recorder = spawn('parec', [`--device=${sink}.monitor`, '--rate=48000', '--channels=1', '--format=s16le', '--latency-msec=10']);
+// With one ear only: 'front-left' or 'front-right'.
+export async function listen(sink, ear = 'mono') {
+  const recorder = spawn('parec', [`--device=${sink}.monitor`, '--rate=48000', '--channels=1', `--channel-map=${ear}`, '--format=s16le', '--latency-msec=10']);
   const chunks = [];
   const starts = [];
   let length = 0;
@@ -59,7 +60,7 @@ export async function listen(sink) {
     }
     // A busy computer hands over sound late, never early.
     starts.sort((a, b) => a - b);
-    return { levels, start: starts[Math.floor(starts.length / 20)] };
+    return { samples, levels, start: starts[Math.floor(starts.length / 20)] };
   };
 }
 

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { hum } from './hum.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { findSaying, listen, play, plugInLoudspeaker, sayings, speech } from './sound.mjs';
@@ -69,4 +70,85 @@ test('a bad network does not tear a sentence apart', async (t) => {
   }
   t.diagnostic(`longest hole ${longest} ms, likeness ${likeness.toFixed(2)}`);
   assert.ok(longest <= 40, `a hole of ${longest} ms`);
+});
+
+test('each hears what is meant for him, as loud and from where he wants', async (t) => {
+  const { speaker, listener } = await twoPeople(t);
+  const [server] = await ipc(listener, 'connection:get-tree');
+  const people = Object.fromEntries(
+    server.children.flatMap(({ children }) => children ?? []).map(({ name, id }) => [name, Number(id.slice(2))]),
+  );
+
+  await t.test('a microphone that opens for what is loud, for every voice, or for loud voices', async () => {
+    const loud = speech(['Good morning']);
+    const quiet = Buffer.from(new Int16Array(new Uint8Array(loud).buffer).map((sample) => sample / 6).buffer);
+    for (const [mode, ...wanted] of [
+      ['automatic', true, true],
+      ['hybrid', true, false],
+      ['volume-gate', true, false],
+    ]) {
+      await ipc(speaker, 'voice:set-voice-activation-mode', { mode });
+      const [said, heard] = await converse(Buffer.concat([loud, quiet]));
+      const shift = Math.round(said.start - heard.start) + 160;
+      const isHeard = ([first, last]) => heard.levels.subarray(first + shift, last + shift).some((level) => level > 0.005);
+      assert.deepEqual(sayings(said).map(isHeard), wanted, mode);
+    }
+  });
+
+  hum(t, 90);
+
+  // How loud it is at his ear, once it stays so.
+  const loudness = async (ear) => {
+    await sleep(700);
+    const stop = await listen('elsewhere', ear);
+    await sleep(300);
+    const { levels } = await stop();
+    return levels.reduce((sum, level) => sum + level, 0) / levels.length;
+  };
+  const near = (level, wanted, what) => assert.ok(Math.abs(level - wanted) < 0.1 * wanted + 0.001, `${what}: ${level}`);
+  const full = await loudness();
+  assert.ok(full > 0.05, `heard at all: ${full}`);
+
+  await t.test('volume and silence for one person', async () => {
+    const adjust = (change) => ipc(listener, 'voice:set-client-local-audio', { clientId: people.Ada, ...change });
+    await adjust({ volume: 50 });
+    near(await loudness(), full / 2, 'half');
+    await adjust({ volume: 100, muted: true });
+    near(await loudness(), 0, 'muted');
+    await adjust({ muted: false });
+  });
+
+  await t.test('a person on the right', async () => {
+    const place = (request) => ipc(listener, 'voice:set-spatial-state', request);
+    await place({ enabled: true, clients: [{ clientId: people.Ada, nickname: 'Ada', uiX: 5, uiZ: 0 }] });
+    const [left, right] = [await loudness('front-left'), await loudness('front-right')];
+    assert.ok(right > 2 * left, `left ${left}, right ${right}`);
+    await place({ enabled: false });
+  });
+
+  await t.test('whispers', async () => {
+    for (const [target, wanted] of [
+      [{ clientIds: [people.Bob] }, full],
+      [{ clientIds: [people.Ada] }, 0],
+      [{ channelIds: [1] }, full],
+      [{ channelIds: [2] }, 0],
+    ]) {
+      await ipc(speaker, 'voice:start-whisper', { listId: 'some', ...target });
+      await ipc(speaker, 'voice:set-whisper-held', true);
+      near(await loudness(), wanted, JSON.stringify(target));
+      await ipc(speaker, 'voice:stop-whisper');
+    }
+  });
+
+  await t.test('a recording', async () => {
+    await ipc(listener, 'voice:start-recording');
+    await sleep(2000);
+    const [head, samples] = await listener.evaluate(async () => {
+      const { data } = await window.kq.ipc('voice:stop-recording', {});
+      return [String.fromCharCode(...data.subarray(0, 4)), [...new Int16Array(data.buffer, 44)]];
+    });
+    assert.equal(head, 'RIFF');
+    assert.ok(Math.abs(samples.length / 48 - 2000) < 300, `${samples.length / 48} ms`);
+    near(Math.sqrt(samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length) / 32768, full, 'recorded');
+  });
 });
