@@ -206,9 +206,10 @@ void Window::change(const WindowChange& change) {
     if (change.size) resize(pixels(*change.size));
     if (change.position) move(pixels(*change.position));
     if (change.background) {
-        QColor colour(text(*change.background));
-        page()->setBackgroundColor(colour);
-        setPalette(colours_on(colour));
+        background = QColor(text(*change.background));
+        setPalette(colours_on(background));
+        // The engine would wait for the hidden page's next picture sixty times a second.
+        if (isVisible()) page()->setBackgroundColor(background);
     }
     if (change.route) {
         auto hash = QString::fromStdString(json_text("#" + *change.route));
@@ -280,6 +281,9 @@ void Window::closeEvent(QCloseEvent* event) {
 
 bool Window::event(QEvent* event) {
     switch (event->type()) {
+        case QEvent::Show:
+            page()->setBackgroundColor(background);
+            break;
         case QEvent::Resize:
             tell(WindowEvent::Kind::resized);
             break;

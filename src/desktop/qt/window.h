@@ -42,6 +42,7 @@ class Window : public QWebEngineView {
     WindowOptions wanted;
     Report report;
     PageBridge* page_bridge = nullptr;
+    QColor background;
     bool keep_on_close = false;
     bool closing = false;
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
