@@ -173,8 +173,12 @@ Json VoiceEngine::whisper_target() const {
 }
 
 void VoiceEngine::set_whisper_list(WhisperTargets list) {
-    std::lock_guard guard(whisper_lock);
-    whisper_list = std::move(list);
+    {
+        std::lock_guard guard(whisper_lock);
+        if (list == whisper_list) return;
+        whisper_list = std::move(list);
+    }
+    emit_state();
 }
 
 // --- what the user hears ---
@@ -509,6 +513,12 @@ Json VoiceEngine::state() const {
         {"whisperTarget", whisper_target()},
         {"whisperHeld", bool(whisper_held)},
     };
+    {
+        std::lock_guard guard(whisper_lock);
+        if (whisper_list != WhisperTargets{})
+            state["whisperList"] = {{"clientIds", whisper_list.client_ids},
+                                    {"channelIds", whisper_list.channel_ids}};
+    }
     std::lock_guard guard(error_lock);
     state["audioError"] = audio_error;
     return state;

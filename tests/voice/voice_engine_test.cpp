@@ -98,6 +98,9 @@ TEST(VoiceEngine, TellsThePagesWhatIsMissing) {
     EXPECT_EQ(room.next_event("voice:on-state-changed")["audioError"], "Kein Wiedergabegerät gefunden");
     EXPECT_EQ(room.engine->state()["whisperTarget"], nullptr);
     EXPECT_EQ(room.engine->state().size(), 14u);
+
+    room.engine->set_whisper_list({.client_ids = {7}});
+    EXPECT_EQ(room.next_event("voice:on-state-changed")["whisperList"]["clientIds"], Json({7}));
 }
 
 TEST(VoiceEngine, ABadSettingsFileIsNoObstacle) {

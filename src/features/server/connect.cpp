@@ -84,8 +84,16 @@ Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
 }  // namespace
 
 void add_connect_request(Router& router, Connections& connections, std::string client_version) {
-    router.add("connection:connect", [&connections, client_version](IpcRequest& request) -> Task<Json> {
+    // What has led onto each tab, for the way back: the user gives his passwords once.
+    auto ways = std::make_shared<std::map<std::string, Json>>();
+    router.add("connection:connect", [&connections, client_version, ways](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
+        auto lost = request.text("reconnect");
+        if (auto way = ways->find(lost); way != ways->end()) {
+            Json payload = way->second;
+            payload.update(request.payload);
+            request.payload = std::move(payload);
+        }
         auto& runtime = registry.runtime;
         ConnectOptions options{.address = request.text("address"),
                                .nickname = request.text("nickname"),
@@ -111,7 +119,12 @@ void add_connect_request(Router& router, Connections& connections, std::string c
                 "forum identity requested but no usable forum login: connecting with the normal identity");
 
         auto label = choose_label(request.payload, stored.bookmarks, options.address);
-        auto tab = open_tab(registry, options, std::move(label), request.flag("newTab"));
+        if (registry.find(lost)) registry.active = lost;
+        bool new_tab = lost.empty() ? request.flag("newTab") : !registry.find(lost);
+        auto tab = open_tab(registry, options, std::move(label), new_tab);
+        request.payload.erase("reconnect");
+        request.payload.erase("privilegeKey");  // works once
+        (*ways)[tab->session.id] = request.payload;
         start_connection(connections, tab, std::move(options));
         co_return co_await wait_until_connected(runtime, std::move(tab));
     });

@@ -78,6 +78,27 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     EXPECT_EQ(server_of(id), "two");
 }
 
+TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
+    servers["one:9987"]->world.password = hash_password("secret");
+    EXPECT_EQ(connect("one", {{"password", "secret"}, {"nickname", "Mira"}}), "connected");
+    auto lost = *registry.active;
+    registry.find(lost)->session.state = "disconnected";
+    EXPECT_EQ(connect("two", {{"newTab", true}}), "connected");
+    auto other = *registry.active;
+
+    // The tab is taken that was lost, whichever one is in front.
+    EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
+    EXPECT_EQ(registry.active, lost);
+    EXPECT_EQ(server_of(lost), "one");
+    EXPECT_EQ(registry.find(lost)->session.nickname, "Mira");
+    EXPECT_EQ(server_of(other), "two");
+
+    // It may have been closed meanwhile.
+    close_tab(registry, lost);
+    EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
+    EXPECT_EQ(registry.tabs.size(), 2u);
+}
+
 TEST_F(ConnectRequest, UsesWhatIsStored) {
     auto first = *active_identity(folder.path), second = *create_identity(folder.path, "Second");
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", {{{"address", "One"}, {"label", " Home "}}}));

@@ -8,7 +8,9 @@ const wantsPassword = (error: unknown): boolean => /passwor[dt]/i.test(errorText
 
 // Connects, and asks for the password when the server wants one.
 export async function connect(payload: ConnectPayload): Promise<void> {
-  const named = { ...payload, nickname: payload.nickname || settings.get().nickname || undefined };
+  const named = payload.reconnect
+    ? payload
+    : { ...payload, nickname: payload.nickname || settings.get().nickname || undefined };
   try {
     await request('connection:connect', named);
   } catch (error) {

@@ -133,6 +133,10 @@ function setLocalAudio(uid: string, part: Partial<LocalAudio>): void {
   changeSettings({ people: { ...people, [uid]: { volume: 100, muted: false, ...people[uid], ...part } } });
 }
 
+// Until it is taken back, nobody else hears the user.
+const speakOnlyTo = (clientIds: number[], channelIds: number[] = []) =>
+  run(request('voice:set-whisper-list', { clientIds, channelIds }));
+
 type Entry = Omit<ContextMenuItem, 'submenu'> & { run?: () => void; submenu?: Entry[] };
 const line: Entry = { type: 'separator' };
 
@@ -149,6 +153,7 @@ function clientEntries(server: Server, client: ClientNode, selected: ClientNode[
       enabled: others.some(({ parentId }) => parentId !== ownChannel),
       run: () => ownChannel && moveClients(server, others, ownChannel),
     },
+    { label: t('context.speakToPeople'), run: () => speakOnlyTo(others.map(({ meta }) => meta.clid)) },
     line,
     { label: t('context.kickChannel'), run: () => askKick(server, others, 'channel') },
     { label: t('context.kickServer'), run: () => askKick(server, others, 'server') },
@@ -188,6 +193,11 @@ function channelEntries(server: Server, channelId: string): Entry[] {
   const own = server.tree.self.get()?.parentId === channelId;
   return [
     { label: t('context.join'), enabled: !own && !isSpacer, run: () => joinChannel(server, channelId) },
+    {
+      label: t('context.speakToChannel'),
+      enabled: !isSpacer,
+      run: () => speakOnlyTo([], [Number(channelId.replace('ch-', ''))]),
+    },
     line,
     { label: t('context.createSubchannel'), run: () => createChannel(server, channelId) },
     { label: t('context.deleteChannel'), run: () => askDeleteChannel(server, channelId) },

@@ -74,6 +74,7 @@ export interface Requests {
   'voice:configure-whisper-holds': [{ holds: r.WhisperHold[] }, { backgroundCapable: boolean }];
   'voice:start-whisper': [r.WhisperTarget | null, unknown];
   'voice:stop-whisper': [null, null];
+  'voice:set-whisper-list': [r.WhisperList, null];
   'voice:set-client-local-audio': [
     OnServer<{ clientId: number; volume?: number; muted?: boolean; latencyMs?: number }>,
     null,

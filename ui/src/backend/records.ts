@@ -164,6 +164,7 @@ export interface ConnectPayload {
   privilegeKey?: string;
   label?: string;
   newTab?: boolean;
+  reconnect?: string; // id of a lost connection: what is left out here is as it was there
 }
 
 // A saved server. It can be handed to `connection:connect` as it is.
@@ -251,6 +252,11 @@ export interface WhisperTarget {
   channelIds?: number[];
 }
 
+export interface WhisperList {
+  clientIds: number[];
+  channelIds: number[];
+}
+
 export interface VoiceState {
   muted: boolean;
   deafened: boolean;
@@ -265,6 +271,7 @@ export interface VoiceState {
   outputDeviceId: string;
   activationThreshold: number | null;
   whisperTarget: WhisperTarget | null;
+  whisperList?: WhisperList; // nobody else hears the user; absent = everybody in his channel does
   audioError: string;
 }
 

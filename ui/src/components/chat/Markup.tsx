@@ -37,7 +37,7 @@ function Pieces({ pieces, onClient }: { pieces: Piece[]; onClient: MarkupProps['
         );
       case 'client':
         return (
-          <button key={i} className="name-link" onClick={(event) => onClient?.(piece, event)}>
+          <button key={i} className="link-btn" onClick={(event) => onClient?.(piece, event)}>
             {inside}
           </button>
         );

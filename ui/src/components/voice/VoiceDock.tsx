@@ -1,7 +1,8 @@
 import './voiceDock.css';
 import { AudioLines, Hand, Mic, MicOff, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { bindingLabel } from '../../actions/hotkeys';
-import type { VoiceState } from '../../backend/records';
+import { request } from '../../backend/backend';
+import type { VoiceState, WhisperList } from '../../backend/records';
 import { run } from '../../stores/dialogs';
 import { connections, openMicrophone, type Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
@@ -37,7 +38,12 @@ export function VoiceDock() {
             ? statusText(status, state, pushToTalkKey)
             : t('voice.status.idle')}
         </strong>
-        {active && <Place server={active} />}
+        {active &&
+          (state?.whisperList ? (
+            <OnlyFor server={active} list={state.whisperList} />
+          ) : (
+            <Place server={active} />
+          ))}
       </div>
       <button
         className="voice-switch"
@@ -79,5 +85,22 @@ function Place({ server }: { server: Server }) {
     <span className="voice-dock-place" title={`${self.meta.nickname} · ${channel}`}>
       {self.meta.nickname} · {channel}
     </span>
+  );
+}
+
+// Whoever speaks to a few must not forget it.
+function OnlyFor({ server: { tree }, list }: { server: Server; list: WhisperList }) {
+  const nodes = [...list.clientIds.map((id) => `u-${id}`), ...list.channelIds.map((id) => `ch-${id}`)];
+  const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
+  return (
+    <>
+      <span className="voice-dock-only">{t('voice.onlyFor', { names: names.join(', ') })}</span>
+      <button
+        className="link-btn"
+        onClick={() => run(request('voice:set-whisper-list', { clientIds: [], channelIds: [] }))}
+      >
+        {t('voice.forAll')}
+      </button>
+    </>
   );
 }

@@ -9,8 +9,7 @@ import { locale, t } from '../../texts';
 export default function AboutWindow() {
   const [about, setAbout] = useState<AboutInfo | null>(null);
   useEffect(() => run(request('app:get-about-info').then(setAbout)), []);
-  const built =
-    about && new Date(about.buildTimestamp).toLocaleDateString(locale(), { dateStyle: 'long' });
+  const built = about && new Date(about.buildTimestamp).toLocaleDateString(locale(), { dateStyle: 'long' });
   return (
     <WindowFrame title={t('window.about')} className="about" onlyClose>
       <div className="about-head">

@@ -1,6 +1,7 @@
 import './main.css';
 import { PictureInPicture2, RefreshCw } from 'lucide-react';
 import { useEffect } from 'react';
+import { connect } from '../../actions/connect';
 import { request, send } from '../../backend/backend';
 import { ChatArea } from '../../components/chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
@@ -84,14 +85,11 @@ function TreePane({ server }: { server: Server }) {
 }
 
 function Retry({ server }: { server: Server }) {
-  const summary = connections.get().list.find(({ id }) => id === server.id);
   return (
     <div className="info-buttons">
       <button
         className="kq-btn kq-btn-primary"
-        onClick={() =>
-          run(request('connection:connect', { address: summary?.address ?? '', label: summary?.label }))
-        }
+        onClick={() => run(connect({ address: server.address, reconnect: server.id }))}
       >
         <RefreshCw size={14} />
         {t('connection.retry')}

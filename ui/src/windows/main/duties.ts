@@ -17,7 +17,7 @@ export function startDuties(): void {
   });
   onEvent('connection:on-disconnect-notice', ({ title, message, reconnecting, connectionId, serverName }) => {
     if (reconnecting) return showNotice(`${serverName}: ${message}`);
-    const address = serverById(connectionId)?.status.get().info?.address;
+    const address = serverById(connectionId)?.address;
     openDialog({
       title,
       text: serverName ? `${serverName}\n${message}` : message,
@@ -28,7 +28,7 @@ export function startDuties(): void {
               {
                 label: t('connection.retry'),
                 kind: 'primary' as const,
-                run: () => connect({ address, label: serverName }),
+                run: () => connect({ address, reconnect: connectionId }),
               },
             ]
           : []),
