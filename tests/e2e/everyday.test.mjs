@@ -1,5 +1,8 @@
 // The roads people take every day, in the real program, the way a person takes them.
 import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { hum } from './hum.mjs';
 import { ipc, startProgram, until } from './program.mjs';
@@ -40,10 +43,7 @@ test('from the first start to goodbye', async (t) => {
     window.kq.on(({ channel, args }) => channel === 'chat:on-message' && window.heard.push(args[0].text));
   });
   await ipc(hers, 'connection:connect', { address: server.address, nickname: 'Ana' });
-  const clientId = await until('Ana', async () => {
-    const row = await page.$('.tree-row[aria-label^="Ana"]');
-    return row && Number((await row.evaluate((each) => each.id)).replace('row-u-', ''));
-  });
+  await page.waitForSelector('.tree-row[aria-label^="Ana"]');
   const mira = () =>
     hers.evaluate(async () => {
       const [root] = await window.kq.ipc('connection:get-tree', null);
@@ -92,5 +92,41 @@ test('from the first start to goodbye', async (t) => {
     await page.click('.dialog .kq-btn-danger').catch(() => {}); // the program may end before the click does
     assert.equal(await program.exit, 0);
   });
-  assert.ok(clientId > 0);
+});
+
+test('ways onto a server, and back', async (t) => {
+  const config = join(mkdtempSync(join(tmpdir(), 'kq-e2e-')), 'server.json');
+  t.after(() => rmSync(dirname(config), { recursive: true }));
+  writeFileSync(config, JSON.stringify({ name: 'Harbour', password: 'secret', channels: [{ name: 'Lobby' }] }));
+  const server = await startServer(t, config);
+  const first = await startProgram(t, english);
+  let page = await first.page('main');
+  await page.waitForSelector('.app-shell');
+  const confirm = () => page.locator('.dialog .kq-btn-primary').click();
+
+  await t.test('a link asks before it connects', async () => {
+    await first.startAgain(`tkqserver://${server.address}?nickname=Mira&password=secret`);
+    await shows(page, '.dialog', `Address: ${server.address}`);
+    assert.equal((await ipc(page, 'connection:list')).connections.length, 0);
+    await confirm();
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+  });
+
+  await t.test('the password is asked for once', async () => {
+    const [{ id }] = (await ipc(page, 'connection:list')).connections;
+    const self = await page.$eval('.tree-row.self', ({ id: row }) => Number(row.replace('row-u-', '')));
+    await ipc(page, 'connection:kick-client', { connectionId: id, clientId: self, reasonId: 5, reason: 'Too loud' });
+    await shows(page, '.dialog', 'Too loud');
+    await confirm();
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+  });
+
+  await t.test('a favourite connects at the next start', async () => {
+    const favourite = { label: 'Harbour', address: server.address, password: 'secret', nickname: 'Mira', autoConnect: true };
+    await ipc(page, 'bookmarks:save', favourite);
+    first.child.kill();
+    assert.equal(await first.exit, 0);
+    page = await (await startProgram(t, { ...english, home: first.home })).page('main');
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+  });
 });

@@ -31,10 +31,10 @@ async function freePort() {
   return port;
 }
 
-// `test` is the context of a node test: the program ends with it. `env` adds to the environment.
-export async function startProgram(test, { args = [], env = {} } = {}) {
-  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
-  mkdirSync(join(home, 'run'), { mode: 0o700 });
+// `test` is the context of a node test: the program ends with it. `env` adds to the environment; `home` is that
+// of a program that has ended, for one that remembers what was done there.
+export async function startProgram(test, { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')) } = {}) {
+  mkdirSync(join(home, 'run'), { mode: 0o700, recursive: true });
   const port = await freePort();
   const environment = {
     ...process.env,

@@ -58,6 +58,21 @@ Screen screen_record(const QScreen& screen) {
             screen.devicePixelRatio()};
 }
 
+// Like the menus that pages draw. The system's own style has no edge that shows on a dark window.
+QString menu_style(const QPalette& colours) {
+    QColor text = colours.color(QPalette::Text);
+    return QString(
+               "QMenu { background: %1; border: 1px solid %2; padding: 4px }"
+               "QMenu::item { padding: 5px 22px 5px 26px; border-radius: 5px }"
+               "QMenu::item:selected:enabled { background: %3; color: %4 }"
+               "QMenu::item:disabled { color: %5 }"
+               "QMenu::separator { background: %2; height: 1px; margin: 4px 6px }")
+        .arg(colours.color(QPalette::Window).name(),
+             QString("rgba(%1, %2, %3, 15%)").arg(text.red()).arg(text.green()).arg(text.blue()),
+             colours.color(QPalette::Highlight).name(), colours.color(QPalette::HighlightedText).name(),
+             colours.color(QPalette::Disabled, QPalette::Text).name());
+}
+
 void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
                const std::function<void(std::string)>& chosen) {
     for (const MenuItem& item : items) {
@@ -262,6 +277,7 @@ class QtDesktop : public Desktop {
                 Window* window = find(label);
                 if (!window) return;
                 auto* menu = new QMenu(window);
+                menu->setStyleSheet(menu_style(window->palette()));
                 menu->setPalette(window->palette());
                 fill_menu(*menu, items, [answer](std::string id) { answer(std::move(id)); });
                 // The menu hides before it tells what was chosen; without an answer by then there was no

@@ -30,7 +30,7 @@ export function askPoke(server: Server, client: ClientNode): void {
   });
 }
 
-export function askKick(server: Server, clients: ClientNode[], from: 'channel' | 'server'): void {
+function askKick(server: Server, clients: ClientNode[], from: 'channel' | 'server'): void {
   const title =
     clients.length === 1
       ? t(`kick.${from}Title`, { name: clients[0]!.meta.nickname })
@@ -107,7 +107,7 @@ export function askNickname(server: Server): void {
   });
 }
 
-export function askDeleteChannel(server: Server, channelId: string): void {
+function askDeleteChannel(server: Server, channelId: string): void {
   const name = server.tree.get(channelId)?.name ?? '';
   openDialog({
     title: t('deleteChannel.title', { name }),
@@ -234,7 +234,7 @@ export async function showNodeMenu(
 }
 
 // Shows the system's own menu and carries out what is chosen.
-export async function showMenu(entries: Entry[], at: { x: number; y: number }): Promise<void> {
+async function showMenu(entries: Entry[], at: { x: number; y: number }): Promise<void> {
   const actions = new Map<string, () => void>();
   const items = (list: Entry[], path: string): ContextMenuItem[] =>
     list.map(({ run: action, submenu, ...item }, i) => {

@@ -66,7 +66,7 @@ export function ClientBadges({ client }: { client: ClientNode }) {
   );
 }
 
-export function activityText({ activity }: ClientNode['meta']): string {
+function activityText({ activity }: ClientNode['meta']): string {
   if (!activity) return '';
   const { kind, name, detail } = activity;
   if (kind === 'game') return t('activity.playing', { name });

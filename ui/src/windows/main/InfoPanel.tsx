@@ -21,7 +21,11 @@ export function InfoPanel({ server }: { server: Server }) {
         {!node || node.type === 'server' ? (
           <ServerDetails server={server} />
         ) : isClient(node) ? (
-          <ClientDetails server={server} client={node} />
+          <>
+            <ClientDetails server={server} client={node} />
+            {/* Nobody needs to be told much about himself. */}
+            {node.meta.isSelf && <ServerDetails server={server} />}
+          </>
         ) : (
           <ChannelDetails server={server} channel={node} />
         )}
