@@ -43,6 +43,7 @@ export const views = [
   main('log', { act: click('.chat-tab button') }),
   main('private', { act: click('.chat-tab.private button') }),
   main('other-microphone', { act: voice({ muted: true, micElsewhereActive: true }) }),
+  main('only-for-some', { act: voice({ whisperList: { clientIds: [2, 3], channelIds: [] } }) }),
   main('no-sound', { act: voice({ audioError: 'Das Gerät „Headset Mikrofon (USB)“ ist nicht mehr da' }) }),
   main('failed', {
     act: emit('connection:on-state-changed', {

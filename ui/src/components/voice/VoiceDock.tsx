@@ -90,11 +90,14 @@ function Place({ server }: { server: Server }) {
 
 // Whoever speaks to a few must not forget it.
 function OnlyFor({ server: { tree }, list }: { server: Server; list: WhisperList }) {
+  useStore(tree.shape); // they may leave
   const nodes = [...list.clientIds.map((id) => `u-${id}`), ...list.channelIds.map((id) => `ch-${id}`)];
   const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
   return (
     <>
-      <span className="voice-dock-only">{t('voice.onlyFor', { names: names.join(', ') })}</span>
+      <span className="voice-dock-only" title={names.join(', ')}>
+        {names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody')}
+      </span>
       <button
         className="link-btn"
         onClick={() => run(request('voice:set-whisper-list', { clientIds: [], channelIds: [] }))}
