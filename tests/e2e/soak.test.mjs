@@ -68,7 +68,9 @@ test(`${minutes} minutes on a busy server`, async (t) => {
       t.diagnostic(`${each.name}: ${each.load} % of a processor, MB: ${each.curve.join(' ')}`);
       assert.ok(each.runs, `${each.name} has ended`);
       const [before, after] = [each.curve.slice(3, 6), each.curve.slice(7)].map(median);
-      assert.ok(after < before * 1.1 + 10, `${each.name} grows: ${each.curve.join(' ')}`);
+      // Caches fill in the first minutes; a short run only shows a flood.
+      const allowed = minutes < 10 ? before * 1.5 + 50 : before * 1.1 + 10;
+      assert.ok(after < allowed, `${each.name} grows: ${each.curve.join(' ')}`);
     }
   });
 

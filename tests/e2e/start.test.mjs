@@ -26,7 +26,7 @@ test('a second start brings the window to the front, hands its link over, and en
 test('the program can be ended whatever its page does', async (t) => {
   const ways = {
     'asked by the page': (main) => ipc(main, 'app:quit').catch(() => {}),
-    'its window closed': (main) => main.evaluate(() => void window.kq.shell('plugin:window|close')),
+    'its window closed': (main) => main.evaluate(() => void window.kq.shell('plugin:window|close')).catch(() => {}),
     'its window closed after the page crashed': async (main, program) => {
       const session = await main.createCDPSession();
       session.send('Page.crash').catch(() => {});
