@@ -7,6 +7,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { Composer } from './Composer';
+import { conversationName } from './conversationName';
 import { Lines } from './Lines';
 
 // One tab for each conversation: the server's log, everybody, the own channel, and private ones.
@@ -101,12 +102,4 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
       )}
     </div>
   );
-}
-
-export function conversationName(server: Server, id: string, conversation?: Conversation): string {
-  if (id === logId) return t('chat.log');
-  if (id === rootId) return t('chat.server');
-  if (!isPrivate(id)) return server.tree.get(id)?.name ?? '';
-  const uid = id.startsWith('pm-uid-') ? decodeURIComponent(id.slice('pm-uid-'.length)) : '';
-  return conversation?.partner || server.tree.clientByUid(uid)?.meta.nickname || t('chat.unknownPartner');
 }

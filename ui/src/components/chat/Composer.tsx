@@ -4,7 +4,7 @@ import { errorText, request } from '../../backend/backend';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { conversationName } from './ChatArea';
+import { conversationName } from './conversationName';
 
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
   const { drafts } = server.chat;

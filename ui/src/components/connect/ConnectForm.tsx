@@ -2,9 +2,10 @@ import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
-import type { ConnectPayload, Identity } from '../../backend/records';
+import type { ConnectPayload } from '../../backend/records';
 import { changeSettings, settings } from '../../stores/settings';
 import { t, type TextKey } from '../../texts';
+import { IdentityField } from './IdentityField';
 
 interface ConnectFormProps {
   initial?: Partial<ConnectPayload>;
@@ -21,16 +22,16 @@ export function ConnectForm({ initial = {}, connected, onResize }: ConnectFormPr
     nickname: initial.nickname || settings.get().nickname,
     newTab: initial.newTab ?? true,
   });
-  const [identities, setIdentities] = useState<Identity[]>([]);
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(Boolean(initial.defaultChannel || initial.privilegeKey));
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
 
   useEffect(() => {
-    const show = (failure: unknown) => setError(errorText(failure));
-    request('identity:list').then(setIdentities, show);
-    request('connection:list').then(({ connections }) => setHasServers(connections.length > 0), show);
+    request('connection:list').then(
+      ({ connections }) => setHasServers(connections.length > 0),
+      (failure: unknown) => setError(errorText(failure)),
+    );
   }, []);
   useEffect(() => onResize?.(), [showMore, error]);
 
@@ -80,20 +81,10 @@ export function ConnectForm({ initial = {}, connected, onResize }: ConnectFormPr
           {field('defaultChannel', 'connect.channel')}
           {field('channelPassword', 'connect.channelPassword')}
           {field('privilegeKey', 'connect.privilegeKey')}
-          <label className="field">
-            <span>{t('connect.identity')}</span>
-            <select
-              value={values.identityId ?? ''}
-              onChange={(event) => setValues({ ...values, identityId: event.target.value || undefined })}
-            >
-              <option value="">{t('connect.activeIdentity')}</option>
-              {identities.map(({ id, name }) => (
-                <option key={id} value={id}>
-                  {name}
-                </option>
-              ))}
-            </select>
-          </label>
+          <IdentityField
+            value={values.identityId}
+            onChange={(identityId) => setValues({ ...values, identityId })}
+          />
         </div>
       )}
       {error && (

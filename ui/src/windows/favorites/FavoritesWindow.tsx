@@ -3,7 +3,8 @@ import { Download, Plug, Plus, Star, Upload } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { connect } from '../../actions/connect';
 import { request } from '../../backend/backend';
-import type { Bookmark, Identity } from '../../backend/records';
+import type { Bookmark } from '../../backend/records';
+import { IdentityField } from '../../components/connect/IdentityField';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { openDialog, run } from '../../stores/dialogs';
@@ -101,8 +102,6 @@ const texts: [keyof Bookmark, TextKey, string][] = [
 
 function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookmark) => Promise<void> }) {
   const [now, setNow] = useState(bookmark);
-  const [identities, setIdentities] = useState<Identity[]>([]);
-  useEffect(() => run(request('identity:list').then(setIdentities)), []);
   const isKnown = bookmark.id !== '';
 
   function askDelete(): void {
@@ -139,20 +138,7 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
               />
             </label>
           ))}
-          <label className="field">
-            <span>{t('connect.identity')}</span>
-            <select
-              value={now.identityId ?? ''}
-              onChange={(event) => setNow({ ...now, identityId: event.target.value || undefined })}
-            >
-              <option value="">{t('connect.activeIdentity')}</option>
-              {identities.map(({ id, name }) => (
-                <option key={id} value={id}>
-                  {name}
-                </option>
-              ))}
-            </select>
-          </label>
+          <IdentityField value={now.identityId} onChange={(identityId) => setNow({ ...now, identityId })} />
         </div>
         <label className="check">
           <input
