@@ -9,7 +9,7 @@ import { until } from './program.mjs';
 import { startServer } from './server.mjs';
 
 const minutes = Number(process.env.KQ_SOAK_MINUTES || 2);
-const median = (values) => values.toSorted((a, b) => a - b)[values.length >> 1];
+const median = (values) => [...values].sort((a, b) => a - b)[values.length >> 1];
 
 // How much each process of a program uses, every two seconds, until finish() is called.
 function watch({ name, program }) {
