@@ -57,7 +57,7 @@ test('a nickname and a link lead to a server, and each failure has its words', a
     env: { LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: data },
   });
   const page = await program.page('main');
-  await page.locator('::-p-aria([name="Connect"][role="button"]) >>> ::-p-text(Connect)').click();
+  await page.locator('.dialog .kq-btn-primary').click();
   const own = async () => (await ipc(page, 'connection:get-state')) === 'connected';
   await until('the server of the link', own);
   assert.equal((await ipc(page, 'connection:list')).connections[0].address, server.address);
