@@ -24,16 +24,14 @@ else()
     message(FATAL_ERROR "KQ_BUILD is release, check, thread or fuzz, not '${KQ_BUILD}'")
 endif()
 
-# The headers that nearly every file reads, compiled once a library. They are the system's alone, so ccache may
-# take their names for their content (see scripts/build): then one checkout profits from what another has built.
+# The headers that nearly every file reads, compiled once a library; without a time in them, so that ccache knows
+# them again.
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Xclang$<SEMICOLON>-fno-pch-timestamp>)
 set(KQ_COMMON_HEADERS <expected> <string> <string_view> <vector> <map> <memory> <functional> <chrono>
     <optional> <algorithm> <span> <nlohmann/json.hpp> <boost/asio/awaitable.hpp>)
 
 function(kq_common_headers target)
     target_precompile_headers(${target} PRIVATE ${KQ_COMMON_HEADERS} ${ARGN})
-    file(WRITE ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.pch.sum
-         "${KQ_BUILD} ${CMAKE_CXX_COMPILER_VERSION} ${KQ_COMMON_HEADERS} ${ARGN}")
 endfunction()
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
