@@ -11,8 +11,8 @@ namespace kq {
 
 // Keys that are pressed together, as the pages write them: "ctrl+shift+x", "mouse4".
 struct Hotkey {
-    std::vector<std::vector<KeyCode>>
-        keys;  // each is pressed when one of its codes is: "ctrl" is left or right
+    // Each is pressed when one of its codes is: "ctrl" is left or right.
+    std::vector<std::vector<KeyCode>> keys;
     bool ends_with_mouse = false;
     bool operator==(const Hotkey&) const = default;
 };

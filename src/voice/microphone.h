@@ -33,8 +33,8 @@ struct TalkControls {
 struct MicrophoneFrame {
     float level = 0;  // 0 to 100, as the user sees it
     std::vector<UplinkFrame> packets;
-    std::vector<Frame>
-        sent;  // as the others hear it; the last one is this frame, others were held back till now
+    // As the others hear it. The last one is this frame, the others were held back till now.
+    std::vector<Frame> sent;
 };
 
 // From microphone samples to packets: volume, echo, noise, gain, the decision whether to send, Opus.

@@ -17,8 +17,7 @@ constexpr std::size_t chunk = 480;
 constexpr int frame = 960;
 constexpr std::size_t spare = 14400;  // 300 ms beyond what is wanted in store, then the oldest goes
 constexpr std::size_t most_sounds = 16;
-constexpr std::size_t fade = 120;  // 2.5 ms, so that speech begins and ends without a click
-
+constexpr std::size_t fade = 120;             // 2.5 ms, so that speech begins and ends without a click
 constexpr std::size_t enough_to_wait = 2880;  // 60 ms
 
 // How many packets later; the counter begins anew after 65535.

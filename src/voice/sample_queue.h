@@ -14,7 +14,6 @@ class SampleQueue {
 
     std::size_t size() const { return count; }
     bool empty() const { return count == 0; }
-    std::size_t capacity() const { return room.size(); }
 
     // How many old samples were lost.
     std::size_t push(std::span<const float> samples) {

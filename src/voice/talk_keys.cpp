@@ -30,10 +30,6 @@ WhisperTargets targets_at(const Json& object) {
     return targets;
 }
 
-bool is_true(const Json& payload) {
-    return payload == Json(true);
-}
-
 std::string trimmed_at(const Json& object, std::string_view key) {
     return std::string(trim(text_at(object, key)));
 }
@@ -206,7 +202,7 @@ void add_talk_key_requests(Router& router, VoiceEngine& engine, TalkKeys& keys) 
         return Json{{"backgroundCapable", true}};
     });
     add("voice:set-ptt-held", [&](const Json& payload) {
-        engine.set_ptt_held(is_true(payload));
+        engine.set_ptt_held(payload == true);
         return nullptr;
     });
     add("voice:configure-whisper-holds", [&, list_at](const Json& payload) {
@@ -226,7 +222,7 @@ void add_talk_key_requests(Router& router, VoiceEngine& engine, TalkKeys& keys) 
         return nullptr;
     });
     add("voice:set-whisper-held", [&](const Json& payload) {
-        is_true(payload) ? keys.hold_whisper() : keys.stop_whisper();
+        payload == true ? keys.hold_whisper() : keys.stop_whisper();
         return nullptr;
     });
     add("voice:set-whisper-list", [&](const Json& payload) {

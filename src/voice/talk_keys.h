@@ -41,8 +41,7 @@ class TalkKeys {
     };
     struct WhisperHold {
         WhisperTargets targets;
-        std::optional<std::vector<std::string>>
-            unique_ids;  // when there, the targets are looked up with them
+        std::optional<std::vector<std::string>> unique_ids;  // to look up the targets when the key goes down
         std::string label;
         std::uint64_t target_count = 0;  // as many as the user had chosen
     };

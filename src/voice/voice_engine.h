@@ -28,14 +28,6 @@ struct VoiceOutlets {
     std::function<void(std::string channel, Json payload)> event = [](auto, auto) {};
 };
 
-// A sound that goes out with the microphone, or in its place.
-struct TransmitSound {
-    std::vector<float> samples;  // mono, 48 kHz
-    std::size_t position = 0;
-    float gain = 1;
-    bool replaces_microphone = false;
-};
-
 // Lets the user talk and listen: owns the sound devices, the way from the microphone to packets and the way
 // from packets to the loudspeakers, on threads of its own. It knows neither servers nor pages.
 //
@@ -61,25 +53,25 @@ class VoiceEngine {
     void stop_whisper();
     bool is_whispering() const { return whisper_held; }
     Json whisper_target() const;
-    void set_whisper_list(
-        WhisperTargets list);  // who hears the user while no whisper is held; empty = the channel
+    // Who hears the user while no whisper is held; empty = the channel.
+    void set_whisper_list(WhisperTargets list);
 
     // What the user hears.
     void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                           const ClientAudio& change);
     void set_positions(const std::string& connection_id, const std::map<std::uint16_t, StereoGains>& gains);
-    Result<> play_local_sound(const std::filesystem::path& file,
-                              double volume = 100);  // percent; reads the file
+    // Reads the file; the volume is in percent.
+    Result<> play_local_sound(const std::filesystem::path& file, double volume = 100);
 
-    // What the others hear.
+    // What the others hear: a sound that goes out with the microphone, or in its place. Reads the file.
     Result<> play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
-                                 bool mute_microphone);  // reads the file
+                                 bool mute_microphone);
     void stop_transmit_sound();
 
     // Both sides of the conversation, up to 30 minutes.
     void start_recording();
-    std::vector<std::uint8_t>
-    stop_recording();  // a WAV file; empty when there was only silence. Takes a while
+    // Gives a WAV file, or nothing when there was only silence. Takes a while.
+    std::vector<std::uint8_t> stop_recording();
     bool is_recording() const { return recording; }
 
     // Settings. save_prefs writes the newest ones; call it on the pool.
@@ -138,12 +130,16 @@ class VoiceEngine {
     std::condition_variable captured;
     SampleQueue capture_queue{48000};
     std::uint32_t capture_rate = 48000;
-    bool frame_is_captured() const {
-        return capture_queue.size() >= std::max(capture_rate / 50, 1u);
-    }  // 20 ms
+    bool frame_is_captured() const { return capture_queue.size() >= std::max(capture_rate / 50, 1u); }
     std::atomic<bool> capture_active = false;
     std::atomic<unsigned> capture_lost = 0;  // samples that came too fast to be processed
     std::mutex sound_lock;
+    struct TransmitSound {
+        std::vector<float> samples;  // mono, 48 kHz
+        std::size_t position = 0;
+        float gain = 1;
+        bool replaces_microphone = false;
+    };
     std::optional<TransmitSound> transmit_sound;
     std::uint64_t frames = 0;
 

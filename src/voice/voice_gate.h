@@ -22,8 +22,8 @@ class VoiceGate {
     bool loud_enough(float level, float threshold);
     bool is_speech(float voice);
 
-    std::uint64_t quiet_samples =
-        std::numeric_limits<std::int64_t>::max();  // since the level was last reached
+    // Since the level was last reached.
+    std::uint64_t quiet_samples = std::numeric_limits<std::int64_t>::max();
     bool speaking = false;
     float doubt = 0;  // seconds without a voice while speaking
 };

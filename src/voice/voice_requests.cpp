@@ -31,10 +31,6 @@ std::uint32_t percent(const Json& payload, double fallback, double low, double h
     return saturate<std::uint32_t>(std::round(clamp_finite(value, low, high)));
 }
 
-bool is_true(const Json& payload) {
-    return payload.is_boolean() && payload.get<bool>();
-}
-
 void set_noise_suppression(AudioPrefs& prefs, std::uint32_t strength) {
     prefs.noise_suppression_strength = strength;
     prefs.rnnoise = strength != 0;
@@ -114,11 +110,11 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
 
     answer("voice:get-state", [=](auto&) { return state(); });
     answer("voice:set-muted", [=](auto& request) {
-        surroundings.set_muted(is_true(request.payload));
+        surroundings.set_muted(request.payload == true);
         return state();
     });
     answer("voice:set-deafened", [=](auto& request) {
-        surroundings.set_deafened(is_true(request.payload));
+        surroundings.set_deafened(request.payload == true);
         return state();
     });
 
@@ -203,15 +199,15 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
     change(
         "voice:set-rnnoise",
         [](AudioPrefs& prefs, const Json& payload) {
-            set_noise_suppression(prefs, is_true(payload) ? 70 : 0);
+            set_noise_suppression(prefs, payload == true ? 70 : 0);
         },
         ok);
     change(
         "voice:set-auto-gain",
-        [](AudioPrefs& prefs, const Json& payload) { prefs.auto_gain = is_true(payload); }, ok);
+        [](AudioPrefs& prefs, const Json& payload) { prefs.auto_gain = payload == true; }, ok);
     change(
         "voice:set-echo-cancellation",
-        [](AudioPrefs& prefs, const Json& payload) { prefs.echo_cancellation = is_true(payload); }, ok);
+        [](AudioPrefs& prefs, const Json& payload) { prefs.echo_cancellation = payload == true; }, ok);
     change(
         "voice:set-voice-activation-mode",
         [](AudioPrefs& prefs, const Json& payload) {
@@ -256,7 +252,7 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
         ClientAudio audio{.volume = lenient_number(member(request.payload, "volume")),
                           .latency_ms = lenient_number(member(request.payload, "latencyMs"))};
         if (auto muted = member(request.payload, "muted"); muted && muted->is_boolean())
-            audio.muted = is_true(*muted);
+            audio.muted = *muted == true;
         engine.set_client_audio(connection, std::uint16_t(*client), audio);
         return Json();
     });

@@ -10,7 +10,7 @@ namespace kq {
 
 // One encoded 20 ms frame of the user's voice on its way to the transmitting connection.
 struct UplinkFrame {
-    std::string payload;  // one Opus frame; empty = the spurt has ended
+    std::string payload;                    // one Opus frame; empty = the spurt has ended
     std::optional<WhisperTargets> whisper;  // none = everybody in the channel
     bool starts_spurt = false;
 };
@@ -27,9 +27,9 @@ struct TalkUpdate {
 struct VoiceRouting {
     bool muted = false;
     bool deafened = false;
-    bool mic_elsewhere = false;   // the microphone is open on another tab than the active one
-    bool can_transmit = false;    // some tab carries the microphone
-    bool any_connected = false;   // devices are needed at all
+    bool mic_elsewhere = false;  // the microphone is open on another tab than the active one
+    bool can_transmit = false;   // some tab carries the microphone
+    bool any_connected = false;  // devices are needed at all
     std::vector<std::string> deafened_connections;
     bool operator==(const VoiceRouting&) const = default;
 };

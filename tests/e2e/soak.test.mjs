@@ -25,15 +25,13 @@ function watch({ name, program }) {
   return () => {
     clearInterval(timer);
     const seconds = (performance.now() - start) / 1000;
-    return processes.map((each) => {
-      const part = Math.ceil(each.memory.length / 10);
-      return {
-        ...each,
-        runs: isRunning(each.id),
-        load: Math.round(((processorTime(each.id) - each.begin) / seconds) * 100),
-        curve: Array.from({ length: 10 }, (_, i) => Math.round(median(each.memory.slice(i * part, (i + 1) * part)) || 0)),
-      };
-    });
+    const tenth = (values, i) => values.slice((i * values.length) / 10, ((i + 1) * values.length) / 10);
+    return processes.map((each) => ({
+      ...each,
+      runs: isRunning(each.id),
+      load: Math.round(((processorTime(each.id) - each.begin) / seconds) * 100),
+      curve: Array.from({ length: 10 }, (_, i) => Math.round(median(tenth(each.memory, i)))),
+    }));
   };
 }
 

@@ -54,7 +54,7 @@ test('speech arrives soon and whole', async (t) => {
 });
 
 test('a bad network does not tear a sentence apart', async (t) => {
-  await twoPeople(t, '--loss', '3', '--jitter', '15'); // on the way to the server, and once more on the way back
+  const { speaker } = await twoPeople(t, '--loss', '3', '--jitter', '15'); // on the way to the server, and once more on the way back
   const [said, heard] = await converse(speech([sentence]));
   const [[first, last]] = sayings(said);
   const { delay, likeness } = findSaying(said, heard, [first, last]);
@@ -70,6 +70,15 @@ test('a bad network does not tear a sentence apart', async (t) => {
   }
   t.diagnostic(`longest hole ${longest} ms, likeness ${likeness.toFixed(2)}`);
   assert.ok(longest <= 40, `a hole of ${longest} ms`);
+
+  // The network goes away in the middle of the sentence, for two seconds.
+  const conversation = converse(speech([sentence]));
+  await sleep(3000);
+  ipc(speaker, 'chat:send-message', { channelId: 'server', text: '!silence 2' });
+  const parts = sayings((await conversation)[1]);
+  assert.equal(parts.length, 2);
+  const [[, gone], [back]] = parts;
+  assert.ok(back - gone < 2500, `back after ${back - gone} ms`);
 });
 
 test('each hears what is meant for him, as loud and from where he wants', async (t) => {
