@@ -352,7 +352,7 @@ void ChannelTree::update(const Session& session) {
 
 bool ChannelTree::update_talking(const Session& session, std::int64_t clid) {
     auto client = state->clients.find(clid);
-    if (client == state->clients.end()) return false;
+    if (client == state->clients.end() || !session.clients.find(clid)) return false;
     state->show_client(session, clid, client->second, state->channels.at(client->second.cid),
                        own_client_muted_flag(session));
     return true;

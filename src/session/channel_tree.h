@@ -21,7 +21,7 @@ class ChannelTree {
 
     // Follows the session. What is new since the last update is then in changes().
     void update(const Session& session);
-    // The same for the talking marks of one client. False when the tree does not show him.
+    // The same for the talking marks of one client. False when the tree does not show him, or he is gone.
     bool update_talking(const Session& session, std::int64_t clid);
 
     // {"changed": [node...], "removed": [id...]}, null when nothing has changed. "children" of a changed node

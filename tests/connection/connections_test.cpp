@@ -4,6 +4,7 @@
 
 #include "base/translations.h"
 #include "server/test_server.h"
+#include "session/voice_routing.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -171,6 +172,17 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     EXPECT_THAT(heard, Not(Contains(HasSubstr("once"))));
     EXPECT_EQ(server->world.clients[ClientId(first->session.own_clid)].properties["client_away_message"],
               "Tea");
+}
+
+// The user's own talking is shown on the active tab, also while another tab carries his voice.
+TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
+    auto tab = connect();
+    server->silent = true;
+    runtime.run_for(20s);
+    ASSERT_EQ(tab->session.state, "reconnecting");
+    apply_talk_update(registry, {.talking = true});
+    runtime.run_for(1s);
+    EXPECT_EQ(events_named("connection:on-talking-changed").size(), 0u);
 }
 
 TEST_F(ConnectionsTest, GivesUpAServerThatDoesNotComeBack) {
