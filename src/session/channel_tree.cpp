@@ -70,7 +70,7 @@ struct Channel {
     std::vector<Client*> clients;
     std::int64_t family = 0;  // clients in it and below it
     std::optional<std::int64_t> family_limit;
-    bool ends_loop = false;  // its parent lies below it
+    bool ends_loop = false;  // shown at the top, since its parents form a loop
     int level = 0;
     bool placed = false;
 };
@@ -249,8 +249,9 @@ struct ChannelTree::State {
             channel->family_limit = channel->most_family_clients;
             if (!channel->inherits_family_limit) continue;
             Channel* giver = channel->parent;
+            // Above this one the parents go round in a circle, and all of them may inherit.
             if (channel->ends_loop)
-                while (giver != channel && giver->inherits_family_limit) giver = giver->parent;
+                for (int i = 0; i < deepest_level && giver->inherits_family_limit; ++i) giver = giver->parent;
             if (giver)
                 channel->family_limit = channel->ends_loop ? giver->most_family_clients : giver->family_limit;
         }

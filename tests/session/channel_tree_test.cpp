@@ -209,6 +209,9 @@ TEST_F(ChannelTreeTest, SurvivesParentsInALoopAndEndlessDepth) {
            "notifychannelcreated cid=6 cpid=5 channel_name=Y channel_flag_maxfamilyclients_inherited=1");
     EXPECT_EQ(below("server-root"), "Lobby Rooms X ");
     EXPECT_EQ(below("ch-5"), "Y ");
+    // An older channel that hangs from the loop without being a part of it.
+    handle(*tab, "notifychanneledited cid=3 pid=5 channel_flag_maxfamilyclients_inherited=1");
+    EXPECT_EQ(below("server-root"), "Lobby Rooms Inner X ");
 
     for (int cid = 100; cid < 2'000; ++cid)
         tab->session.channels.merge({{"cid", std::to_string(cid)}, {"pid", std::to_string(cid - 1)}});
