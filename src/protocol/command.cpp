@@ -19,6 +19,8 @@ constexpr std::string_view inherited[] = {"cfid",      "ctid",        "reasonid"
 
 // No server has that many of anything; a hostile text of nothing but separators ends here.
 constexpr std::size_t max_entries = 100'000;
+// Each entry gets a copy of the name and of what it inherits: a long first one must not fill the memory.
+constexpr std::size_t max_copied_bytes = 32 << 20;
 
 std::string_view cut(std::string_view& text, char separator) {
     auto end = text.find(separator);
@@ -60,13 +62,17 @@ std::vector<Command> parse_commands(std::string_view text) {
     if (name.empty()) return commands;
     commands.push_back({name, parse_entry(first, 0)});
 
-    std::vector<std::pair<std::string, std::string>> common;
+    Parameters common;
     for (auto key : inherited)
         if (auto found = commands[0].params.find(std::string(key));
             found != commands[0].params.end() && !found->second.empty())
             common.emplace_back(*found);
 
-    while (!text.empty() && commands.size() < max_entries) {
+    auto copied = name.size();
+    for (auto& [key, value] : common) copied += value.size();
+    auto most = std::min(max_entries, max_copied_bytes / copied);
+
+    while (!text.empty() && commands.size() < most) {
         auto entry = cut(text, '|');
         if (entry.empty()) continue;
         commands.push_back({name, parse_entry(entry, commands.back().params.size())});

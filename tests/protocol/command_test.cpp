@@ -34,6 +34,13 @@ TEST(Command, LaterEntriesInheritWhoDidWhat) {
     EXPECT_EQ(commands[2].params["ctid"], "8");
 }
 
+TEST(Command, ALongFirstEntryIsNotCopiedWithoutEnd) {
+    std::string entries;
+    for (int i = 0; i < 500; ++i) entries += "|clid=1";
+    for (std::string start : {"notifyclientleftview reasonmsg=", "name"})
+        EXPECT_LT(parse_commands(start + std::string(1 << 20, 'x') + entries).size(), 50u) << start;
+}
+
 TEST(Command, ALineWithoutNameBeginsWithItsFirstParameter) {
     auto commands = parse_commands("cid=1 channel_name=Lobby|cid=2 channel_name=Chess");
     ASSERT_EQ(commands.size(), 2u);
