@@ -35,12 +35,12 @@ std::string reason_message(const PropertyMap& notification) {
 
 }  // namespace
 
-void log_event(Tab& tab, std::string text, std::string_view level) {
+void log_event(Tab& tab, const std::string& text, std::string_view level) {
     auto now = unix_milliseconds();
     emit_tab_event(tab, "connection:on-event-log",
                    {{"id", "log-" + std::to_string(now) + "-" + random_uuid().substr(0, 5)},
                     {"timestamp", now},
-                    {"text", std::move(text)},
+                    {"text", limited_text(text)},
                     {"level", level}});
 }
 

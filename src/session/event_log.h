@@ -9,7 +9,7 @@
 namespace kq {
 
 // One line in the tab's event log. Levels: "info", "warn", "error", "system" (the connection itself).
-void log_event(Tab& tab, std::string text, std::string_view level);
+void log_event(Tab& tab, const std::string& text, std::string_view level);
 
 // The lines of what happens on the server; `notification` says who did it and why.
 void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_t to,

@@ -44,7 +44,8 @@ void choose_sound(Tab& tab, const Command& entry) {
 
 void server_greets(Tab& tab, const Command& entry) {
     Session& session = tab.session;
-    session.server_uid = text(entry, "virtualserver_unique_identifier");
+    // Repeated with every icon of the tree.
+    session.server_uid = first_characters(text(entry, "virtualserver_unique_identifier"), 200);
     session.license_class = tab.registry.cached_license(session.address);
     session.license = license_class_code(session.license_class);
     session.own_clid = number(entry, "aclid");
@@ -273,7 +274,7 @@ void server_group_assigned(Tab& tab, const Command& entry) {
         for (auto piece : split(prop_text(*client, "client_servergroups"), ','))
             if (piece = trim(piece); !piece.empty() && piece != group) append(piece);
         if (entry.name == "notifyservergroupclientadded") append(group);
-        clients.set(clid, "client_servergroups", std::move(groups));
+        clients.set(clid, "client_servergroups", groups);
     }
     publish_session_state(tab);
 }

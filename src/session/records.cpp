@@ -8,6 +8,7 @@ namespace {
 
 // More than any server holds: client ids have 16 bits.
 constexpr std::size_t most_records = 65'536;
+constexpr std::size_t most_properties = 256;  // of one record; honest ones have a few dozen
 
 std::string_view value_of(const PropertyMap& map, const std::string& key) {
     auto found = map.find(key);
@@ -59,8 +60,8 @@ PropertyMap* RecordList::change(std::int64_t id) {
     return &found->second->properties;
 }
 
-void RecordList::set(std::int64_t id, const std::string& key, std::string value) {
-    if (auto record = change(id)) (*record)[key] = std::move(value);
+void RecordList::set(std::int64_t id, const std::string& key, const std::string& value) {
+    if (auto record = change(id)) (*record)[key] = limited_text(value);
 }
 
 void RecordList::merge(const PropertyMap& properties) {
@@ -71,7 +72,9 @@ void RecordList::merge(const PropertyMap& properties) {
         by_id.emplace(id, std::prev(records.end()));
     }
     PropertyMap& record = *change(id);
-    for (const auto& [key, value] : properties) record[key] = limited_text(value);
+    for (const auto& [key, value] : properties)
+        if (record.size() < most_properties || key == id_key || record.contains(key))
+            record[key] = limited_text(value);
 }
 
 void RecordList::assign(const std::vector<PropertyMap>& list) {

@@ -35,8 +35,8 @@ class RecordList {
 
     const PropertyMap* find(std::int64_t id) const;  // null when there is none
     PropertyMap* change(std::int64_t id);            // to write into it at once, never to keep
-    void set(std::int64_t id, const std::string& key,
-             std::string value);  // nothing when there is no such record
+    // Does nothing when there is no such record.
+    void set(std::int64_t id, const std::string& key, const std::string& value);
 
     // Writes every property into the record of the same id, or appends a new record.
     void merge(const PropertyMap& properties);

@@ -35,7 +35,8 @@ constexpr std::pair<const char*, std::int64_t Session::*> number_properties[] = 
 void apply_server_properties(Tab& tab, const PropertyMap& properties) {
     Session& session = tab.session;
     for (auto [key, field] : text_properties)
-        if (auto found = properties.find(key); found != properties.end()) session.*field = found->second;
+        if (auto found = properties.find(key); found != properties.end())
+            session.*field = limited_text(found->second);
     for (auto [key, field] : number_properties)
         if (auto found = properties.find(key); found != properties.end())
             session.*field = parse_integer(trim(found->second)).value_or(session.*field);

@@ -19,6 +19,9 @@ constexpr std::array client_words = {
     "self", "can-talk",    "is-talker",    "talk-request", "talking",     "whispering", "channel-commander",
     "away", "input-muted", "output-muted", "camera-live",  "screen-live", "recording"};
 
+// Every client's node repeats the names of his groups, so both their number and their length count.
+constexpr std::size_t most_shown_groups = 64, longest_group_name = 100;
+
 void append_words(Json& flags, std::span<const char* const> names, unsigned words) {
     for (std::size_t i = 0; i < names.size(); ++i)
         if (words >> i & 1) flags.push_back(names[i]);
@@ -65,6 +68,7 @@ Memberships read_memberships(const TreeContext& context, const PropertyMap& clie
     for (auto piece : split(prop_text(client, "client_servergroups"), ',')) {
         if (piece = trim(piece); piece.empty()) continue;
         memberships.server_group_texts.push_back(piece);
+        if (memberships.server_groups.size() == most_shown_groups) continue;
         auto id = parse_integer(piece).value_or(0);
         if (auto group = find(context.server_groups, id)) memberships.server_groups.emplace_back(id, group);
     }
@@ -113,7 +117,7 @@ GroupLooks read_groups(const RecordList& groups) {
     GroupLooks looks;
     for (const auto& group : groups)
         if (group.id > 0)
-            looks[group.id] = {prop_text(group.properties, "name"),
+            looks[group.id] = {first_characters(prop_text(group.properties, "name"), longest_group_name),
                                std::uint32_t(prop_signed(group.properties, "iconid")),
                                prop_int(group.properties, "sortid"), prop_int(group.properties, "namemode")};
     return looks;

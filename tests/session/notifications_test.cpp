@@ -185,6 +185,24 @@ TEST_F(SessionTest, EndlessTextsAreCutBetweenCharacters) {
     handle(*tab, "notifytextmessage targetmode=3 msg=" + endless);
     EXPECT_EQ(prop_text(*tab->session.clients.find(11), "client_nickname"), endless.substr(0, 16'383));
     EXPECT_EQ(tab->session.chat_history[0]["text"], endless.substr(0, 16'383));
+    handle(*tab, "notifyserveredited virtualserver_name=" + endless);
+    EXPECT_EQ(tab->session.server_name.size(), 16'383u);
+    after("notifyclientleftview clid=12 reasonid=8 reasonmsg=" + endless);
+    EXPECT_LE(text_at(events_named("connection:on-event-log").at(0), "text").size(), 16'384u);
+}
+
+TEST_F(SessionTest, AServerCannotBlowUpOneClient) {
+    std::string properties, groups;
+    for (int i = 0; i < 1000; ++i) {
+        properties += " key" + std::to_string(i);
+        groups += "6,";
+    }
+    handle(*tab, "notifyservergrouplist sgid=6 namemode=1 iconid=1 name=" + std::string(10'000, 'x'));
+    handle(*tab, "notifyclientupdated clid=11 client_servergroups=" + groups);
+    handle(*tab, "notifyclientupdated clid=11 client_nickname=Bobby" + properties);
+    EXPECT_LT(json_text(tree_json(*tab)).size(), 30'000u);
+    EXPECT_LE(tab->session.clients.find(11)->size(), 256u);
+    EXPECT_EQ(prop_text(*tab->session.clients.find(11), "client_nickname"), "Bobby");
 }
 
 TEST_F(SessionTest, AClosedTabIsSilent) {
