@@ -25,14 +25,17 @@ std::string normalize_server_address(std::string_view address) {
     return text + ":9987";
 }
 
+bool is_same_server(std::string_view one, std::string_view other) {
+    return normalize_server_address(one) == normalize_server_address(other);
+}
+
 std::string choose_label(const Json& payload, const Json& bookmarks, const std::string& address) {
     for (auto key : {"label", "bookmarkName", "serverName"})
         if (auto text = text_at(payload, key); !trim(text).empty()) return std::string(trim(text));
-    auto wanted = normalize_server_address(address);
     if (bookmarks.is_array())
         for (const auto& bookmark : bookmarks) {
             auto label = text_at(bookmark, "label");
-            if (!trim(label).empty() && normalize_server_address(text_at(bookmark, "address")) == wanted)
+            if (!trim(label).empty() && is_same_server(text_at(bookmark, "address"), address))
                 return std::string(trim(label));
         }
     return std::string(trim(address));
@@ -40,11 +43,10 @@ std::string choose_label(const Json& payload, const Json& bookmarks, const std::
 
 // A tab at the same server is connected anew rather than joined by a second one.
 void activate_tab_at(TabRegistry& registry, const std::string& address) {
-    auto wanted = normalize_server_address(address);
     for (const auto& tab : registry.tabs) {
         const auto& state = tab->session.state;
         if ((state == "reconnecting" || state == "connecting" || state == "connected") &&
-            normalize_server_address(tab->session.address) == wanted) {
+            is_same_server(tab->session.address, address)) {
             registry.active = tab->session.id;
             return;
         }
@@ -53,7 +55,6 @@ void activate_tab_at(TabRegistry& registry, const std::string& address) {
 
 std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& options, std::string label,
                               bool new_tab) {
-    activate_tab_at(registry, options.address);
     bool beside_others = !registry.tabs.empty();
     auto id = random_uuid();
     if (!new_tab && registry.active) {
@@ -89,7 +90,10 @@ void add_connect_request(Router& router, Connections& connections, std::string c
     router.add("connection:connect", [&connections, client_version, ways](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
         auto lost = request.text("reconnect");
-        if (auto way = ways->find(lost); way != ways->end()) {
+        bool new_tab = flag_at(request.payload, "newTab", !lost.empty());
+        // The tab may have gone on to another server, whose passwords are none of this one's business.
+        if (auto way = ways->find(lost);
+            way != ways->end() && is_same_server(text_at(way->second, "address"), request.text("address"))) {
             Json payload = way->second;
             payload.update(request.payload);
             request.payload = std::move(payload);
@@ -119,8 +123,12 @@ void add_connect_request(Router& router, Connections& connections, std::string c
                 "forum identity requested but no usable forum login: connecting with the normal identity");
 
         auto label = choose_label(request.payload, stored.bookmarks, options.address);
-        if (registry.find(lost)) registry.active = lost;
-        bool new_tab = lost.empty() ? request.flag("newTab") : !registry.find(lost);
+        if (auto old = registry.find(lost); old && is_same_server(old->session.address, options.address)) {
+            registry.active = lost;
+            new_tab = false;
+        } else {
+            activate_tab_at(registry, options.address);
+        }
         auto tab = open_tab(registry, options, std::move(label), new_tab);
         request.payload.erase("reconnect");
         request.payload.erase("privilegeKey");  // works once

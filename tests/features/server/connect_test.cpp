@@ -99,6 +99,28 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(registry.tabs.size(), 2u);
 }
 
+TEST_F(ConnectRequest, TheWayBackTakesNothingFromAnotherConnection) {
+    EXPECT_EQ(connect("one"), "connected");
+    auto first = *registry.active;
+    EXPECT_EQ(connect("two", {{"password", "secret"}}), "connected");  // in the same tab
+    std::string login;
+    servers["one:9987"]->on_command = [&](auto, const std::string& text) {
+        if (text.starts_with("clientinit")) login = text;
+    };
+    EXPECT_EQ(connect("one", {{"reconnect", first}}), "connected");
+    EXPECT_FALSE(login.contains("client_server_password=")) << login;
+    EXPECT_EQ(server_of(first), "two");
+
+    // Of two tabs at one server it is the lost one that connects anew.
+    auto alive = registry.active_tab();
+    EXPECT_EQ(connect("one", {{"newTab", true}}), "connected");
+    auto lost = *registry.active;
+    registry.find(lost)->session.state = "disconnected";
+    EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
+    EXPECT_EQ(registry.active, lost);
+    EXPECT_FALSE(alive->closed);
+}
+
 TEST_F(ConnectRequest, UsesWhatIsStored) {
     auto first = *active_identity(folder.path), second = *create_identity(folder.path, "Second");
     ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", {{{"address", "One"}, {"label", " Home "}}}));
