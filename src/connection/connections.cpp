@@ -3,7 +3,7 @@
 #include <stop_token>
 
 #include "base/log.h"
-#include "base/moment.h"
+#include "base/text.h"
 #include "base/translations.h"
 #include "connection/failures.h"
 #include "connection/live_link.h"
@@ -47,7 +47,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     void remember_place();
     std::string own_name() const;
     Task<> reach_security_level(int level);
-    bool ends_for_good(const std::string& failure, bool was_connected);
+    bool ends_for_good(const std::string& failure, bool was_connected, bool had_link);
 
     Connections& connections;
     Runtime& runtime;
@@ -78,6 +78,7 @@ Task<> Connection::run() {
         auto started = runtime.now();
         auto failure = (co_await connect()).error().text;
         bool was_connected = session.is_connected();
+        bool had_link = link != nullptr;
         admitted = false;
         if (link) link->leave();
         link.reset();
@@ -100,7 +101,7 @@ Task<> Connection::run() {
             log_event(*tab, reached.error().text, "error");
         }
 
-        if (ends_for_good(failure, was_connected)) break;
+        if (ends_for_good(failure, was_connected, had_link)) break;
         if (was_connected && runtime.now() - started > seconds(60)) attempts = 0;
         if (attempts == most_attempts) {
             report_reconnecting_given_up(*tab);
@@ -161,11 +162,11 @@ Task<> Connection::connect() {
     if (has_left) co_return fail("Getrennt");
     link = CO_TRY(LiveLink::open(connections, tab, address, options.identity));
     while (!link->is_open() && !link->end()) co_await link->wait_for_news();
-    if (!link->end()) {
-        CO_TRY(co_await log_in());
-        CO_TRY(co_await read_server());
-        greet();
-    }
+    if (link->end()) co_return std::unexpected(*link->end());
+    CO_TRY(co_await log_in());
+    CO_TRY(co_await read_server());
+    if (has_left) co_return fail("Getrennt");
+    greet();
     while (!link->end()) {
         co_await link->wait_for_news(runtime.now() + seconds(1));
         emit_server_uptime(*tab);
@@ -218,7 +219,7 @@ Task<> Connection::log_in() {
     link->forum_proof = options.forum_proof;
     auto reply = co_await answer(link->begin_request("clientinit", std::move(login)), "clientinit");
     if (!reply) {
-        if (!link->end()) last_channel = 0;  // perhaps it was the channel that the server did not like
+        if (ascii_lower(reply.error().text).contains("channel")) last_channel = 0;  // gone, or full
         co_return std::unexpected(reply.error());
     }
     admitted = true;
@@ -292,13 +293,14 @@ Task<> Connection::reach_security_level(int level) {
 }
 
 // Tells the user why the link or the attempt has ended. True when there will be no other.
-bool Connection::ends_for_good(const std::string& failure, bool was_connected) {
+bool Connection::ends_for_good(const std::string& failure, bool was_connected, bool had_link) {
     if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
         if (report_removal(*tab, *reason)) return false;
         finish_disconnect(*tab, "disconnected");
         return true;
     }
-    bool again = is_retryable_failure(failure);
+    // Without a link the text is not the server's. It names the address, which may read like a refusal.
+    bool again = !had_link || is_retryable_failure(failure);
     if (was_connected) {
         report_lost_link(*tab, failure, again);
     } else {

@@ -185,6 +185,38 @@ TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
     EXPECT_EQ(events_named("connection:on-talking-changed").size(), 0u);
 }
 
+TEST_F(ConnectionsTest, WhatGoesWrongOnTheWayBackDecidesWhereItEnds) {
+    struct Case {
+        const char* refusal;  // of the login; "" = the address cannot be found
+        const char* state;
+        const char* channel;
+    };
+    for (auto [refusal, state, channel] : {Case{"server is full", "connected", "Chess"},
+                                           {"", "connected", "Chess"},
+                                           {"channel is full", "connected", "Lobby"},
+                                           {"you are banned, ban expires in 5 seconds", "error", ""}}) {
+        SCOPED_TRACE(refusal);
+        auto tab = connect({.address = "ban.example.org"});
+        ASSERT_TRUE(
+            request(tab, "clientmove", {{"clid", std::to_string(tab->session.own_clid)}, {"cid", "3"}}));
+        auto resolve = connections.resolve;
+        if (*refusal)
+            server->refusals["clientinit"] = {1, refusal};
+        else
+            connections.resolve = [](std::string address) -> Task<std::string> {
+                co_return fail("Adresse nicht auflösbar: " + address);
+            };
+        server->shut_down();
+        runtime.run_for(10s);
+        server->refusals.clear();
+        connections.resolve = resolve;
+        runtime.run_for(1min);
+        EXPECT_EQ(tab->session.state, state);
+        EXPECT_EQ(channel_of(*tab), channel);
+        close_tab(registry, "a");
+    }
+}
+
 TEST_F(ConnectionsTest, GivesUpAServerThatDoesNotComeBack) {
     auto tab = connect();
     server->silent = true;
