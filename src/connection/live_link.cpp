@@ -168,6 +168,8 @@ void LiveLink::send(Request request) {
 
 void LiveLink::send(const UplinkFrame& frame) {
     if (ended) return;
+    // The end of the last spurt never came here if the user muted himself within it.
+    if (frame.starts_spurt) frames_in_spurt = 0;
     // The beginning is marked on several packets: the first may be lost.
     VoicePacket packet{
         .sequence = voice_sequence++, .starts_spurt = frames_in_spurt < 5, .payload = frame.payload};

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/translations.h"
+#include "server/headless_client.h"
 #include "server/test_server.h"
 #include "session/voice_routing.h"
 #include "support/test_program.h"
@@ -351,6 +352,17 @@ TEST_F(ConnectionsTest, AVoiceFrameLeavesWithinThePush) {
     EXPECT_EQ(datagrams, 1);
     tab->outgoing.push(UplinkFrame{.payload = "x", .whisper = WhisperTargets{{1}, {}}});
     EXPECT_EQ(datagrams, 2);
+}
+
+TEST_F(ConnectionsTest, EachSpurtBeginsMarkedAlsoAfterOneWithoutAnEnd) {
+    auto bob = HeadlessClient::join(
+        runtime, [&](auto receiver) { return server->plug_in(std::move(receiver)); }, "Bob");
+    std::string marks;
+    bob->on_voice = [&](const VoicePacket& packet) { marks += packet.starts_spurt ? '!' : '.'; };
+    auto tab = connect();
+    for (int i = 0; i < 14; ++i) tab->outgoing.push(UplinkFrame{.payload = "x", .starts_spurt = i % 7 == 0});
+    runtime.run_for(1s);
+    EXPECT_EQ(marks, "!!!!!..!!!!!..");
 }
 
 TEST_F(ConnectionsTest, VoiceIsHeardOnlyFromThoseWhoAreThere) {
