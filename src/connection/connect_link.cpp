@@ -71,10 +71,8 @@ std::optional<ConnectLink> parse_connect_link(std::string_view text) {
 
     auto query = read_query(rest.substr(authority.size()));
     std::string whole_port = port.empty() ? value_of(query, {"port"}).value_or("") : std::string(port);
-    std::string address(host);
-    if (!whole_port.empty()) address = (is_ipv6(host) ? "[" + address + "]" : address) + ":" + whole_port;
     return ConnectLink{
-        .address = address,
+        .address = whole_port.empty() ? std::string(host) : host_with_port(host, whole_port),
         .password = value_of(query, {"password", "serverpassword", "server_password"}),
         .channel_password = value_of(query, {"channelpassword", "channel_password", "cpw"}),
         .default_channel = value_of(query, {"channel", "cid", "defaultchannel"}),

@@ -3,20 +3,17 @@
 #include <cmath>
 
 #include "base/log.h"
+#include "base/moment.h"
 #include "base/numbers.h"
 #include "base/settings.h"
 #include "base/text.h"
+#include "connection/server_address.h"
 
 namespace kq {
 namespace {
 
 constexpr std::string_view file_name = "server-nickname-directory.json";
 constexpr std::int64_t fresh_for_ms = 70'000;
-
-std::int64_t wall_clock_ms() {
-    return std::chrono::duration_cast<milliseconds>(std::chrono::system_clock::now().time_since_epoch())
-        .count();
-}
 
 // The service is not strict about numbers and texts.
 std::string as_text(const Json* value) {
@@ -65,21 +62,20 @@ boost::asio::awaitable<std::optional<NicknameDirectory::Entry>> NicknameDirector
     std::string nickname) {
     co_await load();
     nickname = lower(trim(nickname));
-    auto entry = entries.find(nickname);
-    if (entry == entries.end()) {
+    if (!entries.contains(nickname)) {
         if (auto refreshed = co_await refresh(!entries.empty()); !refreshed)
             log_info("[server-nicknames] " + refreshed.error().text);
-        entry = entries.find(nickname);
-    } else if (!fetched_at || wall_clock_ms() - fetched_at >= fresh_for_ms) {
+    } else if (!fetched_at || unix_milliseconds() - fetched_at >= fresh_for_ms) {
         runtime.spawn(refresh(false));
     }
+    auto entry = entries.find(nickname);
     if (entry == entries.end()) co_return std::nullopt;
     co_return entry->second;
 }
 
 Task<std::string> NicknameDirectory::address_of(std::string nickname) {
     auto entry = co_await find(std::move(nickname));
-    co_return entry ? entry->host + ":" + std::to_string(entry->port) : "";
+    co_return entry ? host_with_port(entry->host, std::to_string(entry->port)) : "";
 }
 
 Task<> NicknameDirectory::refresh(bool force) {
@@ -93,7 +89,7 @@ Task<> NicknameDirectory::refresh(bool force) {
         co_return fail(answer.error() == http_timeout ? "Server-Nickname-API antwortet zu langsam"
                                                       : answer.error().text);
     if (answer->status == 304) {
-        fetched_at = wall_clock_ms();
+        fetched_at = unix_milliseconds();
         co_return Result<>();
     }
     auto status = " (" + std::to_string(answer->status) + ")";
@@ -108,15 +104,16 @@ Task<> NicknameDirectory::refresh(bool force) {
     entries = read_entries(items ? *items : Json());
     etag = bare_etag(as_text(member(*body, "etag")));
     if (etag.empty()) etag = bare_etag(answer->header("etag"));
-    fetched_at = wall_clock_ms();
+    fetched_at = unix_milliseconds();
     generated_at = integer_at(*body, "generated_at").value_or(0);
     if (generated_at == 0) generated_at = fetched_at;
     co_return co_await save();
 }
 
 boost::asio::awaitable<void> NicknameDirectory::load() {
-    if (std::exchange(loaded, true)) co_return;
+    if (loaded) co_return;
     auto file = co_await runtime.on_pool([folder = data_dir] { return read_json_file(folder, file_name); });
+    if (std::exchange(loaded, true)) co_return;  // another look-up was quicker
     const Json* items = member(*file, "items");
     if (!items || !items->is_object()) co_return;
     entries = read_entries(*items);

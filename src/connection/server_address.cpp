@@ -11,11 +11,16 @@
 namespace kq {
 namespace {
 
-constexpr std::string_view default_port = ":9987";
+constexpr std::string_view default_port = "9987";
 
 bool is_ipv4(std::string_view text) {
     in_addr address;
     return ::inet_pton(AF_INET, std::string(text).c_str(), &address) == 1;
+}
+
+bool is_ipv6(std::string_view text) {
+    in6_addr address;
+    return ::inet_pton(AF_INET6, std::string(text).c_str(), &address) == 1;
 }
 
 bool is_port(std::string_view text) {
@@ -35,11 +40,6 @@ std::vector<std::string> srv_names(const std::string& domain) {
 }
 
 }  // namespace
-
-bool is_ipv6(std::string_view text) {
-    in6_addr address;
-    return ::inet_pton(AF_INET6, std::string(text).c_str(), &address) == 1;
-}
 
 bool is_server_nickname(std::string_view text) {
     text = trim(text);
@@ -61,11 +61,15 @@ bool has_port(std::string_view text) {
     return colon != text.npos && colon > 0 && is_port(text.substr(colon + 1));
 }
 
+std::string host_with_port(std::string_view host, std::string_view port) {
+    std::string address(host);
+    if (is_ipv6(host)) address = "[" + address + "]";
+    return address.append(":").append(port);
+}
+
 std::string with_port(std::string_view text) {
-    std::string address(trim(text));
-    if (has_port(address)) return address;
-    if (is_ipv6(address)) address = "[" + address + "]";
-    return address.append(default_port);
+    text = trim(text);
+    return has_port(text) ? std::string(text) : host_with_port(text, default_port);
 }
 
 std::optional<std::string> srv_domain(std::string_view text) {

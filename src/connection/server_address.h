@@ -15,9 +15,9 @@ namespace kq {
 // Users name a server as they like: "voice.example.org", "10.0.0.1:9987", "::1", "[::1]:9987", or by a
 // nickname that stands for such an address. White space around it does not count.
 
-bool is_ipv6(std::string_view text);  // an address in numbers
 bool is_server_nickname(std::string_view text);
 bool has_port(std::string_view text);
+std::string host_with_port(std::string_view host, std::string_view port);  // IPv6 in brackets
 std::string with_port(std::string_view text);  // adds 9987 when there is none
 // The domain that may tell where its voice server runs; none for an address in numbers or with a port.
 std::optional<std::string> srv_domain(std::string_view text);

@@ -160,6 +160,21 @@ TEST_F(NicknameTest, DirectoryOutlivesTheProgramAndItsService) {
     EXPECT_EQ(find(directory, "lobby"), "a.example.org:9987");
 }
 
+TEST_F(NicknameTest, TabsThatStartTogetherAllFindTheStoredAddress) {
+    Json entry{{"host", "2001:db8::1"}, {"port", 9988}};
+    ASSERT_TRUE(
+        write_json_file(folder.path, "server-nickname-directory.json", {{"items", {{"six", entry}}}}));
+    NicknameDirectory directory(runtime, http, folder.path, "");
+    std::vector<std::string> found;
+    for (int i = 0; i < 2; ++i)
+        runtime.spawn([&]() -> Task<> {
+            found.push_back(CO_TRY(co_await directory.address_of("six")));
+            co_return Result<>();
+        });
+    runtime.run_until_idle();
+    EXPECT_THAT(found, testing::ElementsAre("[2001:db8::1]:9988", "[2001:db8::1]:9988"));
+}
+
 TEST_F(NicknameTest, WithoutAServiceNobodyIsAsked) {
     NicknameDirectory directory(runtime, http, folder.path, "");
     EXPECT_EQ(find(directory, "lobby"), "");
