@@ -97,8 +97,8 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
         for (const Json& old : listed(document)) {
             Json bookmark = complete(old);
             auto is_same = [&](const Json& other) {
-                return text_at(other, "label") == text_at(bookmark, "label") &&
-                       text_at(other, "address") == text_at(bookmark, "address");
+                auto same = [&](const char* key) { return text_at(other, key) == text_at(bookmark, key); };
+                return same("id") || (same("label") && same("address"));
             };
             if (bookmark.is_null() || std::ranges::any_of(list, is_same)) {
                 ++skipped;
@@ -108,7 +108,7 @@ Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file
                 bookmark.erase("identityId");
                 if (auto ours = member(identity_ids, *id)) bookmark["identityId"] = *ours;
             }
-            put(list, std::move(bookmark));
+            list.push_back(std::move(bookmark));
             ++imported;
         }
     }));

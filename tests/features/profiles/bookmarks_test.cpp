@@ -52,13 +52,18 @@ TEST(Bookmarks, OldOnesKeepTheirIdentity) {
     TemporaryFolder folder;
     const fs::path& data = folder.path;
     ASSERT_TRUE(write_json_file(data, "old.json",
-                                {{{"name", "A"}, {"address", "a"}, {"identityId", "old"}},
+                                {{{"id", "1"}, {"name", "A"}, {"address", "a"}, {"identityId", "old"}},
                                  {{"name", "B"}, {"address", "b"}, {"identityId", "lost"}},
                                  {{"name", "C"}}}));
     EXPECT_EQ(import_old_bookmarks(data, data / "old.json", {{"old", "new"}}),
               (Json{{"imported", 2}, {"skipped", 1}}));
+    // What the user has changed since then outlives a second import.
+    Json changed = list_bookmarks(data)[0];
+    changed["label"] = "Mine";
+    ASSERT_TRUE(save_bookmark(data, changed));
     EXPECT_EQ(import_old_bookmarks(data, data / "old.json", {}), (Json{{"imported", 0}, {"skipped", 3}}));
     Json list = list_bookmarks(data);
+    EXPECT_EQ(list[0]["label"], "Mine");
     EXPECT_EQ(list[0]["identityId"], "new");
     EXPECT_FALSE(list[1].contains("identityId"));
     EXPECT_EQ(import_old_bookmarks(data, "/none", {}),
