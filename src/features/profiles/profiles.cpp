@@ -44,6 +44,11 @@ Result<Json> read_old_contacts() {
 }  // namespace
 
 void add_profile_requests(Router& router, Runtime& runtime, Desktop& desktop, fs::path data_dir) {
+    runtime.spawn([&runtime, data_dir]() -> Task<> {
+        CO_TRY(co_await runtime.on_pool([data_dir] { return active_identity(data_dir); }));
+        co_return Result<>();
+    });
+
     // Everything here works on files, so on the pool.
     auto add = [&](std::string channel,
                    std::function<Result<Json>(const fs::path&, const Json& payload)> answer) {

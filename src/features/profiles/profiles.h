@@ -7,7 +7,8 @@
 
 namespace kq {
 
-// Answers the channels "identity:", "bookmarks:" and "contacts:".
+// Answers the channels "identity:", "bookmarks:" and "contacts:". At the first start it also makes the user's
+// first identity.
 void add_profile_requests(Router& router, Runtime& runtime, Desktop& desktop, fs::path data_dir);
 
 }  // namespace kq

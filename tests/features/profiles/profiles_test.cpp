@@ -21,6 +21,7 @@ struct ProfilesTest : testing::Test {
     ProfilesTest() {
         ::setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
         add_profile_requests(router, runtime, desktop, folder.path);
+        runtime.run_until_idle();
     }
     ~ProfilesTest() override { ::unsetenv("XDG_CONFIG_HOME"); }
 
@@ -34,6 +35,10 @@ struct ProfilesTest : testing::Test {
         return answer;
     }
 };
+
+TEST_F(ProfilesTest, TheFirstStartHasAnIdentityToChoose) {
+    EXPECT_EQ(ask("identity:list")->size(), 1u);
+}
 
 TEST_F(ProfilesTest, PathsComeFromTheRequestOrFromTheUser) {
     std::string id = (*ask("identity:get-active"))["id"];
