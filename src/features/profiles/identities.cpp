@@ -267,7 +267,8 @@ Json map_old_identity_ids(const fs::path& data_dir, const fs::path& file) {
         auto identity = import_identity(text_at(old, "privateKey"));
         if (!identity) continue;
         for (const Json& record : ours)
-            if (text_at(record, "uniqueId") == unique_id(*identity)) ids[text_at(old, "id")] = record["id"];
+            if (text_at(record, "uniqueId") == unique_id(*identity))
+                ids[text_at(old, "id")] = text_at(record, "id");
     }
     return ids;
 }

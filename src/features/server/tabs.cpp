@@ -70,8 +70,9 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
     router.add("connection:set-quit-message", [&](IpcRequest& request) -> Task<Json> {
         CO_TRY(co_await registry.runtime.on_pool(
             [folder = registry.data_dir, message = request.text("message")] {
-                return update_json_file(folder, "settings.json",
-                                        [&](Json& settings) { settings["quitMessage"] = message; });
+                return update_json_file(
+                    folder, "settings.json", [&](Json& settings) { settings["quitMessage"] = message; },
+                    [](const Json& settings) { return settings.is_object(); });
             }));
         co_return nullptr;
     });

@@ -67,6 +67,9 @@ TEST_F(ServerRequests, KeepsTheQuitMessageAmongTheOtherSettings) {
     EXPECT_EQ(ask("connection:set-quit-message", {{"message", "Bye"}}), nullptr);
     EXPECT_EQ(ask("connection:get-quit-message"), "Bye");
     EXPECT_EQ(read_json_file(folder.path, "settings.json")["hwid"], "1,2");
+    ASSERT_TRUE(write_json_file(folder.path, "settings.json", Json::array({"damaged"})));
+    EXPECT_EQ(ask("connection:set-quit-message", {{"message", "Later"}}), nullptr);
+    EXPECT_EQ(ask("connection:get-quit-message"), "Later");
 }
 
 TEST_F(ServerRequests, ActionsBecomeCommands) {
