@@ -56,9 +56,10 @@ struct Runtime::State {
         return number;
     }
 
-    void wake(std::uint64_t number, bool notified) {
+    // False when no such task waits any more.
+    bool wake(std::uint64_t number, bool notified) {
         auto found = waiting.find(number);
-        if (found == waiting.end()) return;
+        if (found == waiting.end()) return false;
         auto [first, last] = deadlines.equal_range(found->second.until);
         for (; first != last; ++first)
             if (first->second == number) {
@@ -67,6 +68,7 @@ struct Runtime::State {
             }
         asio::post(io, [resume = std::move(found->second.resume), notified]() mutable { resume(notified); });
         waiting.erase(found);
+        return true;
     }
 
     void wake_due() {
@@ -155,8 +157,6 @@ void Runtime::run_on_pool(std::move_only_function<void()> work, std::move_only_f
     });
 }
 
-Signal::~Signal() = default;
-
 asio::awaitable<bool> Signal::wait(Time until) {
     if (std::exchange(notified, false)) co_return true;
     auto suspend = [this, until](auto handler) {
@@ -170,10 +170,7 @@ asio::awaitable<bool> Signal::wait(Time until) {
 }
 
 void Signal::notify() {
-    if (waiting)
-        runtime.state->wake(std::exchange(waiting, 0), true);
-    else
-        notified = true;
+    if (!waiting || !runtime.state->wake(std::exchange(waiting, 0), true)) notified = true;
 }
 
 }  // namespace kq

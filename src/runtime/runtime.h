@@ -42,7 +42,8 @@ class Runtime {
     Time now() const;
 
     void post(std::move_only_function<void()> work);  // any thread; runs soon, in order
-    void spawn(Task<> task);                          // any thread; nobody waits for it, its error is logged
+    // Any thread; nobody waits for it, its error is logged. On the runtime thread it begins within this call.
+    void spawn(Task<> task);
     // The same for a lambda: what it captures lives as long as the task. (Captures of a lambda that is called
     // on the spot would be gone at the first wait.)
     template <std::invocable Function>
@@ -71,7 +72,6 @@ class Runtime {
 class Signal {
   public:
     explicit Signal(Runtime& runtime) : runtime(runtime) {}
-    ~Signal();
     Signal(const Signal&) = delete;
 
     boost::asio::awaitable<bool> wait(Time until = Time::max());  // false when the time was up first

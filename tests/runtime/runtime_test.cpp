@@ -40,6 +40,24 @@ TEST(Runtime, SimulatedTimePassesOnlyWhenNothingIsLeftToDo) {
     EXPECT_EQ(runtime.now() - start, 3h);
 }
 
+TEST(Runtime, ASignalInTheLastMomentOfAWaitIsNotLost) {
+    Runtime runtime(Runtime::Timing::simulated);
+    Signal signal(runtime);
+    auto end = runtime.now() + 1s;
+    bool heard = false;
+    runtime.spawn([&]() -> Task<> {
+        co_await runtime.sleep_until(end);
+        signal.notify();
+        co_return Result<>();
+    });
+    runtime.spawn([&]() -> Task<> {
+        heard = co_await signal.wait(end);
+        co_return Result<>();
+    });
+    runtime.run_until_idle();
+    EXPECT_TRUE(heard);
+}
+
 TEST(Runtime, QueueKeepsOrderAndTellsItsEnd) {
     Runtime runtime(Runtime::Timing::simulated);
     Queue<int> queue(runtime);
