@@ -45,7 +45,8 @@ struct BigServer {
                 *tab, {"notifyservergrouplist", {{"sgid", sgid}, {"name", "Group"}, {"iconid", "300"}}});
     }
     void log_in() {
-        apply_channel_and_client_lists(*tab, channels, clients);
+        tab->session.channels.assign(channels);
+        apply_client_list(*tab, clients);
         tab->session.state = "connected";
         publish_whole_session(*tab);
     }

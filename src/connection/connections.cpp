@@ -246,12 +246,15 @@ Task<> Connection::read_server() {
     if (auto rows = co_await answer(channel_groups, "channelgrouplist"))
         for (const auto& group : *rows) session.channel_groups.merge(group);
 
+    // Each list counts from the moment of its arrival: the news that follow it build on it.
     auto channel_rows = CO_TRY(co_await answer(channels, "channellist"));
-    auto client_rows = CO_TRY(co_await answer(clients, "clientlist"));
     if (channel_rows.empty())
         for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
     session.staged_channels.clear();
-    apply_channel_and_client_lists(*tab, channel_rows, client_rows);
+    session.channels.assign(channel_rows);
+    publish_session_state(*tab);
+    auto client_rows = CO_TRY(co_await answer(clients, "clientlist"));
+    apply_client_list(*tab, client_rows);
     log_info("roster: own clid " + std::to_string(session.own_clid) + ", " +
              std::to_string(channel_rows.size()) + " channels, " + std::to_string(client_rows.size()) +
              " clients, own listed: " + (session.clients.find(session.own_clid) ? "true" : "false"));

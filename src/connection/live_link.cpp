@@ -11,6 +11,7 @@ namespace {
 
 constexpr milliseconds slice(4);        // of work on commands before others have their turn
 constexpr milliseconds farewell(2500);  // how long a good-bye may take to arrive
+constexpr std::size_t most_waiting_bytes = 16 << 20;  // of commands that we have not come to yet
 
 // Commands whose refusal is worth a line in the event log.
 const std::set<std::string_view> logged_commands = {"banadd",
@@ -32,6 +33,10 @@ const std::set<std::string_view> logged_commands = {"banadd",
                                                     "serveredit",
                                                     "setclientchannelgroup",
                                                     "tokenuse"};
+
+std::size_t cost(const std::string& text) {
+    return sizeof text + text.size();
+}
 
 std::int64_t strict_integer(const PropertyMap& params, const char* key) {
     auto found = params.find(key);
@@ -74,6 +79,7 @@ void LiveLink::exchange() {
             if (!ended && tab->session.clients.find(voice->client_id))
                 connections.registry.voice.play(tab->session.id, std::move(*voice));
         } else if (auto* text = std::get_if<std::string>(&arrival)) {
+            waiting_bytes += cost(*text);
             texts.push_back(std::move(*text));
             work.notify();
         } else if (auto* close = std::get_if<LinkOutput::Closed>(&arrival)) {
@@ -91,11 +97,20 @@ void LiveLink::exchange() {
 Task<> LiveLink::serve() {
     ++connections.open_links;
     auto give_up = Time::max();
-    while (!closed || !texts.empty() || !commands.empty()) {
-        co_await work.wait(std::min(wake_at, give_up));
+    auto has_commands = [&] { return !texts.empty() || !commands.empty(); };
+    while (!closed || has_commands()) {
+        if (has_commands())
+            co_await runtime.sleep_for({});  // after what others have to do by now
+        else
+            co_await work.wait(std::min(wake_at, give_up));
         auto now = runtime.now();
         if (now >= wake_at) {
             link.tick(now);
+            exchange();
+        }
+        if (!ended && waiting_bytes > most_waiting_bytes) {
+            link.close(now);
+            finish({"Der Server sendet mehr, als sich verarbeiten lässt"});
             exchange();
         }
         if (ended) {  // we have left: only the good-bye is still on its way
@@ -118,15 +133,16 @@ void LiveLink::route_commands() {
         if (commands.empty()) {
             if (texts.empty()) return;
             std::ranges::move(parse_commands(texts.front()), std::back_inserter(commands));
+            waiting_bytes -= cost(texts.front());
             texts.pop_front();
             continue;
         }
         auto command = std::move(commands.front());
         commands.pop_front();
         route(command);
+        // Who has waited for this answer sees it before the news that came after it.
+        if (command.name == "error") return;
     }
-    // The rest comes after what others have to do by now.
-    runtime.post([self = shared_from_this()] { self->work.notify(); });
 }
 
 void LiveLink::route(const Command& command) {

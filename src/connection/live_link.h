@@ -13,7 +13,7 @@ namespace kq {
 // A tab's link to its server, driven from the outside by plain calls: a datagram, a request and a voice frame
 // are each dealt with in the turn in which they come, and nobody's wait can lose them. Only the commands of
 // the server queue up: they change the session, and a long list of them must not hold up the voice.
-class LiveLink : public std::enable_shared_from_this<LiveLink> {
+class LiveLink {
   public:
     static Result<std::shared_ptr<LiveLink>> open(Connections& connections, std::shared_ptr<Tab> tab,
                                                   const std::string& address, const Identity& identity);
@@ -50,6 +50,7 @@ class LiveLink : public std::enable_shared_from_this<LiveLink> {
     OpenRequests requests;
     std::deque<std::string> texts;  // commands of the server, in order
     std::deque<Command> commands;   // the entries of the text that is being worked on
+    std::size_t waiting_bytes = 0;  // in `texts`
     std::optional<Error> closed;    // by the other side, behind the commands that still wait
     std::optional<Error> ended;
     bool opened = false;

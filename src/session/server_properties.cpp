@@ -53,10 +53,8 @@ void reset_server_properties(Session& session) {
     session.uptime.reset();
 }
 
-void apply_channel_and_client_lists(Tab& tab, const std::vector<PropertyMap>& channels,
-                                    const std::vector<PropertyMap>& clients) {
+void apply_client_list(Tab& tab, const std::vector<PropertyMap>& clients) {
     Session& session = tab.session;
-    session.channels.assign(channels);
     if (session.clients.empty()) {
         session.clients.assign(clients);
     } else {

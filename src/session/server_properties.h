@@ -12,10 +12,9 @@ namespace kq {
 void apply_server_properties(Tab& tab, const PropertyMap& properties);
 void reset_server_properties(Session& session);  // at a new login
 
-// The lists that a new connection asks for. Clients that have announced themselves meanwhile keep what they
+// The list that a new connection asks for. Clients that have announced themselves meanwhile keep what they
 // said.
-void apply_channel_and_client_lists(Tab& tab, const std::vector<PropertyMap>& channels,
-                                    const std::vector<PropertyMap>& clients);
+void apply_client_list(Tab& tab, const std::vector<PropertyMap>& clients);
 
 std::string license_class_code(std::int64_t license_class);  // "none", "NPG", "CGL", "ATHP", "ATS"
 

@@ -101,6 +101,20 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
     EXPECT_EQ(events_named("connection:on-server-info-changed").size(), 3u);  // the online time moves on
 }
 
+TEST_F(ConnectionsTest, WhatHappensBetweenTheFirstListsIsNotLost) {
+    auto admin = server->add_made_up_client("Admin", 1);
+    server->on_command = [&](auto, const std::string& text) {
+        if (!text.starts_with("clientlist")) return;
+        server->command(admin, "channeldelete cid=4");
+        server->command(admin, "channelcreate channel_name=New channel_flag_permanent=1");
+    };
+    auto tab = connect();
+    std::vector<std::string> names;
+    for (const auto& channel : tab->session.channels)
+        names.push_back(prop_text(channel.properties, "channel_name"));
+    EXPECT_THAT(names, ElementsAre("Lobby", "Games", "Chess", "New"));
+}
+
 TEST_F(ConnectionsTest, AFirstFailureEndsWithItsReasonAndLeavesATabToTryAgain) {
     struct Case {
         const char* name;
@@ -398,6 +412,16 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     EXPECT_EQ(tab->session.state, "error");
     EXPECT_EQ(tab->session.error, "Server verlangt Identitäts-Sicherheitslevel 60");
     EXPECT_EQ(stored.size(), 1u);
+}
+
+TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
+    auto tab = connect();
+    auto us = ClientId(tab->session.own_clid);
+    // An answer interrupts the reading, and in simulated time everything behind it arrives meanwhile.
+    for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
+    for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
+    runtime.run_for(500ms);
+    EXPECT_EQ(tab->session.state, "reconnecting");
 }
 
 TEST_F(ConnectionsTest, StandsABadNetwork) {

@@ -57,15 +57,12 @@ TEST_F(SessionTest, TheOnlineTimeRuns) {
     EXPECT_EQ(server_uptime_secs(*tab), std::numeric_limits<std::int64_t>::max());
 }
 
-TEST_F(SessionTest, FirstListsCompleteWhatIsKnownAlready) {
+TEST_F(SessionTest, TheFirstClientListCompletesWhatIsKnownAlready) {
     Session& session = tab->session;
-    apply_channel_and_client_lists(
-        *tab, rows("channellist cid=8 channel_name=Only"),
-        rows("clientlist clid=11 client_nickname=Old client_away=1|clid=77 cid=8"));
+    apply_client_list(*tab, rows("clientlist clid=11 client_nickname=Old client_away=1|clid=77 cid=8"));
     EXPECT_EQ(prop_text(*session.clients.find(11), "client_nickname"), "Bob");
     EXPECT_TRUE(prop_flag(*session.clients.find(11), "client_away"));
     EXPECT_FALSE(session.clients.find(77));
-    EXPECT_EQ(session.channels.size(), 1u);
 }
 
 TEST_F(SessionTest, AResetForgetsTheServerAndKeepsTheChat) {

@@ -29,10 +29,11 @@ struct SessionTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> connect(const std::string& id, bool has_other_tabs = false) {
         auto added = add_tab(registry, id, "voice.example.org", "me", "", has_other_tabs);
         handle(*added, "initserver virtualserver_name=Home virtualserver_unique_identifier=home aclid=10");
-        apply_channel_and_client_lists(
-            *added,
+        added->session.channels.assign(
             rows("channellist cid=1 pid=0 channel_order=0 channel_name=Lobby|cid=2 pid=0 channel_order=1 "
-                 "channel_name=Rooms|cid=3 pid=2 channel_order=0 channel_name=Inner"),
+                 "channel_name=Rooms|cid=3 pid=2 channel_order=0 channel_name=Inner"));
+        apply_client_list(
+            *added,
             rows("clientlist clid=10 cid=1 client_nickname=me client_unique_identifier=uid10|clid=11 cid=1 "
                  "client_nickname=Bob client_unique_identifier=uid11|clid=12 cid=2 client_nickname=Cid "
                  "client_unique_identifier=uid12"));
