@@ -1,7 +1,6 @@
 #include "connection/live_link.h"
 
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/translations.h"
 #include "session/event_log.h"
 #include "session/notifications.h"
@@ -36,11 +35,6 @@ const std::set<std::string_view> logged_commands = {"banadd",
 
 std::size_t cost(const std::string& text) {
     return sizeof text + text.size();
-}
-
-std::int64_t strict_integer(const PropertyMap& params, const char* key) {
-    auto found = params.find(key);
-    return found == params.end() ? 0 : parse_integer(found->second).value_or(0);
 }
 
 }  // namespace
@@ -156,10 +150,9 @@ void LiveLink::route(const Command& command) {
 }
 
 void LiveLink::log_refusal(const Command& error) {
-    auto id = strict_integer(error.params, "id");
+    auto id = prop_i64(error.params, "id");
     if (id == 0 || !logged_commands.contains(requests.answered_command(error))) return;
-    auto permission = strict_integer(error.params, "failed_permid");
-    constexpr int insufficient_permissions = 2568;
+    auto permission = prop_i64(error.params, "failed_permid");
     if (permission <= 0 && id != insufficient_permissions) {
         log_event(*tab,
                   lookup_translation("log.commandError", {{"error", describe_server_error(error.params)}}),

@@ -13,21 +13,18 @@
 namespace kq {
 namespace {
 
-// Why somebody leaves a server, as the server numbers it.
-enum : std::int64_t { timed_out = 3, kicked = 5, banned = 6, server_stopped = 7, server_closed = 11 };
-
 std::string removal_text(const Session::LeaveReason& reason) {
     const auto& message = reason.reason_msg;
     const auto& invoker = reason.invoker_name;
     auto suffix = message.empty() ? "" : " (" + message + ")";
     switch (reason.reason_id) {
-        case timed_out:
+        case Reason::timed_out:
             if (message.empty()) return lookup_translation("log.selfTimeout");
             return lookup_translation("log.selfTimeoutReason", {{"message", message}});
-        case kicked:
+        case Reason::kicked:
             if (invoker.empty()) return lookup_translation("log.selfKicked", {{"msgSuffix", suffix}});
             return lookup_translation("log.selfKickedBy", {{"invoker", invoker}, {"msgSuffix", suffix}});
-        case banned: {
+        case Reason::banned: {
             auto duration = reason.ban_time <= 0
                                 ? lookup_translation("log.banPermanent")
                                 : lookup_translation("log.banDuration",
@@ -37,8 +34,8 @@ std::string removal_text(const Session::LeaveReason& reason) {
             return lookup_translation("log.selfBannedBy",
                                       {{"invoker", invoker}, {"duration", duration}, {"msgSuffix", suffix}});
         }
-        case server_stopped:
-        case server_closed:
+        case Reason::server_stopped:
+        case Reason::server_closed:
             if (message.empty()) return lookup_translation("log.serverClosed");
             return lookup_translation("log.serverClosedReason", {{"message", message}});
         default:
@@ -48,14 +45,14 @@ std::string removal_text(const Session::LeaveReason& reason) {
 
 const char* removal_title(std::int64_t reason_id) {
     switch (reason_id) {
-        case timed_out:
+        case Reason::timed_out:
             return "disconnect.notice.lostTitle";
-        case kicked:
+        case Reason::kicked:
             return "disconnect.notice.kickedTitle";
-        case banned:
+        case Reason::banned:
             return "disconnect.notice.bannedTitle";
-        case server_stopped:
-        case server_closed:
+        case Reason::server_stopped:
+        case Reason::server_closed:
             return "disconnect.notice.serverClosedTitle";
         default:
             return "disconnect.notice.disconnectedTitle";
@@ -69,7 +66,7 @@ void emit_notice(Tab& tab, const char* title, std::string message, Json reason_i
                     {"message", std::move(message)},
                     {"reasonId", std::move(reason_id)},
                     {"reconnecting", reconnecting},
-                    {"serverName", session.server_name.empty() ? session.address : session.server_name},
+                    {"serverName", session.shown_name()},
                     {"timestamp", unix_milliseconds()}});
 }
 
@@ -101,7 +98,7 @@ void finish_disconnect(Tab& tab, std::string state, std::string error) {
 }
 
 bool report_removal(Tab& tab, const Session::LeaveReason& reason) {
-    bool unwanted = reason.reason_id == kicked || reason.reason_id == banned;
+    bool unwanted = reason.reason_id == Reason::kicked || reason.reason_id == Reason::banned;
     auto text = removal_text(reason);
     log_event(tab, text, unwanted ? "warn" : "system");
     emit_notice(tab, removal_title(reason.reason_id), text, reason.reason_id, !unwanted);
@@ -116,7 +113,11 @@ void report_lost_link(Tab& tab, const std::string& failure, bool reconnecting) {
                     ? lookup_translation("disconnect.notice.timeoutLog")
                     : lookup_translation("disconnect.notice.disconnectedWithReason", {{"reason", failure}});
     log_event(tab, text, "error");
-    emit_notice(tab, removal_title(silence ? timed_out : ban ? banned : 0), text, nullptr, reconnecting);
+    emit_notice(tab,
+                removal_title(silence ? Reason::timed_out
+                              : ban   ? Reason::banned
+                                      : 0),
+                text, nullptr, reconnecting);
 }
 
 void report_failed_attempt(Tab& tab, const std::string& failure) {

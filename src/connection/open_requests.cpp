@@ -1,12 +1,20 @@
 #include "connection/open_requests.h"
 
 #include "base/numbers.h"
+#include "session/records.h"
 
 namespace kq {
 namespace {
 
 constexpr std::string_view code_prefix = "kq-";
 constexpr std::size_t most_rows = 200'000;
+
+// 0 when the line has no return code of ours.
+std::uint64_t request_number(const PropertyMap& params) {
+    auto code = prop_text(params, "return_code");
+    if (!code.starts_with(code_prefix)) return 0;
+    return parse_integer<std::uint64_t>(code.substr(code_prefix.size())).value_or(0);
+}
 
 bool answers(std::string_view name, std::string_view command) {
     return name == command || (name.starts_with("notify") && name.substr(6) == command) ||
@@ -30,20 +38,13 @@ void OpenRequests::withdraw_newest(Error reason) {
     requests.erase(newest);
 }
 
-std::map<std::uint64_t, OpenRequests::OpenRequest>::iterator OpenRequests::find(const PropertyMap& params) {
-    auto code = params.find("return_code");
-    if (code == params.end() || !code->second.starts_with(code_prefix)) return requests.end();
-    auto number = parse_integer<std::uint64_t>(std::string_view(code->second).substr(code_prefix.size()));
-    return number ? requests.find(*number) : requests.end();
-}
-
 std::string_view OpenRequests::answered_command(const Command& error) const {
-    auto found = const_cast<OpenRequests*>(this)->find(error.params);
+    auto found = requests.find(request_number(error.params));
     return found == requests.end() ? std::string_view() : found->second.command;
 }
 
 void OpenRequests::take(const Command& command) {
-    auto request = find(command.params);
+    auto request = requests.find(request_number(command.params));
     if (command.name == "error") {
         if (request != requests.end()) complete(request, command.params);
         return;
@@ -61,11 +62,9 @@ void OpenRequests::take(const Command& command) {
 
 void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator request,
                             const PropertyMap& error) {
-    auto found = error.find("id");
-    auto id = found == error.end() ? 0 : parse_integer(found->second).value_or(0);
     auto& open = request->second;
-    open.reply.send(id ? CommandReply(fail(describe_server_error(error)))
-                       : CommandReply(std::move(open.rows)));
+    open.reply.send(prop_i64(error, "id") ? CommandReply(fail(describe_server_error(error)))
+                                          : CommandReply(std::move(open.rows)));
     // What is older, and given up by its caller, will not be answered any more. Left here it would take the
     // rows of those who still wait.
     for (auto older = requests.begin(); older != request;)

@@ -35,7 +35,6 @@ class OpenRequests {
     std::map<std::uint64_t, OpenRequest> requests;  // by the number in their return code, so oldest first
     std::uint64_t last_number = 0;
 
-    std::map<std::uint64_t, OpenRequest>::iterator find(const PropertyMap& params);
     void complete(std::map<std::uint64_t, OpenRequest>::iterator request, const PropertyMap& error);
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -32,6 +33,23 @@ std::string build_command_text(std::string_view name, const Parameters& params,
 
 std::string escape_value(std::string_view value);
 std::string unescape_value(std::string_view value);
+
+// Why a client was moved or went away: the "reasonid" of a notification.
+struct Reason {
+    enum : std::int64_t {
+        by_himself = 0,
+        moved = 1,
+        timed_out = 3,
+        kicked_from_channel = 4,
+        kicked = 5,
+        banned = 6,
+        server_stopped = 7,
+        left = 8,
+        server_closed = 11,
+    };
+};
+
+constexpr std::int64_t insufficient_permissions = 2568;  // an "id" of "error" lines
 
 // What an "error" line says, in words for the user.
 std::string describe_server_error(const PropertyMap& error);

@@ -10,17 +10,6 @@
 namespace kq {
 namespace {
 
-// Why a client was moved, or went away ("reasonid").
-enum Reason {
-    by_himself = 0,
-    moved = 1,
-    timed_out = 3,
-    kicked_from_channel = 4,
-    kicked = 5,
-    banned = 6,
-    left = 8
-};
-
 std::string channel_log_label(const Session& session, std::int64_t cid) {
     return lookup_translation(cid == session.own_cid ? "log.ownChannelLabel" : "log.channelLabel",
                               {{"channel", channel_display_name(session, cid)}});
@@ -55,24 +44,24 @@ void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::i
     bool own = clid == session.own_clid;
     auto reason = prop_i64(notification, "reasonid");
     switch (reason) {
-        case by_himself:
+        case Reason::by_himself:
             key = own ? "log.selfSwitched" : "log.clientSwitched";
             break;
-        case moved:
+        case Reason::moved:
             key = own ? "log.selfMoved" : "log.clientMoved";
             break;
-        case kicked_from_channel:
+        case Reason::kicked_from_channel:
             key = own ? "log.selfKickedChannel" : "log.clientKickedBetween";
             break;
         default:
             return;
     }
-    if (reason != by_himself && !invoker.empty()) key += "By";
+    if (reason != Reason::by_himself && !invoker.empty()) key += "By";
     log_event(
         tab,
         lookup_translation(
             key, {{"name", name}, {"from", from}, {"to", to}, {"invoker", invoker}, {"msgSuffix", suffix}}),
-        reason == kicked_from_channel ? "warn" : "info");
+        reason == Reason::kicked_from_channel ? "warn" : "info");
 }
 
 void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::int64_t to_cid,
@@ -85,9 +74,9 @@ void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from_cid, std:
 
     std::string key = "log.clientAppeared";
     auto reason = prop_i64(notification, "reasonid");
-    if (reason == moved && !invoker.empty())
+    if (reason == Reason::moved && !invoker.empty())
         key += "Moved";
-    else if (reason == kicked_from_channel && !invoker.empty())
+    else if (reason == Reason::kicked_from_channel && !invoker.empty())
         key += "Kicked";
     else if (from_cid == 0)
         key = "log.clientConnectedTo";
@@ -110,32 +99,33 @@ void log_client_left(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::in
 
     std::string key, by = invoker.empty() ? "" : "By";
     switch (reason) {
-        case by_himself:
-        case moved:
+        case Reason::by_himself:
+        case Reason::moved:
             if (to_cid < 1) return;
-            key =
-                reason == moved && !invoker.empty() ? "log.clientDisappearedMoved" : "log.clientDisappeared";
+            key = reason == Reason::moved && !invoker.empty() ? "log.clientDisappearedMoved"
+                                                              : "log.clientDisappeared";
             break;
-        case timed_out:
+        case Reason::timed_out:
             key = "log.clientTimedOut";
             break;
-        case kicked_from_channel:
+        case Reason::kicked_from_channel:
             from = from_cid < 1 ? "?" : channel_display_name(session, from_cid);
             key = "log.clientKickedChannel" + by;
             break;
-        case kicked:
+        case Reason::kicked:
             key = "log.clientKickedServer" + by;
             break;
-        case banned:
+        case Reason::banned:
             key = (ban_time < 1 ? "log.clientBanned" : "log.clientBannedFor") + by;
             break;
-        case left:
+        case Reason::left:
             key = "log.clientLeft";
             break;
         default:
             return;
     }
-    bool is_removal = reason == kicked_from_channel || reason == kicked || reason == banned;
+    bool is_removal =
+        reason == Reason::kicked_from_channel || reason == Reason::kicked || reason == Reason::banned;
     log_event(tab,
               lookup_translation(key, {{"name", name},
                                        {"from", from},

@@ -164,7 +164,7 @@ void client_entered(Tab& tab, const Command& entry) {
 void client_left(Tab& tab, const Command& entry) {
     Session& session = tab.session;
     auto clid = number(entry, "clid"), reason = number(entry, "reasonid");
-    if (clid == session.own_clid && clid >= 1 && reason != 4) {
+    if (clid == session.own_clid && clid >= 1 && reason != Reason::kicked_from_channel) {
         // The link ends in a moment; its task tells why.
         session.leave_reason = {trimmed(entry, "reasonmsg"), trimmed(entry, "invokername"), reason,
                                 std::max<std::int64_t>(number(entry, "bantime"), 0)};
@@ -225,7 +225,7 @@ void poked(Tab& tab, const Command& entry) {
                     {"invokerName", text(entry, "invokername")},
                     {"invokerUid", text(entry, "invokeruid")},
                     {"message", text(entry, "msg")},
-                    {"serverName", session.server_name.empty() ? session.address : session.server_name},
+                    {"serverName", session.shown_name()},
                     {"timestamp", unix_milliseconds()}});
 }
 

@@ -3,9 +3,8 @@
 #include "session/registry.h"
 
 namespace kq {
-namespace {
 
-Result<ReplyReceiver<CommandReply>> queue_request(Tab& tab, std::string command, Parameters params,
+Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command, Parameters params,
                                                   std::vector<std::string> switches) {
     auto [sender, receiver] = make_reply<CommandReply>(tab.registry.runtime);
     if (!tab.outgoing.push(
@@ -14,18 +13,12 @@ Result<ReplyReceiver<CommandReply>> queue_request(Tab& tab, std::string command,
     return std::move(receiver);
 }
 
-}  // namespace
-
 Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::string command, Parameters params,
                                             std::vector<std::string> switches) {
-    auto receiver = CO_TRY(queue_request(*tab, command, std::move(params), std::move(switches)));
+    auto receiver = CO_TRY(begin_request(*tab, command, std::move(params), std::move(switches)));
     auto reply = co_await receiver.wait(tab->registry.runtime.now() + seconds(15));
     if (reply) co_return std::move(*reply);
     co_return fail(receiver.timed_out() ? "Command timeout: " + command : "Verbindung geschlossen");
-}
-
-Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command, Parameters params) {
-    return queue_request(tab, std::move(command), std::move(params), {});
 }
 
 void send_command(Tab& tab, std::string command, Parameters params) {

@@ -36,7 +36,8 @@ Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::strin
 
 // The same without waiting: the command has its place in the order at once, the caller waits on the receiver
 // as long as he likes, or drops it.
-Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command, Parameters params = {});
+Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command, Parameters params = {},
+                                                  std::vector<std::string> switches = {});
 
 // For commands whose answer nobody needs.
 void send_command(Tab& tab, std::string command, Parameters params = {});

@@ -43,7 +43,7 @@ void apply_server_properties(Tab& tab, const PropertyMap& properties) {
     if (auto uptime = parse_integer(trim(prop_text(properties, "virtualserver_uptime")));
         uptime && *uptime >= 0)
         session.uptime = {*uptime, tab.registry.runtime.now()};
-    session.label = session.server_name.empty() ? session.address : session.server_name;
+    session.label = session.shown_name();
     publish_session_state(tab);
 }
 

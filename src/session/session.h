@@ -90,6 +90,7 @@ struct Session {
     bool mic_muted_before_deafen = false;
 
     bool is_connected() const { return state == "connected"; }
+    const std::string& shown_name() const { return server_name.empty() ? address : server_name; }
 };
 
 // One server connection. Held by the registry, its connection task and running requests.

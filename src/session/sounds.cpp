@@ -25,41 +25,36 @@ struct Sounds {
     }
 
     std::string_view client_moved() const {
-        auto reason = number("reasonid");
-        if (is_own_client())
-            return reason == 0   ? "channel.joined"
-                   : reason == 1 ? "user.moved.self"
-                   : reason == 4 ? "channel.kicked"
-                                 : "";
+        auto by_reason = [reason = number("reasonid")](auto by_himself, auto moved,
+                                                       auto kicked) -> const char* {
+            if (reason == Reason::by_himself) return by_himself;
+            if (reason == Reason::moved) return moved;
+            return reason == Reason::kicked_from_channel ? kicked : "";
+        };
+        if (is_own_client()) return by_reason("channel.joined", "user.moved.self", "channel.kicked");
         if (is_own_channel(number("ctid")))
-            return reason == 0   ? "user.joined"
-                   : reason == 1 ? "user.joined.moved"
-                   : reason == 4 ? "user.joined.kicked"
-                                 : "";
+            return by_reason("user.joined", "user.joined.moved", "user.joined.kicked");
         if (is_own_channel(channel_of_client()))
-            return reason == 0   ? "user.left"
-                   : reason == 1 ? "user.left.moved"
-                   : reason == 4 ? "user.left.kicked.channel"
-                                 : "";
+            return by_reason("user.left", "user.left.moved", "user.left.kicked.channel");
         return "";
     }
 
     std::string_view client_left() const {
         if (number("clid") <= 0 || is_own_client()) return "";
         auto reason = number("reasonid");
-        if (reason == 6 && by_me()) return "user.banned";
+        if (reason == Reason::banned && by_me()) return "user.banned";
         auto from = params.contains("cfid") ? number("cfid") : channel_of_client();
         if (!is_own_channel(from) || suppressed) return "";
         switch (reason) {
-            case 3:
+            case Reason::timed_out:
                 return "user.left.timeout";
-            case 4:
+            case Reason::kicked_from_channel:
                 return "user.left.kicked.channel";
-            case 5:
+            case Reason::kicked:
                 return "user.left.kicked.server";
-            case 6:
+            case Reason::banned:
                 return "user.left.banned";
-            case 8:
+            case Reason::left:
                 return "user.left.disconnect";
             default:
                 return "";
@@ -70,8 +65,8 @@ struct Sounds {
         if (number("clid") <= 0 || is_own_client() || suppressed) return "";
         if (!is_own_channel(number(params.contains("ctid") ? "ctid" : "cid"))) return "";
         auto reason = number("reasonid");
-        if (reason == 4) return "user.joined.kicked";
-        return reason == 0 && number("cfid") <= 0 ? "user.joined.connect" : "";
+        if (reason == Reason::kicked_from_channel) return "user.joined.kicked";
+        return reason == Reason::by_himself && number("cfid") <= 0 ? "user.joined.connect" : "";
     }
 
     std::string_view channel_edited() const {
@@ -85,7 +80,6 @@ struct Sounds {
 }  // namespace
 
 std::string_view sound_event_key(const Session& session, const Command& notification, bool suppressed) {
-    constexpr int insufficient_permissions = 2568;
     const std::string& name = notification.name;
     Sounds sounds{session, notification.params, suppressed};
     if (name == "error")

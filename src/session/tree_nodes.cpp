@@ -128,12 +128,8 @@ Json server_node(const TreeContext& context, const Session& session) {
     if (auto icon = std::uint32_t(session.icon_id); icon != 0 && !context.server_uid.empty())
         meta = {{"remoteIcon", remote_icon(context, icon)},
                 {"trailingIcons", Json::array({remote_icon(context, icon)})}};
-    return {{"id", "server-root"},
-            {"type", "server"},
-            {"name", session.server_name.empty() ? session.address : session.server_name},
-            {"parentId", nullptr},
-            {"icon", "server"},
-            {"meta", std::move(meta)}};
+    return {{"id", "server-root"}, {"type", "server"}, {"name", session.shown_name()},
+            {"parentId", nullptr}, {"icon", "server"}, {"meta", std::move(meta)}};
 }
 
 Json channel_node(const TreeContext& context, const PropertyMap& channel, const std::string& parent_node,

@@ -128,9 +128,11 @@ ExportedIdentity read_export(std::string_view file) {
     return result;
 }
 
-Result<Identity> read_identity(std::string_view text) {
+// A bare key has no level yet, and servers would turn it away: it gets the offset kept beside it, or a new
+// one.
+Result<Identity> read_identity(std::string_view text, std::uint64_t key_offset = 0) {
     auto identity = TRY(import_identity(text));
-    // A bare key has no level yet, and servers would turn it away.
+    if (!identity.key_offset) identity.key_offset = key_offset;
     return identity.key_offset ? identity : raise_security_level(std::move(identity), 8, {});
 }
 
@@ -138,12 +140,6 @@ Result<Identity> read_identity(std::string_view text) {
 const Json& old_records(const Json& document) {
     auto records = member(document, "identities");
     return records ? *records : document;
-}
-
-Result<Identity> read_old_identity(const Json& record) {
-    auto identity = TRY(import_identity(text_at(record, "privateKey")));
-    if (!identity.key_offset) identity.key_offset = identity_of(record).key_offset;
-    return identity.key_offset ? identity : raise_security_level(std::move(identity), 8, {});
 }
 
 }  // namespace
@@ -241,7 +237,7 @@ Result<Json> import_old_identities(const fs::path& data_dir, const fs::path& fil
     int imported = 0, skipped = 0;
     TRY(change_identities(data_dir, [&](Json& ours) {
         for (const Json& old : old_records(*document)) {
-            auto identity = read_old_identity(old);
+            auto identity = read_identity(text_at(old, "privateKey"), identity_of(old).key_offset);
             Json record = identity
                               ? new_record(name_or(text_at(old, "name"), "Importierte Identität"), *identity)
                               : Json();

@@ -83,10 +83,10 @@ void add_action_requests(Router& router, TabRegistry& registry) {
     });
 
     router.add("connection:kick-client", [&](IpcRequest& request) {
-        constexpr int from_channel = 4;
+        bool from_channel = request.integer("reasonId") == Reason::kicked_from_channel;
         return run_tab_command(registry, request, "clientkick",
                                {{"clid", client_id(request)},
-                                {"reasonid", request.integer("reasonId") == from_channel ? "4" : "5"},
+                                {"reasonid", from_channel ? "4" : "5"},
                                 {"reasonmsg", request.text("reason")}});
     });
 

@@ -1,25 +1,9 @@
-#include "base/numbers.h"
+#include "base/text.h"
 #include "features/server/server_requests.h"
 #include "session/current_tab.h"
 
 namespace kq {
 namespace {
-
-std::string percent_decode(std::string_view text) {
-    std::string result;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        unsigned char byte = 0;
-        auto digits = text.substr(i + 1, 2);
-        if (text[i] == '%' && digits.size() == 2 &&
-            std::from_chars(digits.data(), digits.data() + 2, byte, 16).ptr == digits.data() + 2) {
-            result += char(byte);
-            i += 2;
-        } else {
-            result += text[i];
-        }
-    }
-    return result;
-}
 
 struct ChatTarget {
     const char* mode;  // "1" one client, "2" a channel, "3" the server
