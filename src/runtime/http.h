@@ -41,7 +41,6 @@ struct HttpAnswer {
     std::string body;
 
     bool operator==(const HttpAnswer&) const = default;
-    bool is_success() const { return status >= 200 && status < 300; }
     std::string header(std::string_view name) const;  // the first of that name in lower case; "" = none
 };
 

@@ -3,17 +3,15 @@
 #include <deque>
 #include <functional>
 #include <optional>
-
-#include "runtime/runtime.h"
+#include <utility>
 
 namespace kq {
 
-// An unbounded queue between tasks, read by one task at a time. Runtime thread only; other threads post().
+// An unbounded queue with one reader: items wait only until he is there. Runtime thread only; other threads
+// post().
 template <class T>
 class Queue {
   public:
-    explicit Queue(Runtime& runtime) : arrived(runtime) {}
-
     // false when the reader has closed the queue: the item is dropped.
     bool push(T item) {
         if (closed) return false;
@@ -22,23 +20,15 @@ class Queue {
             kept(std::move(item));
         } else {
             items.push_back(std::move(item));
-            arrived.notify();
         }
         return true;
     }
 
-    // In place of pop(): every item goes straight to `function`, within push() and so without any delay.
-    // Items that wait go first.
+    // Every item goes straight to `function`, within push() and so without any delay. Items that wait go
+    // first.
     void set_reader(std::function<void(T)> function) {
         while (auto item = pop_now()) function(std::move(*item));
         if (!closed) reader = std::move(function);
-    }
-
-    // The next item; none when the queue is closed and empty, or the time is up.
-    boost::asio::awaitable<std::optional<T>> pop(Time until = Time::max()) {
-        while (items.empty() && !closed)
-            if (!co_await arrived.wait(until)) break;
-        co_return pop_now();
     }
 
     std::optional<T> pop_now() {
@@ -51,14 +41,11 @@ class Queue {
     void close() {
         closed = true;
         reader = nullptr;
-        arrived.notify();
     }
-    bool is_closed() const { return closed; }
 
   private:
     std::deque<T> items;
     std::function<void(T)> reader;
-    Signal arrived;
     bool closed = false;
 };
 

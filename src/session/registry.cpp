@@ -6,7 +6,7 @@
 
 namespace kq {
 
-Tab::Tab(TabRegistry& tabs, std::string id) : registry(tabs), outgoing(tabs.runtime) {
+Tab::Tab(TabRegistry& tabs, std::string id) : registry(tabs) {
     session.id = std::move(id);
 }
 

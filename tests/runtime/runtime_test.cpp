@@ -58,30 +58,8 @@ TEST(Runtime, ASignalInTheLastMomentOfAWaitIsNotLost) {
     EXPECT_TRUE(heard);
 }
 
-TEST(Runtime, QueueKeepsOrderAndTellsItsEnd) {
-    Runtime runtime(Runtime::Timing::simulated);
-    Queue<int> queue(runtime);
-    std::vector<int> read;
-    bool ended = false;
-    runtime.spawn([&]() -> Task<> {
-        while (auto item = co_await queue.pop()) read.push_back(*item);
-        ended = true;
-        co_return Result<>();
-    });
-    queue.push(1);
-    runtime.run_until_idle();
-    queue.push(2);
-    queue.push(3);
-    queue.close();
-    EXPECT_FALSE(queue.push(4));
-    runtime.run_until_idle();
-    EXPECT_EQ(read, (std::vector{1, 2, 3}));
-    EXPECT_TRUE(ended);
-}
-
 TEST(Runtime, QueueHandsItemsStraightToItsReader) {
-    Runtime runtime(Runtime::Timing::simulated);
-    Queue<int> queue(runtime);
+    Queue<int> queue;
     std::vector<int> read;
     queue.push(1);
     queue.set_reader([&](int item) {
@@ -92,19 +70,6 @@ TEST(Runtime, QueueHandsItemsStraightToItsReader) {
     queue.push(3);
     EXPECT_FALSE(queue.push(4));
     EXPECT_EQ(read, (std::vector{1, 2, 3}));
-}
-
-TEST(Runtime, QueueReaderGivesUpInTime) {
-    Runtime runtime(Runtime::Timing::simulated);
-    Queue<int> queue(runtime);
-    auto start = runtime.now();
-    runtime.spawn([&]() -> Task<> {
-        EXPECT_EQ(co_await queue.pop(start + 5s), std::nullopt);
-        EXPECT_EQ(runtime.now(), start + 5s);
-        co_return Result<>();
-    });
-    runtime.run_until_idle();
-    EXPECT_EQ(runtime.now(), start + 5s);
 }
 
 TEST(Runtime, ReplyArrivesOrIsReportedAsDroppedOrLate) {

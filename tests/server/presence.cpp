@@ -78,7 +78,6 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     client.properties["client_platform"] = text_of(params, "client_platform");
     peer.client = id;
     speakers[id] = &peer;
-    peer.link.set_client_id(0);
 
     auto greeting = to_parameters(server_row());
     append(greeting, {{"aclid", std::to_string(id)}, {"acn", client.properties["client_nickname"]}});
