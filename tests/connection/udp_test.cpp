@@ -64,7 +64,9 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
         }
     });
     ASSERT_TRUE(here.wait_for([&] {
-        return std::ranges::all_of(registry.tabs, [](auto& tab) { return tab->session.is_connected(); });
+        return std::ranges::all_of(registry.tabs, [](auto& tab) {
+            return tab->session.is_connected() && tab->session.clients.size() == 2;
+        });
     }));
 
     for (int i = 0; i < 50; ++i) {
@@ -72,7 +74,8 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
         std::this_thread::sleep_for(2ms);
     }
     EXPECT_TRUE(here.wait_for([&] { return played.size() == 50; }));
-    EXPECT_EQ(played.front(), "a0");  // "b" opened last and has the microphone
+    EXPECT_EQ(here.ask([&] { return played.empty() ? "" : played.front(); }),
+              "a0");  // "b" opened last and has the microphone
 
     here.runtime.spawn([&] { return leave_all_servers(connections); });
     EXPECT_TRUE(there.wait_for([&] { return server->world.clients.empty(); }));

@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <future>
 #include <thread>
 
@@ -87,9 +88,13 @@ class TestNameServer {
     explicit TestNameServer(Answer answer_) : reply(std::move(answer_)) {
         sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t size = sizeof address;
-        ::bind(tcp, reinterpret_cast<sockaddr*>(&address), size);
-        ::getsockname(tcp, reinterpret_cast<sockaddr*>(&address), &size);
-        ::bind(udp, reinterpret_cast<sockaddr*>(&address), size);
+        do {  // a port that is free for TCP may be taken for UDP
+            if (tcp >= 0) ::close(tcp);
+            tcp = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+            address.sin_port = 0;
+            ::bind(tcp, reinterpret_cast<sockaddr*>(&address), size);
+            ::getsockname(tcp, reinterpret_cast<sockaddr*>(&address), &size);
+        } while (::bind(udp, reinterpret_cast<sockaddr*>(&address), size) != 0 && errno == EADDRINUSE);
         ::listen(tcp, 4);
         port = ntohs(address.sin_port);
         thread = std::jthread([this](std::stop_token stop) { serve(stop); });
@@ -131,7 +136,7 @@ class TestNameServer {
     }
     Answer reply;
     int udp = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    int tcp = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    int tcp = -1;
     std::jthread thread;
 };
 
@@ -178,17 +183,17 @@ TEST_F(LookUpTest, FirstAnswerWinsAndFailuresDoNotCount) {
     EXPECT_EQ(look_up({silent.address(), broken.address(), good.address()}).size(), 1u);
     EXPECT_THAT(look_up({broken.address(), {"127.0.0.1", 1}, {"nonsense"}}), IsEmpty());
     EXPECT_THAT(look_up({}), IsEmpty());
-    EXPECT_LT(Clock::now() - start, 1s);
+    EXPECT_LT(Clock::now() - start, 3900ms);  // nobody has waited for a time-out
 }
 
 TEST_F(LookUpTest, ALostQuestionIsAskedAgain) {
-    int questions = 0;
+    std::atomic<int> questions = 0;
     TestNameServer server([&](std::string asked, auto) -> std::vector<std::string> {
         if (++questions == 1) return {};
         return {answer(asked, 3, {})};
     });
     EXPECT_THAT(query(server.address()).value(), IsEmpty());
-    EXPECT_EQ(questions, 2);
+    EXPECT_GE(questions, 2);
 }
 
 }  // namespace

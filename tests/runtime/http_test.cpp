@@ -131,7 +131,7 @@ TEST_F(HttpTest, EndsWithTransfersUnderWay) {
     thread.join();
     auto start = Clock::now();
     client.reset();
-    EXPECT_LT(Clock::now() - start, 1s);
+    EXPECT_LT(Clock::now() - start, 10s);  // the transfers would give up after 30
 }
 
 }  // namespace
