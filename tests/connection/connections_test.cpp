@@ -424,6 +424,20 @@ TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     EXPECT_EQ(tab->session.state, "reconnecting");
 }
 
+TEST_F(ConnectionsTest, AForumIdentityIsProvenAndLeftOutWhenTheServerRejectsIt) {
+    server->on_command = [&](ClientId client, const std::string& text) {
+        heard.push_back(text);
+        server->refusals.clear();
+        if (text.contains("client_forum_data=false"))
+            server->refusals["clientinit"] = {1, "forum identity rejected"};
+        if (text.starts_with("channellist")) server->tell(client, "handshakeidentityproof message=who");
+    };
+    connect({.forum_data = "false", .forum_proof = "forged"}, "a");
+    connect({.forum_data = "true", .forum_proof = "signed"}, "b");
+    EXPECT_THAT(heard, Not(Contains(HasSubstr("forged"))));
+    EXPECT_THAT(heard, Contains(HasSubstr("handshakeindentityproof proof=signed")));
+}
+
 TEST_F(ConnectionsTest, StandsABadNetwork) {
     server->weather = {.loss = 0.2, .delay = 40ms, .jitter = 60ms};
     auto tab = start({});

@@ -130,6 +130,54 @@ TEST_F(ServerTest, KeepsWhatAdministratorsWrite) {
     EXPECT_THAT(ask("nonsense", "error", "msg"), ElementsAre("command not found"));
 }
 
+TEST_F(ServerTest, AnswersWhatWindowsAsk) {
+    auto server = TestServer::start(runtime, {{"channels", {{{"name", "Hall"}, {"description", "Wide"}}}}});
+    auto ann = join(*server, "Ann");
+    auto uid = escape_value(server->author(ann->id)["uid"]);
+    struct Case {
+        std::string command;
+        const char *answer, *key, *value;  // of the last row
+    };
+    const Case cases[] = {
+        {"channelinfo cid=1", "notifychannelinfo", "channel_name", "Hall"},
+        {"channelgetdescription cid=1", "notifychanneldescription", "channel_description", "Wide"},
+        {"clientinfo clid=1", "notifyclientinfo", "client_nickname", "Ann"},
+        {"clientinfo clid=9", "error", "id", "512"},
+        {"getconnectioninfo clid=1", "notifyconnectioninfo", "connection_client_ip", "127.0.0.1"},
+        {"serverrequestconnectioninfo", "notifyserverconnectioninfo", "connection_packetloss_total",
+         "0.0000"},
+        {"clientdblist start=0 duration=5", "notifyclientdblist", "name", "Ann"},
+        {"clientdblist start=1", "error", "id", "1281"},
+        {"clientdbfind pattern=%aN%", "notifyclientdbfind", "cldbid", "1"},
+        {"clientdbinfo cldbid=1", "notifyclientdbinfo", "name", "Ann"},
+        {"clientgetdbidfromuid cluid=" + uid, "notifyclientdbidfromuid", "cldbid", "1"},
+        {"clientgetnamefromuid cluid=" + uid, "notifyclientnamefromuid", "name", "Ann"},
+        {"sendtextmessage targetmode=2 msg=hi", "notifytextmessage", "msg", "hi"},
+        {"conversationhistory cid=1", "notifyconversationhistory", "msg", "hi"},
+        {"clientchatcomposing clid=1", "notifyclientchatcomposing", "clid", "1"},
+        {"plugincmd name=p data=d targetmode=0", "notifyplugincmd", "data", "no answer"},  // for the others
+        {"servergroupadd name=New", "notifyservergrouplist", "sgid", "9"},
+        {"servergrouprename sgid=9 name=Old", "notifyservergrouplist", "name", "Old"},
+        {"servergroupcopy ssgid=9 tsgid=0 name=Twin", "notifyservergrouplist", "name", "Twin"},
+        {"servergroupdel sgid=10", "notifyservergrouplist", "sgid", "9"},
+        {"channelgroupadd name=Hosts", "notifychannelgrouplist", "name", "Hosts"},
+        {"servergroupclientlist sgid=8", "notifyservergroupclientlist", "name", "Ann"},
+        {"permissionlist", "notifypermissionlist", "group_id_end", "29"},
+        {"permget permsid=i_channel_max_depth", "permget", "permvalue", "10"},
+        {"permidgetbyname permsid=nothing", "error", "id", "2561"},
+        {"ftcreatedir cid=1 dirname=\\/a", "error", "id", "0"},
+        {"ftrenamefile cid=1 oldname=\\/a newname=\\/b", "error", "id", "0"},
+        {"ftgetfilelist cid=1 path=\\/", "notifyfilelist", "name", "b"},
+    };
+    for (auto& [command, answer, key, value] : cases) {
+        ann->heard.clear();
+        ann->send(command);
+        runtime.run_for(1s);
+        auto rows = heard(*ann, answer, key);
+        EXPECT_EQ(rows.empty() ? "no answer" : rows.back(), value) << command;
+    }
+}
+
 TEST_F(ServerTest, CarriesVoiceToTheChannelAndWhispersToTheirTargets) {
     auto server = TestServer::start(runtime);
     auto ann = join(*server, "Ann"), bob = join(*server, "Bob"),

@@ -47,9 +47,12 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         {"notifyclientupdated clid=11 client_version=4.2", {}},
         {"notifyservergrouplist sgid=6 name=Admin namemode=1", {}},
         {"notifyservergroupclientadded clid=10 sgid=6", {"sound group.server.assigned.self", "tree u-10"}},
+        {"servergrouplist sgid=6 name=Boss", {"tree u-10"}},
         {"notifyservergroupclientdeleted clid=10 sgid=6", {"sound group.server.revoked.self", "tree u-10"}},
         {"notifychannelgrouplist cgid=8 name=Op namemode=2", {}},
         {"notifyclientchannelgroupchanged clid=11 cgid=8 cid=1", {"tree u-11"}},
+        {"channelgrouplist cgid=8 name=Host", {"tree u-11"}},
+        {"notifychannellist cid=3 channel_flag_password=1", {"tree ch-3"}},
 
         // Channels come, change and go.
         {"notifychannelcreated cid=4 cpid=0 channel_order=1 channel_name=New invokerid=10 invokername=me",

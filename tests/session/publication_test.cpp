@@ -100,6 +100,13 @@ TEST_F(SessionTest, ARequestForATabThatIsGoneReachesNoOther) {
     EXPECT_EQ(current_tab(registry, request), fail("Nicht mit einem Server verbunden"));
 }
 
+TEST_F(SessionTest, TheOwnDatabaseIdIsKnownWhileWeAreListed) {
+    handle(*tab, "notifyclientupdated clid=10 client_database_id=77");
+    EXPECT_EQ(own_client_database_id(tab->session), 77);
+    reset_session(*tab);
+    EXPECT_EQ(own_client_database_id(tab->session), 0);
+}
+
 TEST_F(SessionTest, GroupsTakeAChangeOnce) {
     handle(*tab, "notifyservergrouplist sgid=6 iconid=-1");
     EXPECT_FALSE(update_group_property(*tab, false, 6, "iconid", 4294967295));
