@@ -30,8 +30,8 @@ class UdpSocket {
     UdpSocket& operator=(UdpSocket&&) noexcept;
     ~UdpSocket();
 
-    void send(std::string_view datagram,
-              std::string_view receiver = {});  // receiver: of a listening socket only
+    // `receiver` is for a listening socket: the `sender` of something that came.
+    void send(std::string_view datagram, std::string_view receiver = {});
     std::uint16_t port() const;                 // our own
 
   private:

@@ -9,9 +9,11 @@ namespace kq {
 
 // Connects with one of the stored identities.
 void add_connect_request(Router& router, Connections& connections, std::string client_version);
-void add_tab_requests(Router& router,
-                      TabRegistry& registry);  // the open tabs, closing them, the quit message
-void add_action_requests(Router& router, TabRegistry& registry);  // moving, poking, kicking, channels
+// The open tabs, closing them, the quit message.
+void add_tab_requests(Router& router, TabRegistry& registry);
+// Moving, poking, kicking, channels.
+void add_action_requests(Router& router, TabRegistry& registry);
+// Sending messages, and what a tab keeps of them.
 void add_chat_requests(Router& router, TabRegistry& registry);
 
 }  // namespace kq
