@@ -16,9 +16,17 @@ constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 constexpr pa_usec_t smallest_buffer = 30 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
-constexpr pa_usec_t silence_buffer = 200 * PA_USEC_PER_MSEC;  // while nothing is to be heard
 constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
+
+// While nothing is to be heard. The device itself gets half of what the buffer holds beyond two portions: with
+// nothing left for it, the server would serve it as often as it can.
+constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t silence_buffer = 2 * silence_portion + 40 * PA_USEC_PER_MSEC;
+
+void done(pa_operation* operation) {
+    if (operation) pa_operation_unref(operation);
+}
 
 struct Device {
     std::string id;    // the server's own name
@@ -71,18 +79,23 @@ class PulseStream : public AudioStream {
         pa_stream_set_write_callback(stream, nullptr, nullptr);
         pa_stream_set_read_callback(stream, nullptr, nullptr);
         pa_stream_set_underflow_callback(stream, nullptr, nullptr);
+        if (shrinking) pa_operation_cancel(shrinking);
+        done(shrinking);
         pa_stream_disconnect(stream);
         pa_stream_unref(stream);
     }
 
     AudioFormat format() const override { return used_format; }
 
+    // First the buffer shrinks, then the silence in it is thrown away. The other way round the server would ask
+    // for a large buffer's worth at once, and the next word would wait behind it.
     void wake() override {
         Lock lock(loop);
-        if (!std::exchange(resting, false)) return;
-        settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
-        if (auto operation = pa_stream_flush(stream, nullptr, nullptr)) pa_operation_unref(operation);
-        use_buffer();
+        if (!resting || shrinking) return;
+        pa_buffer_attr buffer = sound_buffer();
+        shrinking = pa_stream_set_buffer_attr(
+            stream, &buffer, [](pa_stream*, int, void* self) { static_cast<PulseStream*>(self)->shrunk(); },
+            this);
     }
 
     bool connect_output(const Device& device, Play play_) {
@@ -93,7 +106,7 @@ class PulseStream : public AudioStream {
             this);
         pa_stream_set_underflow_callback(
             stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->ran_dry(); }, this);
-        pa_buffer_attr buffer = output_buffer();
+        pa_buffer_attr buffer = sound_buffer();
         return pa_stream_connect_playback(stream, device.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY,
                                           nullptr, nullptr) == 0;
     }
@@ -120,15 +133,20 @@ class PulseStream : public AudioStream {
     std::uint32_t bytes_of(pa_usec_t time) const {
         return std::uint32_t(pa_usec_to_bytes(time, pa_stream_get_sample_spec(stream)));
     }
-    pa_buffer_attr output_buffer() const {
+    pa_buffer_attr output_buffer(pa_usec_t length, pa_usec_t each) const {
         auto rest = std::uint32_t(-1);
-        if (resting) return {rest, bytes_of(silence_buffer), 0, bytes_of(silence_buffer / 2), rest};
-        return {rest, bytes_of(buffer_time), 0, bytes_of(portion), rest};
+        return {rest, bytes_of(length), 0, bytes_of(each), rest};
     }
-    void use_buffer() {
-        pa_buffer_attr buffer = output_buffer();
-        if (auto operation = pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr))
-            pa_operation_unref(operation);
+    pa_buffer_attr sound_buffer() const { return output_buffer(buffer_time, portion); }
+    void use_buffer(pa_buffer_attr buffer) {
+        done(pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr));
+    }
+
+    void shrunk() {
+        done(std::exchange(shrinking, nullptr));
+        done(pa_stream_flush(stream, nullptr, nullptr));
+        resting = false;
+        settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
     }
 
     void changed() {
@@ -139,26 +157,27 @@ class PulseStream : public AudioStream {
     }
 
     void write(std::size_t wanted) {
-        bool sounds = true;
         while (wanted > 0) {
             void* data = nullptr;
             std::size_t size = wanted;
             if (pa_stream_begin_write(stream, &data, &size) < 0 || !data) return;
             size = std::min(size, wanted);
-            sounds = play({static_cast<float*>(data), size / sizeof(float)}, used_format);
+            std::span samples(static_cast<float*>(data), size / sizeof(float));
+            if (resting) {
+                std::ranges::fill(samples, 0.0f);
+            } else if (!play(samples, used_format)) {
+                resting = true;
+                use_buffer(output_buffer(silence_buffer, silence_portion));
+            }
             pa_stream_write(stream, data, size, nullptr, 0, PA_SEEK_RELATIVE);
             wanted -= size;
-        }
-        if (resting == sounds) {
-            resting = !sounds;
-            use_buffer();
         }
     }
 
     void ran_dry() {
-        if (!started || pa_rtclock_now() < settled_at || buffer_time >= largest_buffer) return;
+        if (!started || resting || pa_rtclock_now() < settled_at || buffer_time >= largest_buffer) return;
         buffer_time += buffer_step;
-        use_buffer();
+        use_buffer(sound_buffer());
     }
 
     void read() {
@@ -181,6 +200,7 @@ class PulseStream : public AudioStream {
     bool started = false;
     pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small
     bool resting = false;
+    pa_operation* shrinking = nullptr;  // between wake() and the end of the rest
 };
 
 // The connection to the sound server, made anew whenever it breaks, and what the server says about its
@@ -373,10 +393,6 @@ class PulseAudio : public AudioSystem {
         known = std::move(found);
         if (std::exchange(look_again, false)) look_at_devices();
         pa_threaded_mainloop_signal(loop, 0);
-    }
-
-    static void done(pa_operation* operation) {
-        if (operation) pa_operation_unref(operation);
     }
 
     pa_threaded_mainloop* loop;

@@ -51,6 +51,14 @@ test('speech arrives soon and whole', async (t) => {
   for (const [index, { likeness }] of found.entries()) assert.ok(likeness > 0.75, `word ${index}: ${likeness}`);
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
+
+  // In a long silence microphone and loudspeaker go to rest; the word that wakes them is no worse off.
+  const [rare, late] = await converse(Buffer.concat([Buffer.alloc(2 * 48 * 3000), speech(words.slice(0, 5), 3000)]));
+  const first = sayings(rare).map((saying) => findSaying(rare, late, saying));
+  t.diagnostic(`after a silence: ${first.map(({ delay }) => delay).join(', ')} ms`);
+  assert.equal(first.length, 5);
+  assert.ok(first.every(({ likeness }) => likeness > 0.75), JSON.stringify(first));
+  assert.ok(first.filter(({ delay }) => delay < 200).length >= 4, JSON.stringify(first));
 });
 
 test('a bad network does not tear a sentence apart', async (t) => {
