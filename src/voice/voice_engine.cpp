@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include <cmath>
-#include <numeric>
+#include <limits>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -57,8 +57,8 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, std::filesystem::path data_dir_, V
 VoiceEngine::~VoiceEngine() {
     stopping = true;
     // Whoever has just looked at the flag is waiting by the time the lock is free.
-    for (std::mutex* lock : {&capture_lock, &arrivals_lock, &wake_lock}) std::lock_guard guard(*lock);
-    captured.notify_all();
+    for (std::mutex* lock : {&arrivals_lock, &wake_lock}) std::lock_guard guard(*lock);
+    captured.close();
     arrived.notify_all();
     device_work.notify_all();
     for (std::thread& thread : threads) thread.join();
@@ -219,12 +219,6 @@ void VoiceEngine::wake_devices() {
 
 // Runs on the sound system's thread.
 bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
-    if (silent_chunks >= long_silence) {
-        // What is to be heard waits until the stream is awake; its large portions would only delay it.
-        std::ranges::fill(left, 0.0f);
-        std::ranges::fill(right, 0.0f);
-        return false;
-    }
     bool echo_matters;
     float gain;
     {
@@ -232,16 +226,14 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
         gain = float(stored_prefs->playback_boost) * (float(stored_prefs->master_volume) / 100) / 100;
         echo_matters = stored_prefs->echo_cancellation && capture_active;
     }
-    bool sounds;
+    bool is_listened_to = echo_matters || recording;
     {
+        // Counted within the lock: whoever adds a sound is either heard here, or sees that he must wake us.
         std::lock_guard guard(mixer_lock);
-        sounds = mixer.mix(left, right, gain);
+        bool sounds = mixer.mix(left, right, gain);
+        silent_chunks = sounds || is_listened_to ? 0 : std::min(silent_chunks + 1, long_silence);
+        if (!is_listened_to) return silent_chunks < long_silence;
     }
-    if (!echo_matters && !recording) {
-        silent_chunks = sounds ? 0 : silent_chunks + 1;
-        return silent_chunks < long_silence;
-    }
-    silent_chunks = 0;
     std::array<float, 480> mono;
     for (std::size_t i = 0; i < mono.size(); ++i) mono[i] = (left[i] + right[i]) / 2;
     if (echo_matters) {
@@ -278,56 +270,37 @@ void VoiceEngine::stop_transmit_sound() {
     transmit_sound.reset();
 }
 
-// Runs on the sound system's thread.
-void VoiceEngine::record(std::span<const float> samples, AudioFormat format) {
-    std::size_t lost = 0;
-    bool ready;
+// Runs on the sound system's thread. See CaptureQueue::push.
+float VoiceEngine::loudness_of_interest() {
+    if (talking || microphone_test || recording) return 0;
     {
-        std::lock_guard guard(capture_lock);
-        if (capture_rate != format.rate) capture_queue.clear();
-        capture_rate = format.rate;
-        std::array<float, 256> mono;
-        for (std::size_t channels = std::max(format.channels, 1u); !samples.empty();) {
-            std::size_t count = 0;
-            for (; count < mono.size() && !samples.empty(); ++count) {
-                auto moment = samples.first(std::min(channels, samples.size()));
-                samples = samples.subspan(moment.size());
-                mono[count] = std::accumulate(moment.begin(), moment.end(), 0.0f) / float(moment.size());
-            }
-            lost += capture_queue.push(std::span(mono).first(count));
-        }
-        ready = frame_is_captured();
+        std::lock_guard guard(sound_lock);
+        if (transmit_sound) return 0;
     }
-    if (lost) capture_lost += lost;
-    if (ready) captured.notify_one();
+    std::lock_guard guard(prefs_lock);
+    if (stored_prefs->echo_cancellation) return 0;  // it must hear all that the loudspeakers play
+    if (!can_transmit) return std::numeric_limits<float>::infinity();
+    return whisper_held ? 0 : opening_amplitude(*stored_prefs, ptt_held);
 }
 
 void VoiceEngine::run_microphone() {
     Microphone microphone;
     if (!microphone.works()) return log_error("[audio] opus encoder unavailable");
     Resampler resampler;
-    std::vector<float> taken, converted;
+    CaptureQueue::Sound taken;
+    std::vector<float> converted;
     while (!stopping) {
-        std::uint32_t rate;
-        {
-            std::unique_lock guard(capture_lock);
-            captured.wait_for(guard, capture_active ? 100ms : 1000ms,
-                              [&] { return frame_is_captured() || stopping; });
-            taken.resize(frame_is_captured() ? capture_queue.size() : 0);
-            capture_queue.pop(taken);
-            rate = capture_rate;
-        }
-        if (taken.empty()) {
-            if (capture_active) continue;  // only late
+        captured.take(taken, talking ? 100ms : 1000ms);
+        bool is_closed = taken.samples.empty() && !capture_active;
+        if (is_closed || taken.after_gap) {
             if (auto end = microphone.stop()) send({std::move(*end)});
             converted.clear();
-            stop_transmit_sound();  // nobody is there to hear it; later it would come as a surprise
             std::lock_guard guard(played_lock);
             played.clear();
-            continue;
         }
-        if (resampler.from != rate) resampler = {.from = double(std::max(rate, 1u))};
-        resampler.convert(taken, converted);
+        if (is_closed) stop_transmit_sound();  // nobody is there to hear it; later it would be a surprise
+        if (resampler.from != taken.rate) resampler = {.from = double(std::max(taken.rate, 1u))};
+        resampler.convert(taken.samples, converted);
 
         std::span<const float> left(converted);
         for (; left.size() >= chunk_samples; left = left.subspan(chunk_samples)) {
@@ -430,7 +403,7 @@ std::vector<std::uint8_t> VoiceEngine::stop_recording() {
 
 void VoiceEngine::run_devices() {
     DeviceStreams streams(
-        audio, [this](auto samples, AudioFormat format) { record(samples, format); },
+        audio, [this](auto samples, auto format) { captured.push(samples, format, loudness_of_interest()); },
         [this](auto left, auto right) { return mix(left, right); });
     Clock::time_point warned{};
     while (!stopping) {
@@ -438,19 +411,18 @@ void VoiceEngine::run_devices() {
         streams.keep(*current_prefs(), device_generation, wanted, Clock::now());
         capture_active = streams.microphone_runs();
         set_audio_error(streams.error());
-        if (capture_lost && Clock::now() - warned > 10s) {
+        if (auto lost = Clock::now() - warned > 10s ? captured.take_lost() : 0) {
             warned = Clock::now();
-            log_warning(
-                fmt::format("[audio] capture overflow: {} samples dropped (transmit processing too slow)",
-                            capture_lost.exchange(0)));
+            log_warning(fmt::format(
+                "[audio] capture overflow: {} samples dropped (transmit processing too slow)", lost));
         }
         std::unique_lock guard(wake_lock);
         device_work.wait_for(guard, 500ms, [&] { return wake_wanted || stopping; });
         bool wakes = std::exchange(wake_wanted, false);
         guard.unlock();
         if (wakes) {
-            streams.wake();
             silent_chunks = 0;
+            streams.wake();
         }
     }
 }

@@ -14,6 +14,7 @@
 
 #include "platform/audio.h"
 #include "voice/audio_prefs.h"
+#include "voice/capture_queue.h"
 #include "voice/device_streams.h"
 #include "voice/microphone.h"
 #include "voice/mixer.h"
@@ -96,7 +97,7 @@ class VoiceEngine {
 
     void wake_playback();  // something is to be heard
     void wake_devices();
-    void record(std::span<const float> samples, AudioFormat format);
+    float loudness_of_interest();
     bool mix(std::span<float, 480> left, std::span<float, 480> right);
     TalkControls talk_controls(Frame& sound);
     void finish(MicrophoneFrame frame);
@@ -126,13 +127,8 @@ class VoiceEngine {
     std::string audio_error;
 
     // From the microphone.
-    std::mutex capture_lock;
-    std::condition_variable captured;
-    SampleQueue capture_queue{48000};
-    std::uint32_t capture_rate = 48000;
-    bool frame_is_captured() const { return capture_queue.size() >= std::max(capture_rate / 50, 1u); }
+    CaptureQueue captured;
     std::atomic<bool> capture_active = false;
-    std::atomic<unsigned> capture_lost = 0;  // samples that came too fast to be processed
     std::mutex sound_lock;
     struct TransmitSound {
         std::vector<float> samples;  // mono, 48 kHz

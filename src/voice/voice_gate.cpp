@@ -6,12 +6,27 @@
 #include "base/numbers.h"
 
 namespace kq {
+namespace {
+
+constexpr float level_per_decibel = 1.92f;
+
+}  // namespace
 
 float frame_level(float energy) {
     float mean = energy / 960;
     if (!(mean > 0)) return 0;
     float decibels = clamp_finite(20 * std::log10(std::sqrt(mean)), -192.0f, 0.0f);
-    return clamp_finite(100 + 1.92f * decibels, 0.0f, 100.0f);
+    return clamp_finite(100 + level_per_decibel * decibels, 0.0f, 100.0f);
+}
+
+float opening_amplitude(const AudioPrefs& prefs, bool ptt_held) {
+    constexpr float never = std::numeric_limits<float>::infinity();
+    if (prefs.push_to_talk) return ptt_held ? 0 : never;
+    bool by_level = prefs.voice_activation && prefs.voice_activation_mode != "automatic";
+    if (!by_level || !(prefs.activation_threshold > 0)) return 0;
+    if (prefs.microphone_volume == 0) return never;
+    float decibels = (prefs.activation_threshold - 100) / level_per_decibel;
+    return std::pow(10.0f, decibels / 20) * 100 / float(prefs.microphone_volume);
 }
 
 bool VoiceGate::is_open(const AudioPrefs& prefs, float level, float voice, bool ptt_held) {

@@ -11,6 +11,10 @@ namespace kq {
 // How loud a 20 ms frame is, 0 to 100, from the sum of its squared samples. 50 is about -26 dBFS.
 float frame_level(float energy);
 
+// The gate stays closed while all samples of the device are smaller than this. 0 = it may open at any time,
+// infinity = no sound opens it.
+float opening_amplitude(const AudioPrefs& prefs, bool ptt_held);
+
 // Decides, frame by frame, whether the microphone is open.
 class VoiceGate {
   public:

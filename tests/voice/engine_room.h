@@ -1,7 +1,6 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <deque>
 #include <filesystem>
@@ -9,20 +8,11 @@
 #include <thread>
 
 #include "platform/fake_audio.h"
+#include "support/temporary_folder.h"
 #include "voice/sound.h"
 #include "voice/voice_engine.h"
 
 namespace kq {
-
-// A folder that is gone after the test.
-struct TemporaryFolder {
-    TemporaryFolder() {
-        char name[] = "/tmp/kq-voice-XXXXXX";
-        path = mkdtemp(name);
-    }
-    ~TemporaryFolder() { std::filesystem::remove_all(path); }
-    std::filesystem::path path;
-};
 
 inline bool wait_until(auto condition) {
     for (int i = 0; i < 1000; ++i) {

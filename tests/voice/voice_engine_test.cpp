@@ -61,6 +61,29 @@ TEST(VoiceEngine, LetsTheLoudspeakersRestInSilence) {
     EXPECT_FALSE(room.audio.is_quiet);
 }
 
+TEST(VoiceEngine, WhateverOpensTheMicrophoneDoesSoAfterALongSilenceToo) {
+    std::map<std::string, std::function<void(EngineRoom&)>> ways{
+        {"a voice", [](auto& room) { room.speak(tone(0.1, 0.5f)); }},
+        {"a whisper", [](auto& room) { room.engine->start_whisper({.client_ids = {7}}, {}); }},
+        {"a sound",
+         [](auto& room) {
+             EXPECT_TRUE(room.engine->play_transmit_sound(wav_file(room.folder, 0.25f, 1), 1, false, true));
+         }},
+        {"the key", [](auto& room) {
+             room.engine->change_prefs([](AudioPrefs& prefs) { prefs.push_to_talk = true; });
+             room.engine->set_ptt_held(true);
+         }}};
+    for (auto& [name, open] : ways) {
+        EngineRoom room;
+        room.engine->apply_routing({.can_transmit = true, .any_connected = true});
+        ASSERT_TRUE(wait_until([&] { return !room.audio.open_inputs().empty(); }));
+        room.speak(tone(2.5, 0.001f));
+        open(room);
+        room.speak(tone(0.1, 0.001f));
+        EXPECT_TRUE(room.next(room.uplink)) << name;
+    }
+}
+
 TEST(VoiceEngine, RecordsBothSides) {
     EngineRoom room;
     EXPECT_TRUE(room.engine->stop_recording().empty());

@@ -46,6 +46,24 @@ TEST(VoiceGate, OpensAndClosesInEachOfItsModes) {
     }
 }
 
+TEST(VoiceGate, OpensAtTheAmplitudeThatItNames) {
+    for (float threshold : {10.0f, 50.0f, 90.0f})
+        for (unsigned volume : {50u, 300u}) {
+            AudioPrefs prefs{.microphone_volume = volume, .activation_threshold = threshold};
+            auto opens = [&](float share) {
+                float sample = opening_amplitude(prefs, false) * share * float(volume) / 100;
+                return VoiceGate().is_open(prefs, frame_level(960 * sample * sample), 0, false);
+            };
+            EXPECT_FALSE(opens(0.99f)) << threshold << " " << volume;
+            EXPECT_TRUE(opens(1.01f)) << threshold << " " << volume;
+        }
+    for (AudioPrefs whatever_the_level : {AudioPrefs{.voice_activation = false},
+                                          {.push_to_talk = true},
+                                          {.activation_threshold = 0},
+                                          {.voice_activation_mode = "automatic"}})
+        EXPECT_EQ(opening_amplitude(whatever_the_level, true), 0);
+}
+
 TEST(VoiceGate, StaysOpenWhileAVoiceIsLikely) {
     VoiceGate gate;
     AudioPrefs prefs{.voice_activation_mode = "automatic"};

@@ -1,0 +1,62 @@
+#include "voice/capture_queue.h"
+
+#include <gtest/gtest.h>
+
+#include "voice/sound.h"
+
+namespace kq {
+namespace {
+
+constexpr float never = std::numeric_limits<float>::infinity();
+
+struct CaptureQueueTest : testing::Test {
+    // Delivers 20 ms at a time, with a reader behind it: how many ms he got.
+    std::size_t deliver(double seconds, float amplitude, float of_interest) {
+        std::size_t samples = 0;
+        for (int i = 0; i < int(seconds * 50); ++i) {
+            queue.push(tone(0.02, amplitude), {}, of_interest);
+            queue.take(sound, {});
+            samples += sound.samples.size();
+        }
+        return samples / 48;
+    }
+    CaptureQueue queue;
+    CaptureQueue::Sound sound;
+};
+
+TEST_F(CaptureQueueTest, RestsInSilenceAndKeepsTheBeginningOfTheNextWord) {
+    EXPECT_EQ(deliver(5, 0.01f, 0), 5000u);
+    EXPECT_FALSE(sound.after_gap);
+    EXPECT_EQ(deliver(5, 0.01f, 0.1f), 2000u);
+    EXPECT_EQ(deliver(0.02, 0.5f, 0.1f), 120u);
+    EXPECT_TRUE(sound.after_gap);
+    EXPECT_EQ(deliver(1, 0.01f, 0.1f), 1000u);
+    EXPECT_FALSE(sound.after_gap);
+    EXPECT_EQ(queue.take_lost(), 0u);
+}
+
+TEST_F(CaptureQueueTest, GivesNothingFromBeforeAKeyOrTheEndOfAMute) {
+    struct Case {
+        const char* what;
+        float amplitude, before, after;
+    };
+    for (auto [what, amplitude, before, after] :
+         {Case{"push-to-talk", 0.5f, never, 0}, Case{"unmuted", 0.5f, never, 0.1f},
+          Case{"whisper key", 0.01f, 0.1f, 0}}) {
+        deliver(3, amplitude, before);
+        EXPECT_EQ(deliver(0.02, 0.5f, after), 20u) << what;
+    }
+}
+
+TEST_F(CaptureQueueTest, MixesChannelsAndCountsWhatNobodyFetched) {
+    std::vector<float> stereo(2 * 50'000, 0.5f);
+    for (std::size_t i = 0; i < stereo.size(); i += 2) stereo[i] = 0;
+    queue.push(stereo, {44100, 2}, 0);
+    queue.take(sound, {});
+    EXPECT_EQ(sound.rate, 44100u);
+    EXPECT_EQ(sound.samples, std::vector<float>(48'000, 0.25f));
+    EXPECT_EQ(queue.take_lost(), 2000u);
+}
+
+}  // namespace
+}  // namespace kq
