@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 
+#include "base/build_info.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -28,7 +29,7 @@ fs::path home_folder() {
 void add_missing_settings(Json& settings) {
     if (settings.is_null()) settings = Json::object();
     if (!settings.contains("hwid")) settings["hwid"] = random_hex(32) + "," + random_hex(32);
-    Json defaults{{"updateChannel", "beta"},
+    Json defaults{{"updateChannel", build_channel},
                   {"quitMessage", ""},
                   {"bookmarks", Json::array()},
                   {"nicknames", Json::array()},
@@ -41,17 +42,18 @@ void add_missing_settings(Json& settings) {
 
 fs::path data_dir() {
     fs::path folder = folder_from("TALVORI_KQ_DATA");
-    if (folder.empty()) {
-        fs::path data = folder_from("XDG_DATA_HOME");
-        if (!data.is_absolute()) data = home_folder() / ".local/share";
-        folder = data / "Talvori KQ";
-    }
+    if (folder.empty()) folder = user_data_folder() / product_name;
     std::error_code ignored;
     fs::create_directories(folder.parent_path(), ignored);
     ::mkdir(folder.c_str(), 0700);
     for (const char* name : {"logs", "plugins", "themes", "soundpacks", "icons", "downloads"})
         fs::create_directories(folder / name, ignored);
     return folder;
+}
+
+fs::path user_data_folder() {
+    fs::path folder = folder_from("XDG_DATA_HOME");
+    return folder.is_absolute() ? folder : home_folder() / ".local/share";
 }
 
 fs::path config_folder() {

@@ -11,8 +11,9 @@ namespace kq {
 // application data. Created with its sub-folders when missing, readable by the user only.
 fs::path data_dir();
 
-// Where the user's programs keep their configuration: XDG_CONFIG_HOME, else ".config" in his home folder.
-fs::path config_folder();
+// Where all programs of the user keep their data and their configuration.
+fs::path user_data_folder();  // XDG_DATA_HOME, else ".local/share" in his home folder
+fs::path config_folder();     // XDG_CONFIG_HOME, else ".config" there
 
 // The object of "settings.json" with everything that each installation has: "hwid", "updateChannel",
 // "quitMessage", "bookmarks", "nicknames" and "view". What is missing is added and stored. Changes go through

@@ -20,8 +20,8 @@
 #include <csignal>
 #include <map>
 
+#include "base/build_info.h"
 #include "base/log.h"
-#include "desktop/desktop_entry.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/window.h"

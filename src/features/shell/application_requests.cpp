@@ -9,8 +9,8 @@
 #include "base/settings.h"
 #include "base/text.h"
 #include "base/translations.h"
-#include "desktop/desktop_entry.h"
 #include "features/windows/links.h"
+#include "platform/desktop_entry.h"
 
 // See CMakeLists.txt.
 extern "C" const char kq_notes_de[], kq_notes_de_end[], kq_notes_en[], kq_notes_en_end[];

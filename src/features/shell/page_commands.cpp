@@ -6,7 +6,6 @@
 
 #include "base/build_info.h"
 #include "base/text.h"
-#include "desktop/desktop_entry.h"
 #include "features/shell/application_requests.h"
 #include "features/windows/links.h"
 

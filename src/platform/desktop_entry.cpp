@@ -1,18 +1,13 @@
-#include "desktop/desktop_entry.h"
+#include "platform/desktop_entry.h"
 
 #include <cstdlib>
 
+#include "base/build_info.h"
 #include "base/settings.h"
 #include "base/text.h"
 
 namespace kq {
 namespace {
-
-fs::path user_folder(const char* variable, const char* below_home) {
-    if (const char* folder = std::getenv(variable); folder && *folder == '/') return folder;
-    const char* home = std::getenv("HOME");
-    return fs::path(home ? home : "/") / below_home;
-}
 
 // Quoted for an Exec line, where "%" begins a field code and the value's own escapes come on top.
 std::string exec_argument(std::string text) {
@@ -55,7 +50,7 @@ Result<> register_program(const fs::path& program, const std::string& icon_png,
     std::string type_list;
     for (const std::string& type : types) type_list += type + ";";
 
-    fs::path data = user_folder("XDG_DATA_HOME", ".local/share");
+    fs::path data = user_data_folder();
     TRY(write_if_changed(data / "icons/hicolor/128x128/apps" / (std::string(program_identifier) + ".png"),
                          icon_png));
     TRY(write_if_changed(

@@ -1,4 +1,4 @@
-#include "desktop/desktop_entry.h"
+#include "platform/desktop_entry.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
