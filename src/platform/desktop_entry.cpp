@@ -70,8 +70,10 @@ Result<> register_program(const fs::path& program, const std::string& icon_png,
 
 fs::path program_file() {
     if (const char* image = std::getenv("APPIMAGE"); image && *image) return image;
+    // Asked once: when a newer file has replaced ours, the system adds " (deleted)" to the name.
     std::error_code error;
-    return fs::read_symlink("/proc/self/exe", error);
+    static const fs::path file = fs::read_symlink("/proc/self/exe", error);
+    return file;
 }
 
 bool starts_at_login() {

@@ -19,6 +19,8 @@ extern "C" const char kq_packages[], kq_packages_end[];
 namespace kq {
 namespace {
 
+constexpr std::string_view autostart_file = "autostart.json";
+
 std::string system_name() {
     std::string name = "Linux";
     for (std::string_view line : split(read_file("/etc/os-release").value_or(""), '\n'))
@@ -54,28 +56,27 @@ Json about(const fs::path& data_dir, const std::string& browser_version) {
 }
 
 Json autostart_state(const fs::path& data_dir) {
-    return {{"supported", true},
-            {"enabled", starts_at_login()},
-            {"startHidden", flag_at(read_json_file(data_dir, "autostart.json"), "startHidden")}};
+    return {{"supported", true}, {"enabled", starts_at_login()}, {"startHidden", starts_hidden(data_dir)}};
 }
 
 Json change_autostart(const fs::path& data_dir, const Json& payload) {
-    Json before = autostart_state(data_dir);
-    auto wanted = [&](std::string_view key) {
-        const Json* value = member(payload, key);
-        return value && value->is_boolean() && *value != before[std::string(key)];
-    };
-    if (wanted("startHidden")) {
-        auto written = write_json_file(data_dir, "autostart.json", {{"startHidden", payload["startHidden"]}});
+    bool hidden = starts_hidden(data_dir);
+    if (flag_at(payload, "startHidden", hidden) != hidden) {
+        auto written = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
         if (!written) log_warning("[autostart] not stored: " + written.error().text);
     }
-    if (wanted("enabled"))
-        if (auto set = set_start_at_login(payload["enabled"]); !set)
+    // Also when it seems so already: an entry for a place that the program has left reads as "off".
+    if (const Json* enabled = member(payload, "enabled"); enabled && enabled->is_boolean())
+        if (auto set = set_start_at_login(*enabled); !set)
             log_warning("[autostart] login item update failed: " + set.error().text);
     return autostart_state(data_dir);
 }
 
 }  // namespace
+
+bool starts_hidden(const fs::path& data_dir) {
+    return flag_at(read_json_file(data_dir, autostart_file), "startHidden");
+}
 
 std::string release_notes(std::string_view language) {
     bool german = ascii_lower(language).starts_with("de");

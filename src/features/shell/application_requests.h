@@ -18,6 +18,7 @@ void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop);
 // Menus of the pages that the desktop draws.
 void add_menu_requests(Router& router, Desktop& desktop);
 
+bool starts_hidden(const fs::path& data_dir);  // whether a start at login stays in the tray; reads a file
 std::string release_notes(std::string_view language);  // in German or English
 
 }  // namespace kq

@@ -19,9 +19,9 @@ Task<> Shell::start(std::vector<std::string> arguments) {
     bool at_login = std::ranges::find(arguments, "--autostart") != arguments.end();
     bool has_link = std::ranges::any_of(arguments, is_connect_link);
     if (at_login && !has_link && windows.has_tray_icon) {
-        auto settings = co_await windows.runtime.on_pool(
-            [dir = windows.data_dir] { return read_json_file(dir, "autostart.json"); });
-        if (settings && flag_at(*settings, "startHidden")) co_return Result<>();
+        auto hidden =
+            co_await windows.runtime.on_pool([dir = windows.data_dir] { return starts_hidden(dir); });
+        if (hidden.value_or(false)) co_return Result<>();
     }
     bring_to_front(windows, "main");
     co_return Result<>();

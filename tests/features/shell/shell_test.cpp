@@ -274,6 +274,10 @@ TEST_F(ShellTest, StartAtLoginIsAnEntryOfTheDesktop) {
     ask("app:set-autostart", {{"enabled", false}, {"startHidden", false}});
     EXPECT_EQ(ask("app:get-autostart"), off);
     EXPECT_FALSE(fs::exists(entry));
+
+    ASSERT_TRUE(write_file(entry, "[Desktop Entry]\nExec=\"/another/copy\" --autostart\n"));
+    EXPECT_EQ(ask("app:set-autostart", {{"enabled", false}}), off);
+    EXPECT_FALSE(fs::exists(entry));
     ::unsetenv("XDG_CONFIG_HOME");
 }
 
