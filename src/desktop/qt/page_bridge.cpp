@@ -51,21 +51,27 @@ PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, Runtime& 
     script.setRunsOnSubFrames(false);
     script.setSourceCode(script_text(window));
     page->scripts().insert(script);
+}
 
-    connect(page, &QWebEnginePage::loadStarted, this, [this] {
-        listening = false;
-        incoming.clear();
-        outgoing.clear();
-    });
+bool PageBridge::shows_our_page() const {
+    return is_own_page(page->url());
+}
+
+// The start of a load would not do as the sign: one that is refused leaves the old page where it is.
+void PageBridge::begin() {
+    listening = false;
+    incoming.clear();
+    outgoing.clear();
 }
 
 void PageBridge::deliver(const QString& record) {
-    if (listening) return happened(record);
+    if (listening && shows_our_page()) return happened(record);
     early.push_back(record);
     if (early.size() > most_early_events) early.pop_front();
 }
 
 void PageBridge::listen() {
+    if (!shows_our_page()) return;
     listening = true;
     for (const QString& record : std::exchange(early, {})) happened(record);
 }
@@ -81,7 +87,7 @@ void PageBridge::command(const QString& id, const QString& name, const QString& 
 }
 
 void PageBridge::send_piece(const QString& id, const QString& piece) {
-    if (!is_own_page(page->url())) return;
+    if (!shows_our_page()) return;
     QByteArray bytes = QByteArray::fromBase64(piece.toLatin1());
     auto& file = incoming[id].bytes;
     file.insert(file.end(), bytes.begin(), bytes.end());
@@ -89,7 +95,7 @@ void PageBridge::send_piece(const QString& id, const QString& piece) {
 
 QString PageBridge::next_piece(const QString& id) {
     auto found = outgoing.find(id);
-    if (found == outgoing.end() || !is_own_page(page->url())) return {};
+    if (found == outgoing.end() || !shows_our_page()) return {};
     TravellingFile& file = found->second;
     std::size_t size = std::min(file.bytes.size() - file.position, largest_piece);
     if (size == 0) {
@@ -105,7 +111,7 @@ void PageBridge::call(const Door& door, const QString& id, const QString& name, 
                       const QString& file) {
     std::vector<std::uint8_t> sent;
     if (auto found = incoming.extract(id)) sent = std::move(found.mapped().bytes);
-    if (!is_own_page(page->url())) return answered(id, false, "Not allowed", "");
+    if (!shows_our_page()) return answered(id, false, "Not allowed", "");
     runtime.post([self = QPointer(this), &door, window = window, id, name = name.toStdString(),
                   text = value.toStdString(), file = file.toStdString(), sent = std::move(sent)]() mutable {
         auto answer = [self, id](Result<Json> result) {
@@ -113,7 +119,7 @@ void PageBridge::call(const Door& door, const QString& id, const QString& name, 
             QString reply = QString::fromStdString(result ? json_text(*result) : result.error().text);
             on_main_thread(
                 [self, id, ok = result.has_value(), reply, enclosed = std::move(enclosed)]() mutable {
-                    if (!self) return;
+                    if (!self || !self->shows_our_page()) return;
                     QString member = enclosed.member;
                     if (!member.isEmpty()) self->outgoing[id] = std::move(enclosed);
                     self->answered(id, ok, reply, member);

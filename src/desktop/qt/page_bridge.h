@@ -20,7 +20,7 @@ struct TravellingFile {
 };
 
 // What one page of ours can reach of the program. It exists on our own pages only, in their main frame only,
-// and asks at every call whether the page still shows what is ours.
+// and asks at every call, answer and event whether the page still shows what is ours.
 class PageBridge : public QObject {
     Q_OBJECT
   public:
@@ -33,6 +33,7 @@ class PageBridge : public QObject {
                              const QString& file);
     Q_INVOKABLE void command(const QString& id, const QString& name, const QString& arguments,
                              const QString& file);
+    Q_INVOKABLE void begin();  // a new page is there: what the one before has begun is forgotten
     Q_INVOKABLE void listen();
 
     // A file may be larger than any text that a page can take: it travels beside the call that it belongs to,
@@ -46,6 +47,7 @@ class PageBridge : public QObject {
 
   private:
     using Door = std::function<void(std::string, std::string, Json, DesktopCallbacks::Answer)>;
+    bool shows_our_page() const;
     void call(const Door& door, const QString& id, const QString& name, const QString& value,
               const QString& file);
 

@@ -2,33 +2,38 @@
 // window.
 const listeners = new Set();
 const waiting = new Map();
-const visit =
-    `${performance.timeOrigin}:`;  // answers meant for an earlier page of this window find nobody here
+const visit = `${performance.timeOrigin}:`;  // answers for an earlier page of this window find nobody here
 let calls = 0;
 
-const bridge = new Promise(connected => new QWebChannel(qt.webChannelTransport, channel => {
-                               const program = channel.objects.program;
-                               program.answered.connect(async (id, ok, text, file) => {
-                                   const call = waiting.get(id);
-                                   waiting.delete(id);
-                                   if (!call) return;
-                                   if (!ok) return call.reject(new Error(text));
-                                   const answer = JSON.parse(text);
-                                   if (file) answer[file] = await receiveFile(program, id);
-                                   call.resolve(answer);
-                               });
-                               program.happened.connect(text => {
-                                   const record = JSON.parse(text);
-                                   for (const listener of [...listeners]) {
-                                       try {
-                                           listener(record);
-                                       } catch (error) {
-                                           reportError(error);
-                                       }
-                                   }
-                               });
-                               connected(program);
-                           }));
+async function settle(program, id, ok, text, file) {
+    const call = waiting.get(id);
+    waiting.delete(id);
+    if (!call) return;
+    if (!ok) return call.reject(new Error(text));
+    const answer = JSON.parse(text);
+    if (file) answer[file] = await receiveFile(program, id);
+    call.resolve(answer);
+}
+
+function tellListeners(text) {
+    const record = JSON.parse(text);
+    for (const listener of [...listeners]) {
+        try {
+            listener(record);
+        } catch (error) {
+            reportError(error);
+        }
+    }
+}
+
+const bridge = new Promise(connected => {
+    new QWebChannel(qt.webChannelTransport, ({objects: {program}}) => {
+        program.answered.connect((...answer) => settle(program, ...answer));
+        program.happened.connect(tellListeners);
+        program.begin();
+        connected(program);
+    });
+});
 
 // A member that is a Uint8Array travels as a file: beside the text, in pieces.
 async function receiveFile(program, id) {

@@ -159,8 +159,9 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
             .position = wanted.position,
             .background = wanted.background});
 
-    connect(page, &QWebEnginePage::loadFinished, this,
-            [this](bool) { tell(WindowEvent::Kind::page_loaded); });
+    connect(page, &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
+        if (succeeded) tell(WindowEvent::Kind::page_loaded);
+    });
     connect(page, &QWebEnginePage::titleChanged, this, [this](const QString& title) {
         // A page without a title of its own is named after its address.
         if (!title.isEmpty() && !url().toString().endsWith(title))
