@@ -212,10 +212,8 @@ void Window::change(const WindowChange& change) {
         // The engine would wait for the hidden page's next picture sixty times a second.
         if (isVisible()) page()->setBackgroundColor(background);
     }
-    if (change.route) {
-        auto hash = QString::fromStdString(json_text("#" + *change.route));
-        page()->runJavaScript("window.location.hash = " + hash + ";");
-    }
+    // Not by a script: a page that is still loading would miss it.
+    if (change.route) load(own_page(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
     if (change.address) {
         QUrl address(text(*change.address));
         if (address.matches(url(), QUrl::RemoveFragment))

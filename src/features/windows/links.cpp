@@ -54,14 +54,11 @@ Task<> show_web_page(Windows& windows, std::string text) {
         co_return Result<>();
     }
 
-    while (!windows.open.insert(browser).second) {
-        if (auto state = co_await windows.desktop.window_state(browser)) {
-            bool shown_already = without_fragment(state->address) == without_fragment(*address);
-            windows.desktop.change_window(browser, {.address = shown_already ? state->address : *address});
-            bring_to_front(windows, browser);
-            co_return Result<>();
-        }
-        windows.open.erase(browser);
+    if (auto state = co_await find_or_reserve(windows, browser)) {
+        bool shown_already = without_fragment(state->address) == without_fragment(*address);
+        windows.desktop.change_window(browser, {.address = shown_already ? state->address : *address});
+        bring_to_front(windows, browser);
+        co_return Result<>();
     }
     const WindowKind& kind = *find_window_kind(browser);
     auto opened =

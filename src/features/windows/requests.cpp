@@ -45,11 +45,11 @@ WindowRequest channel_files_window(const Windows& windows, const IpcRequest& req
     return opening;
 }
 
-WindowRequest icon_viewer_window(const IpcRequest& request) {
+WindowRequest icon_viewer_window(const Windows& windows, const IpcRequest& request) {
     auto opening = window_request("icon-viewer", icon_viewer_route(request.payload));
     opening.title =
         lookup_translation(request.flag("select") ? "iconViewer.selectTitle" : "iconViewer.title");
-    opening.connection = request.connection_id;
+    opening.connection = connection_of_request(windows, request);
     return opening;
 }
 
@@ -109,10 +109,8 @@ void add_window_requests(Router& router, Windows& windows) {
         if (request.window == "url-preview" || is_video_popout(request.window)) return fail("Nicht erlaubt");
         return {};
     });
-    router.set_window_connection([&windows](const std::string& window) {
-        auto bound = windows.connections.find(window);
-        return bound == windows.connections.end() ? "" : bound->second;
-    });
+    router.set_window_connection(
+        [&windows](const std::string& window) { return bound_connection(windows, window); });
 
     // Answered at once.
     auto answer = [&](std::string channel, auto work) {
@@ -155,7 +153,7 @@ void add_window_requests(Router& router, Windows& windows) {
              [label, route](auto& all, auto& request) { return server_window(all, request, label, route); });
     open("app:open-channel-edit-window", channel_edit_window);
     open("app:open-channel-files-window", channel_files_window);
-    open("app:open-icon-viewer-window", [](auto&, auto& request) { return icon_viewer_window(request); });
+    open("app:open-icon-viewer-window", icon_viewer_window);
     open("app:open-dialog-window", [](auto&, auto& request) { return dialog_window(request); });
     open("app:open-settings-window",
          [](auto&, auto& request) { return window_request("settings", settings_route(request.payload)); });

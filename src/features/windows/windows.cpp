@@ -66,29 +66,35 @@ WindowRequest window_request(std::string_view label, std::string route) {
             .title = lookup_translation(kind.title_key)};
 }
 
+boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label) {
+    while (!windows.open.insert(label).second) {
+        if (auto state = co_await windows.desktop.window_state(label)) co_return state;
+        windows.open.erase(label);  // it could not be opened, or was closed this very moment
+    }
+    co_return std::nullopt;
+}
+
 Task<> open_window(Windows& windows, WindowRequest request) {
     const std::string label(request.kind.label);
+    auto screen = co_await windows.desktop.screen_of("main");
+    auto state = co_await find_or_reserve(windows, label);
+
+    // Only now: a window of this kind that has just closed takes its binding with it.
     if (request.connection) {
         if (request.connection->empty())
             windows.connections.erase(label);
         else
             windows.connections[label] = *request.connection;
     }
-
-    auto screen = co_await windows.desktop.screen_of("main");
-    while (!windows.open.insert(label).second) {
-        if (auto state = co_await windows.desktop.window_state(label)) {
-            WindowChange change{.size = request.size_if_open};
-            if (state->route != request.route) change.route = request.route;
-            if (request.retitle_if_open) change.title = request.title;
-            windows.desktop.change_window(label, std::move(change));
-            bring_to_front(windows, label);
-            co_return Result<>();
-        }
-        windows.open.erase(label);  // it could not be opened, or was closed this very moment
+    if (state) {
+        WindowChange change{.size = request.size_if_open};
+        if (state->route != request.route) change.route = request.route;
+        if (request.retitle_if_open) change.title = request.title;
+        windows.desktop.change_window(label, std::move(change));
+        bring_to_front(windows, label);
+        co_return Result<>();
     }
 
-    // From here to open_window nothing may wait: whoever finds the label asks the desktop next.
     WindowOptions options{.label = label,
                           .page = "index.html#" + request.route,
                           .title = request.title,
@@ -149,11 +155,19 @@ void send_to_window(Windows& windows, std::string label, std::string channel, Js
     windows.events.emit({std::move(channel), Json::array({std::move(argument)}), std::move(label)});
 }
 
+std::string bound_connection(const Windows& windows, const std::string& label) {
+    auto bound = windows.connections.find(label);
+    return bound == windows.connections.end() ? "" : bound->second;
+}
+
+std::string connection_of_request(const Windows& windows, const IpcRequest& request) {
+    auto named = trimmed_text_at(request.payload, "connectionId");
+    return named.empty() ? bound_connection(windows, request.window) : named;
+}
+
 std::string connection_for_window(const Windows& windows, const IpcRequest& request) {
-    if (auto named = trimmed_text_at(request.payload, "connectionId"); !named.empty()) return named;
-    if (auto bound = windows.connections.find(request.window); bound != windows.connections.end())
-        return bound->second;
-    return windows.tabs.active.value_or("");
+    auto connection = connection_of_request(windows, request);
+    return connection.empty() ? windows.tabs.active.value_or("") : connection;
 }
 
 void retitle_windows(Windows& windows) {

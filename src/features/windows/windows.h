@@ -54,6 +54,10 @@ WindowRequest window_request(std::string_view label, std::string route = "");
 // at once open one window.
 Task<> open_window(Windows& windows, WindowRequest request);
 
+// The state of the window with this label. When there is none, the label is reserved, and the caller opens it
+// without waiting for anything else: whoever finds the label asks the desktop next.
+boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
+
 Task<> open_main_window(Windows& windows);  // hidden, until somebody brings it to the front
 Task<> focus_main_window(Windows& windows);
 void bring_to_front(Windows& windows, std::string label);
@@ -64,8 +68,12 @@ Position centred(const Screen& screen, Size size);
 // An event for one window only.
 void send_to_window(Windows& windows, std::string label, std::string channel, Json argument);
 
-// The tab that a new window is for: the one the request names, else that of the calling window, else the
-// active one; "" when there is none.
+// Ids of tabs; "" when there is none.
+std::string bound_connection(const Windows& windows,
+                             const std::string& label);  // the window was opened for it
+// The one that the request names, else that of the calling window.
+std::string connection_of_request(const Windows& windows, const IpcRequest& request);
+// The one that a new window is for: that of the request, else the active one.
 std::string connection_for_window(const Windows& windows, const IpcRequest& request);
 
 void retitle_windows(Windows& windows);  // after a change of the language

@@ -167,7 +167,7 @@ TEST_F(WindowsTest, WindowBelongsToItsConnectionUntilItIsGone) {
     EXPECT_EQ(ask("which", nullptr, "channel-edit"), "tab-1");
     ask("app:open-permission-editor-window");
     EXPECT_EQ(ask("which", nullptr, "permission-editor"), "active");
-    ask("app:open-icon-viewer-window");
+    ask("app:open-icon-viewer-window", {{"connectionId", " "}});
     EXPECT_EQ(ask("which", nullptr, "icon-viewer"), "");
     destroy("server-edit");
     EXPECT_EQ(ask("which", nullptr, "server-edit"), "");
