@@ -79,7 +79,7 @@ struct WindowEvent {
         destroyed,        // exactly once
         page_loaded,      // also after a reload
         page_died,        // the page's process has crashed, or it no longer reacts to a close request
-        title_changed,    // text = the page's title
+        title_changed,    // text = the page's title, "" when it has none
         popout_opened,    // `window` is the new one
         outside_link,     // text = an address that does not belong to our pages and was not followed
     };

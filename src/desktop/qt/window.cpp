@@ -57,6 +57,12 @@ Qt::CursorShape cursor_for(Qt::Edges edges) {
     return edges & (Qt::TopEdge | Qt::BottomEdge) ? Qt::SizeVerCursor : Qt::SizeHorCursor;
 }
 
+// The engine calls a page without a title by its address, with or without the scheme.
+bool names_address(const QString& title, const QUrl& address) {
+    QString name = address.toString();
+    return name == title || name.endsWith("//" + title) || name.endsWith("//" + title + "/");
+}
+
 // For the menus and dialogs of a window as well, so that they look like its page.
 QPalette colours_on(const QColor& background) {
     bool is_dark = background.lightness() < 128;
@@ -163,9 +169,7 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
         if (succeeded) tell(WindowEvent::Kind::page_loaded);
     });
     connect(page, &QWebEnginePage::titleChanged, this, [this](const QString& title) {
-        // A page without a title of its own is named after its address.
-        if (!title.isEmpty() && !url().toString().endsWith(title))
-            tell(WindowEvent::Kind::title_changed, title);
+        tell(WindowEvent::Kind::title_changed, names_address(title, url()) ? "" : title);
     });
     connect(page, &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
         if (status != QWebEnginePage::NormalTerminationStatus) tell(WindowEvent::Kind::page_died);

@@ -120,10 +120,12 @@ void add_application_requests(Router& router, Windows& windows, Quit& quit, Conn
     answer("app:get-system-locale", [](auto&) { return Json(system_locale()); });
     answer("app:sync-application-language", [&windows](IpcRequest& request) {
         auto language = request.text("language");
+        auto before = current_locale();
         set_locale(language.empty() ? system_locale() : resolve_language(language));
         auto code = current_locale();
         emit_event(windows.events, "app:on-application-language-changed", {{"language", code}});
-        retitle_windows(windows);
+        // Every new page says this, and would take away the title that its window has just been given.
+        if (code != before) retitle_windows(windows);
         return Json{{"ok", true}, {"language", code}};
     });
     answer("app:get-changelog", [](IpcRequest& request) {
