@@ -235,8 +235,8 @@ void Window::change(const WindowChange& change) {
     auto set_state = [this](Qt::WindowState state, std::optional<bool> on) {
         if (on) setWindowState(windowState().setFlag(state, *on));
     };
-    set_state(Qt::WindowMinimized, change.minimized);
-    set_state(Qt::WindowMaximized, change.maximized);
+    if (wanted.minimizable || change.minimized == false) set_state(Qt::WindowMinimized, change.minimized);
+    if (wanted.maximizable || change.maximized == false) set_state(Qt::WindowMaximized, change.maximized);
     set_state(Qt::WindowFullScreen, change.fullscreen);
     if (change.visible) setVisible(*change.visible);
     if (change.focus) {
