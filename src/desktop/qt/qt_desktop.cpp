@@ -140,6 +140,7 @@ class QtDesktop : public Desktop {
         serve_schemes(*own_profile, assets, runtime, callbacks);
         QGuiApplication::setWindowIcon(picture(assets.read("/brand/logo-128.png").value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
+        QGuiApplication::setQuitOnLastWindowClosed(false);  // the main window may only be hidden
         watch_end_signals(qApp, [this] { this->runtime.post(this->callbacks.end_wanted); });
     }
 
@@ -364,6 +365,7 @@ class QtDesktop : public Desktop {
 
     // A page that dies again soon after it was loaded anew stays dead.
     void revive(const std::string& label) {
+        log_warning("[main] the page has died in window " + label);
         Time now = Clock::now();
         Time& last = revived[label];
         if (now - last < seconds(30)) return;

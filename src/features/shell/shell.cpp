@@ -29,7 +29,7 @@ Task<> Shell::start(std::vector<std::string> arguments) {
 
 void Shell::start_again(const std::vector<std::string>& arguments) {
     links.accept(arguments);
-    bring_to_front(windows, "main");
+    windows.runtime.spawn(focus_main_window(windows));
 }
 
 void Shell::follow_window_event(const WindowEvent& event) {
