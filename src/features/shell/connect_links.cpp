@@ -7,6 +7,7 @@ void ConnectLinks::accept(const std::vector<std::string>& arguments) {
         auto link = parse_connect_link(argument);
         if (!link) continue;
         send_to_window(windows, "main", "app:on-connect-url", connect_link_json(*link));
+        latest = link->raw;
         pending = std::move(link);
     }
 }
@@ -14,6 +15,10 @@ void ConnectLinks::accept(const std::vector<std::string>& arguments) {
 std::optional<ConnectLink> ConnectLinks::take(const std::string& window) {
     if (window != "main") return {};
     return std::exchange(pending, std::nullopt);
+}
+
+std::optional<std::string> ConnectLinks::current(const std::string& window) const {
+    return window == "main" ? latest : std::nullopt;
 }
 
 }  // namespace kq

@@ -18,10 +18,13 @@ class ConnectLinks {
     void accept(const std::vector<std::string>& arguments);
     // The last link that came, once; only for the main window.
     std::optional<ConnectLink> take(const std::string& window);
+    // Its text, also after it was taken; only for the main window.
+    std::optional<std::string> current(const std::string& window) const;
 
   private:
     Windows& windows;
     std::optional<ConnectLink> pending;
+    std::optional<std::string> latest;
 };
 
 }  // namespace kq

@@ -80,7 +80,7 @@ std::vector<std::string> texts_at(const Json& object, std::string_view key) {
 
 }  // namespace
 
-PageCommands::PageCommands(Windows& windows_) : windows(windows_) {
+PageCommands::PageCommands(Windows& windows_, const ConnectLinks& links_) : windows(windows_), links(links_) {
     add_app_commands();
     add_event_commands();
     add_window_commands();
@@ -110,7 +110,10 @@ void PageCommands::add_app_commands() {
     constant("app|supports_multiple_windows", true);
     constant("app|register_listener", nullptr);  // this desktop has nothing to tell them
     constant("app|remove_listener", nullptr);
-    constant("deep-link|get_current", nullptr);  // links wait behind "app:get-pending-connect-url"
+    add("deep-link|get_current", [this](const std::string& window, auto&) -> Task<Json> {
+        auto link = links.current(window);
+        co_return link ? Json::array({*link}) : Json();
+    });
     add("shell|open", [this](auto&, const Json& arguments) -> Task<Json> {
         open_outside(windows.desktop, text_at(arguments, "path"));
         co_return nullptr;

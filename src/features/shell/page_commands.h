@@ -3,6 +3,7 @@
 #include <map>
 #include <string>
 
+#include "features/shell/connect_links.h"
 #include "features/windows/windows.h"
 
 namespace kq {
@@ -11,7 +12,7 @@ namespace kq {
 // arguments)` with a command such as "plugin:window|minimize". Sizes and positions are in logical pixels.
 class PageCommands {
   public:
-    explicit PageCommands(Windows& windows);
+    PageCommands(Windows& windows, const ConnectLinks& links);
 
     // Commands that are not in the table are refused: "Command <name> not allowed by ACL".
     Task<Json> call(std::string window, std::string command, Json arguments);
@@ -32,6 +33,7 @@ class PageCommands {
     };
 
     Windows& windows;
+    const ConnectLinks& links;
     std::map<std::string, Work> commands;
     std::map<std::int64_t, Listener> listeners;  // of the events that pages send each other
     std::int64_t last_listener = 0;

@@ -7,7 +7,7 @@
 namespace kq {
 
 Shell::Shell(Router& router, Windows& windows_, std::string browser_version)
-    : quit(windows_), page_commands(windows_), windows(windows_), links(windows_) {
+    : windows(windows_), links(windows_), quit(windows_), page_commands(windows_, links) {
     add_application_requests(router, windows, quit, links, std::move(browser_version));
     add_file_requests(router, windows.runtime, windows.desktop);
     add_menu_requests(router, windows.desktop);

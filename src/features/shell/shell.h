@@ -18,12 +18,13 @@ class Shell {
 
     void follow_window_event(const WindowEvent& event);
 
-    Quit quit;
-    PageCommands page_commands;
-
   private:
     Windows& windows;
     ConnectLinks links;
+
+  public:
+    Quit quit;
+    PageCommands page_commands;
 };
 
 }  // namespace kq

@@ -133,6 +133,8 @@ TEST_F(ShellTest, ConnectLinksGoToTheMainWindowAlone) {
     EXPECT_EQ(ask("app:get-pending-connect-url", nullptr, "settings"), nullptr);
     EXPECT_EQ((*ask("app:get-pending-connect-url"))["address"], "second.example.org");
     EXPECT_EQ(ask("app:get-pending-connect-url"), nullptr);
+    EXPECT_EQ(command("deep-link|get_current"), Json::array({"tkqserver://second.example.org"}));
+    EXPECT_EQ(command("deep-link|get_current", nullptr, "settings"), nullptr);
     EXPECT_EQ(ask("app:consume-startup-auto-connect", nullptr, "settings"), false);
     EXPECT_EQ(ask("app:consume-startup-auto-connect"), true);
     EXPECT_EQ(ask("app:consume-startup-auto-connect"), false);
