@@ -22,7 +22,6 @@
 #include "features/server/server_requests.h"
 #include "features/shell/shell.h"
 #include "ipc/router.h"
-#include "platform/desktop_entry.h"
 #include "session/current_tab.h"
 #include "session/mute.h"
 #include "session/voice_routing.h"
@@ -33,10 +32,25 @@ extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // se
 
 using namespace kq;
 
+namespace {
+
+// From another thread than the runtime's.
+void run_and_wait(Runtime& runtime, Task<> task) {
+    std::promise<void> done;
+    runtime.spawn([&]() -> Task<> {
+        auto result = co_await std::move(task);
+        done.set_value();
+        co_return result;
+    });
+    done.get_future().wait();
+}
+
+}  // namespace
+
 int main(int argc, char** argv) {
     const fs::path data = data_dir();
-    const char* session_folder = std::getenv("XDG_RUNTIME_DIR");
-    SingleInstance instance(session_folder ? session_folder : data, {argv + 1, argv + argc});
+    const std::vector<std::string> arguments(argv + 1, argv + argc);
+    SingleInstance instance(session_folder().value_or(data), arguments);
     if (instance.role == SingleInstance::Role::handed_over) return 0;
     if (instance.role == SingleInstance::Role::no_answer) {
         std::cerr << "Talvori KQ is running already, but does not answer.\n";
@@ -57,34 +71,10 @@ int main(int argc, char** argv) {
     auto desktop = make_qt_desktop(runtime, callbacks, assets, data);
     events.connect([&](IpcEvent event) { desktop->deliver(std::move(event)); });
     Windows windows{runtime, *desktop, events, tabs, data};
-    Shell shell(router, windows, qWebEngineChromiumVersion());
-    instance.listen([&](std::vector<std::string> arguments) {
-        runtime.post([&, arguments] { shell.start_again(arguments); });
+    Shell shell(router, callbacks, windows, qWebEngineChromiumVersion());
+    instance.listen([&](std::vector<std::string> handed_over) {
+        runtime.post([&, handed_over] { shell.start_again(handed_over); });
     });
-    callbacks.end_wanted = [&] { shell.quit.leave(); };
-    callbacks.window_event = [&](const WindowEvent& event) {
-        shell.follow_window_event(event);
-        // A window that is gone cannot say any more that it needs no microphone level.
-        if (event.kind == WindowEvent::Kind::destroyed)
-            runtime.spawn([&, window = event.window]() -> Task<> {
-                CO_TRY(co_await router.dispatch("voice:stop-mic-level-test", nullptr, window));
-                co_return Result<>();
-            });
-    };
-    callbacks.page_request = [&](std::string window, std::string channel, Json payload,
-                                 DesktopCallbacks::Answer answer) {
-        runtime.spawn([&, window, channel, payload, answer]() -> Task<> {
-            answer(co_await router.dispatch(channel, payload, window));
-            co_return Result<>();
-        });
-    };
-    callbacks.shell_command = [&](std::string window, std::string command, Json arguments,
-                                  DesktopCallbacks::Answer answer) {
-        runtime.spawn([&, window, command, arguments, answer]() -> Task<> {
-            answer(co_await shell.page_commands.call(window, command, arguments));
-            co_return Result<>();
-        });
-    };
 
     // The voice engine speaks from its own threads.
     auto audio = make_audio_system();
@@ -139,25 +129,15 @@ int main(int argc, char** argv) {
                                 return tab ? tab->session.id : "";
                             }});
     add_talk_key_requests(router, voice, talk_keys);
+    shell.add_farewell("voice:stop-mic-level-test");
 
-    runtime.spawn([&]() -> Task<> {
-        co_return co_await runtime.on_pool([icon = assets.read("/brand/logo-128.png").value_or("")] {
-            return register_program(program_file(), icon,
-                                    {"tkqserver", "tlv2server", "fnm2server", "ostclient"});
-        });
-    });
-    runtime.spawn(shell.start({argv + 1, argv + argc}));
+    runtime.spawn(shell.register_with_desktop(assets.read(program_icon).value_or("")));
+    runtime.spawn(shell.start(arguments));
     log.open();
 
     std::thread runtime_thread([&] { runtime.run(); });
     int code = application->exec();
-    std::promise<void> left;
-    runtime.spawn([&]() -> Task<> {
-        auto result = co_await leave_all_servers(connections);
-        left.set_value();
-        co_return result;
-    });
-    left.get_future().wait();
+    run_and_wait(runtime, leave_all_servers(connections));
     runtime.stop();
     runtime_thread.join();
     events.connect({});

@@ -61,6 +61,11 @@ fs::path config_folder() {
     return folder.is_absolute() ? folder : home_folder() / ".config";
 }
 
+std::optional<fs::path> session_folder() {
+    fs::path folder = folder_from("XDG_RUNTIME_DIR");
+    return folder.is_absolute() ? std::optional(folder) : std::nullopt;
+}
+
 Json load_settings(const fs::path& data_dir) {
     Json settings = read_json_file(data_dir, settings_file);
     if (settings.is_object() && settings.contains("hwid")) return settings;

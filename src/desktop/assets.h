@@ -10,6 +10,8 @@
 
 namespace kq {
 
+inline constexpr std::string_view program_icon = "/brand/logo-128.png";
+
 // One file of the frontend as it lies in the program: "/assets/index.js", compressed with brotli.
 struct PackedFile {
     const char* path;

@@ -138,7 +138,7 @@ class QtDesktop : public Desktop {
         : runtime(runtime), callbacks(callbacks), own_profile(make_profile("pages", folder / "pages")) {
         own_profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         serve_schemes(*own_profile, assets, runtime, callbacks);
-        QGuiApplication::setWindowIcon(picture(assets.read("/brand/logo-128.png").value_or("")));
+        QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
         QGuiApplication::setQuitOnLastWindowClosed(false);  // the main window may only be hidden
         watch_end_signals(qApp, [this] { this->runtime.post(this->callbacks.end_wanted); });

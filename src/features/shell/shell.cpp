@@ -2,15 +2,28 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "features/windows/view_preferences.h"
+#include "platform/desktop_entry.h"
 
 namespace kq {
 
-Shell::Shell(Router& router, Windows& windows_, std::string browser_version)
-    : windows(windows_), links(windows_), quit(windows_), page_commands(windows_, links) {
+Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, std::string browser_version)
+    : router(router_), windows(windows_), links(windows_), quit(windows_), page_commands(windows_, links) {
     add_application_requests(router, windows, quit, links, std::move(browser_version));
     add_file_requests(router, windows.runtime, windows.desktop);
     add_menu_requests(router, windows.desktop);
+
+    callbacks.end_wanted = [this] { quit.leave(); };
+    callbacks.window_event = [this](const WindowEvent& event) { follow_window_event(event); };
+    callbacks.page_request = [this](auto window, auto channel, Json payload, auto answer) {
+        answer_later(router.dispatch(std::move(channel), std::move(payload), std::move(window)),
+                     std::move(answer));
+    };
+    callbacks.shell_command = [this](auto window, auto command, Json arguments, auto answer) {
+        answer_later(page_commands.call(std::move(window), std::move(command), std::move(arguments)),
+                     std::move(answer));
+    };
 }
 
 Task<> Shell::start(std::vector<std::string> arguments) {
@@ -32,10 +45,28 @@ void Shell::start_again(const std::vector<std::string>& arguments) {
     windows.runtime.spawn(focus_main_window(windows));
 }
 
+Task<> Shell::register_with_desktop(std::string icon_png) {
+    auto registered = co_await windows.runtime.on_pool([icon = std::move(icon_png)] {
+        return register_program(program_file(), icon, {"tkqserver", "tlv2server", "fnm2server", "ostclient"});
+    });
+    if (!registered) log_warning("protocol registration: " + registered.error().text);
+    co_return Result<>();
+}
+
 void Shell::follow_window_event(const WindowEvent& event) {
     kq::follow_window_event(windows, event);
     quit.follow_window_event(event);
     page_commands.follow_window_event(event);
+    if (event.kind == WindowEvent::Kind::destroyed || event.kind == WindowEvent::Kind::page_died)
+        for (const std::string& channel : farewells)
+            answer_later(router.dispatch(channel, nullptr, event.window), [](auto) {});
+}
+
+void Shell::answer_later(Task<Json> task, DesktopCallbacks::Answer answer) {
+    windows.runtime.spawn([task = std::move(task), answer = std::move(answer)]() mutable -> Task<> {
+        answer(co_await std::move(task));
+        co_return Result<>();
+    });
 }
 
 }  // namespace kq

@@ -9,22 +9,30 @@ namespace kq {
 // ask of the desktop.
 class Shell {
   public:
-    Shell(Router& router, Windows& windows, std::string browser_version);
+    // Adds its requests to the router, and takes what the desktop reports of windows, pages and the system.
+    Shell(Router& router, DesktopCallbacks& callbacks, Windows& windows, std::string browser_version);
+    Shell(const Shell&) = delete;
 
     // Opens the windows. Started at login it may stay in the tray.
     Task<> start(std::vector<std::string> arguments);
-    void start_again(
-        const std::vector<std::string>& arguments);  // a second start has handed over to this one
+    // A second start has handed over to this one.
+    void start_again(const std::vector<std::string>& arguments);
+    // Gives the program its place in the desktop's menu, and leads connect links to it.
+    Task<> register_with_desktop(std::string icon_png);
 
-    void follow_window_event(const WindowEvent& event);
+    // A request that is made in the name of every page that closes or dies, since it can no longer say so.
+    void add_farewell(std::string channel) { farewells.push_back(std::move(channel)); }
 
   private:
+    void follow_window_event(const WindowEvent& event);
+    void answer_later(Task<Json> task, DesktopCallbacks::Answer answer);
+
+    Router& router;
     Windows& windows;
     ConnectLinks links;
-
-  public:
     Quit quit;
     PageCommands page_commands;
+    std::vector<std::string> farewells;
 };
 
 }  // namespace kq

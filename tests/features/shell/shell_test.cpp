@@ -22,7 +22,8 @@ struct ShellTest : testing::Test {
     FakeDesktop desktop;
     TabRegistry tabs{runtime, events, folder.path};
     Windows windows{runtime, desktop, events, tabs, folder.path};
-    Shell shell{router, windows, "102.0"};
+    DesktopCallbacks callbacks;
+    Shell shell{router, callbacks, windows, "102.0"};
 
     ShellTest() {
         set_locale("en");
@@ -36,23 +37,20 @@ struct ShellTest : testing::Test {
         tell(Kind::page_loaded);
     }
     void tell(Kind kind, std::string window = "main") {
-        shell.follow_window_event({kind, std::move(window), ""});
+        callbacks.window_event({kind, std::move(window), ""});
         runtime.run_for(milliseconds(1));
     }
-    Result<Json> wait_for(Task<Json> task) {
+    Result<Json> call(const auto& door, std::string name, Json value, std::string window) {
         Result<Json> answer = fail("no answer");
-        runtime.spawn([&, task = std::move(task)]() mutable -> Task<> {
-            answer = co_await std::move(task);
-            co_return Result<>();
-        });
+        door(window, name, value, [&](Result<Json> given) { answer = std::move(given); });
         runtime.run_for(milliseconds(1));
         return answer;
     }
     Result<Json> ask(std::string channel, Json payload = nullptr, std::string window = "main") {
-        return wait_for(router.dispatch(std::move(channel), std::move(payload), std::move(window)));
+        return call(callbacks.page_request, channel, payload, window);
     }
     Result<Json> command(std::string name, Json arguments = nullptr, std::string window = "main") {
-        return wait_for(shell.page_commands.call(std::move(window), "plugin:" + name, std::move(arguments)));
+        return call(callbacks.shell_command, "plugin:" + name, arguments, window);
     }
     int questions() {
         int count = 0;
@@ -109,12 +107,26 @@ TEST_F(ShellTest, ClosingWithoutALiveTabDoesNotAsk) {
     EXPECT_TRUE(desktop.has_quit);
 }
 
+TEST_F(ShellTest, SaysFarewellForPagesThatAreGone) {
+    std::vector<std::string> gone;
+    router.add("stop", [&](IpcRequest& request) -> Task<Json> {
+        gone.push_back(request.window);
+        co_return nullptr;
+    });
+    shell.add_farewell("stop");
+    tell(Kind::focused, "connect");
+    tell(Kind::page_died, "settings");
+    tell(Kind::destroyed, "profiles");
+    EXPECT_EQ(gone, (std::vector{"settings"s, "profiles"s}));
+}
+
 TEST_F(ShellTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
     ASSERT_TRUE(write_json_file(folder.path, "autostart.json", {{"startHidden", true}}));
     windows.has_tray_icon = true;
     start({"--autostart"});
     EXPECT_FALSE(desktop.states["main"].visible);
     shell.start_again({});
+    runtime.run_until_idle();
     EXPECT_TRUE(desktop.states["main"].visible);
 
     for (auto arguments : {std::vector<std::string>{}, {"--autostart", "tkqserver://example.org"}}) {
