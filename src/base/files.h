@@ -31,9 +31,8 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 // A value that `change` leaves as it is, is not written.
 //
 // A file that exists but cannot be understood (no JSON, or not what `expected` accepts) is first kept aside
-// as
-// "<name>.damaged-<time>", and null is passed. A file that exists but cannot be read is left alone: that is
-// an error.
+// as "<name>.damaged-<time>", and null is passed. A file that exists but cannot be read is left alone: that
+// is an error.
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected = {});

@@ -21,8 +21,8 @@ class LogFilter {
     std::vector<std::pair<std::string, LogLevel>> levels;
 };
 
-// Takes everything that is logged, from its construction to its end, and writes it to the standard output and
-// into one file for each run of the program. Until open() the lines wait in memory.
+// Takes everything that is logged, from its construction to its end, and writes it into one file for each run
+// of the program; if wanted, also to the standard output. Until open() the lines wait in memory.
 //
 // The file lies in the folder "logs" of the data folder, ends at 20 MiB, and the nine before it are kept. A
 // line that meets another one being written is dropped: whoever logs never waits.

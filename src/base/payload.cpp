@@ -9,6 +9,14 @@ std::string trimmed_text_at(const Json& object, std::string_view key) {
     return std::string(trim(text_at(object, key)));
 }
 
+std::vector<std::string> texts_at(const Json& object, std::string_view key) {
+    std::vector<std::string> texts;
+    if (const Json* list = member(object, key); list && list->is_array())
+        for (const Json& text : *list)
+            if (text.is_string()) texts.push_back(text);
+    return texts;
+}
+
 std::optional<std::int64_t> lenient_integer_at(const Json& object, std::string_view key) {
     const Json* value = member(object, key);
     if (!value) return {};

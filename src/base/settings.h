@@ -18,8 +18,8 @@ fs::path config_folder();     // XDG_CONFIG_HOME, else ".config" there
 // The user's own place for sockets and locks, until he logs out: XDG_RUNTIME_DIR. Not every system has one.
 std::optional<fs::path> session_folder();
 
-// The object of "settings.json" with everything that each installation has: "hwid", "updateChannel",
-// "quitMessage", "bookmarks", "nicknames" and "view". What is missing is added and stored. Changes go through
+// The object of "settings.json". As long as it has no "hwid", it is first given what each installation has:
+// "hwid", "updateChannel", "quitMessage", "bookmarks", "nicknames" and "view". Changes go through
 // update_json_file(data_dir, "settings.json", ...); both may block.
 Json load_settings(const fs::path& data_dir);
 

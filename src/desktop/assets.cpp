@@ -49,12 +49,6 @@ std::optional<std::string> Assets::read(std::string_view path) const {
     return unpack(*found);
 }
 
-std::vector<std::string_view> Assets::paths() const {
-    std::vector<std::string_view> all;
-    for (const PackedFile& file : files) all.push_back(file.path);
-    return all;
-}
-
 std::optional<PageFile> Assets::page_file(std::string_view address_path) const {
     while (address_path.starts_with('/')) address_path.remove_prefix(1);
     if (address_path.ends_with('/')) address_path.remove_suffix(1);

@@ -4,7 +4,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "desktop/desktop.h"
 
@@ -25,7 +24,6 @@ class Assets {
     explicit Assets(std::span<const PackedFile> files) : files(files) {}  // sorted by path
 
     std::optional<std::string> read(std::string_view path) const;
-    std::vector<std::string_view> paths() const;
 
     // What a page gets for an address path: the file itself, with ".html" or "/index.html" behind it, or else
     // the start page, which then shows the view that the address names.

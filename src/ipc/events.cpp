@@ -1,31 +1,22 @@
 #include "ipc/events.h"
 
-#include <mutex>
-#include <vector>
+#include <utility>
 
 namespace kq {
 
-struct Events::State {
-    std::mutex lock;
-    std::function<void(IpcEvent)> deliver;
-    std::vector<IpcEvent> early;
-};
-
-std::shared_ptr<Events::State> Events::make_state() { return std::make_shared<State>(); }
-
-void Events::connect(std::function<void(IpcEvent)> deliver) {
-    std::lock_guard lock(state->lock);
-    state->deliver = std::move(deliver);
-    if (!state->deliver) return;
-    for (IpcEvent& event : std::exchange(state->early, {})) state->deliver(std::move(event));
+void Events::connect(std::function<void(IpcEvent)> receiver) {
+    std::lock_guard lock(mutex);
+    deliver = std::move(receiver);
+    if (!deliver) return;
+    for (IpcEvent& event : std::exchange(early, {})) deliver(std::move(event));
 }
 
 void Events::emit(IpcEvent event) {
-    std::lock_guard lock(state->lock);
-    if (state->deliver)
-        state->deliver(std::move(event));
+    std::lock_guard lock(mutex);
+    if (deliver)
+        deliver(std::move(event));
     else
-        state->early.push_back(std::move(event));
+        early.push_back(std::move(event));
 }
 
 }  // namespace kq

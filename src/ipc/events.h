@@ -1,7 +1,9 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 #include <string>
+#include <vector>
 
 #include "base/json.h"
 
@@ -19,13 +21,13 @@ struct IpcEvent {
 class Events {
   public:
     // Where events go from now on; called on the emitting thread, one event at a time.
-    void connect(std::function<void(IpcEvent)> deliver);
+    void connect(std::function<void(IpcEvent)> receiver);
     void emit(IpcEvent event);
 
   private:
-    struct State;
-    std::shared_ptr<State> state = make_state();
-    static std::shared_ptr<State> make_state();
+    std::mutex mutex;
+    std::function<void(IpcEvent)> deliver;
+    std::vector<IpcEvent> early;
 };
 
 // The usual event with one argument.

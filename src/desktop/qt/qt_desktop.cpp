@@ -22,6 +22,7 @@
 
 #include "base/build_info.h"
 #include "base/log.h"
+#include "desktop/qt/conversions.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/window.h"
@@ -32,16 +33,6 @@ namespace {
 
 template <class T>
 using Awaitable = boost::asio::awaitable<T>;
-
-QString text(std::string_view utf8) {
-    return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
-}
-Position position_of(QPoint point) {
-    return {double(point.x()), double(point.y())};
-}
-Size size_of(QSize size) {
-    return {double(size.width()), double(size.height())};
-}
 
 QPixmap picture(const std::string& png) {
     QPixmap image;
@@ -124,7 +115,7 @@ void watch_end_signals(QObject* parent, std::function<void()> wanted) {
 // one with the name of the application: for that moment this is the name of the data folder.
 std::unique_ptr<QWebEngineProfile> make_profile(const QString& name, const std::filesystem::path& folder) {
     auto application = QCoreApplication::applicationName();
-    QCoreApplication::setApplicationName("Talvori KQ");
+    QCoreApplication::setApplicationName(text(product_name));
     auto profile = std::make_unique<QWebEngineProfile>(name);
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(QString::fromStdString(folder));
@@ -284,7 +275,7 @@ class QtDesktop : public Desktop {
                 // The menu hides before it tells what was chosen; without an answer by then there was no
                 // choice.
                 QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
-                menu->popup(window->mapToGlobal(QPoint(qRound(position.x), qRound(position.y))));
+                menu->popup(window->mapToGlobal(pixels(position)));
             });
     }
 

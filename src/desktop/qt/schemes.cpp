@@ -6,6 +6,7 @@
 #include <QWebEngineUrlRequestJob>
 #include <QWebEngineUrlScheme>
 
+#include "desktop/qt/conversions.h"
 #include "desktop/qt/main_thread.h"
 
 namespace kq {
@@ -79,8 +80,7 @@ void register_schemes() {
 }
 
 QUrl own_page(std::string_view page) {
-    return QUrl(QString("%1://%2/").arg(page_scheme, page_host) +
-                QString::fromUtf8(page.data(), static_cast<qsizetype>(page.size())));
+    return QUrl(QString("%1://%2/").arg(page_scheme, page_host) + text(page));
 }
 
 bool is_own_page(const QUrl& address) {

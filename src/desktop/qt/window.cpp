@@ -12,6 +12,7 @@
 #include <QWindow>
 
 #include "base/log.h"
+#include "desktop/qt/conversions.h"
 #include "desktop/qt/schemes.h"
 
 namespace kq {
@@ -20,22 +21,6 @@ namespace {
 constexpr int edge_width = 5;
 constexpr int corner_width = 14;
 constexpr seconds patience_with_page{3};
-
-QString text(std::string_view utf8) {
-    return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
-}
-QSize pixels(Size size) {
-    return {qRound(size.width), qRound(size.height)};
-}
-QPoint pixels(Position position) {
-    return {qRound(position.x), qRound(position.y)};
-}
-Size size_of(QSize size) {
-    return {double(size.width()), double(size.height())};
-}
-Position position_of(QPoint point) {
-    return {double(point.x()), double(point.y())};
-}
 
 Qt::Edges edges_at(QPoint point, QSize size) {
     int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();

@@ -16,8 +16,7 @@ class Window : public QWebEngineView {
     Window(WindowOptions options, QWebEngineProfile* profile, Report report);
     ~Window() override;
 
-    // Gives the page its way to the program, and loads it.
-    void connect_page(Runtime& runtime, const DesktopCallbacks& callbacks);
+    void connect_page(Runtime& runtime, const DesktopCallbacks& callbacks);  // its way to the program
     void load_page();
     void belong_to(Window* owner);
     void open();
@@ -25,7 +24,6 @@ class Window : public QWebEngineView {
     void change(const WindowChange& change);
     void close_now();
     WindowState state() const;
-    const WindowOptions& options() const { return wanted; }
     PageBridge* bridge() const { return page_bridge; }  // none for outside pages and pop-outs
 
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;

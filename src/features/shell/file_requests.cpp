@@ -1,8 +1,8 @@
-#include "features/shell/application_requests.h"
-
 #include <QStandardPaths>
 
+#include "base/payload.h"
 #include "base/text.h"
+#include "features/shell/application_requests.h"
 
 namespace kq {
 namespace {
@@ -59,12 +59,8 @@ std::vector<FileFilter> read_file_filters(const Json& payload) {
     std::vector<FileFilter> filters;
     const Json* list = member(payload, "filters");
     if (!list || !list->is_array()) return filters;
-    for (const Json& entry : *list) {
-        FileFilter& filter = filters.emplace_back(text_at(entry, "name"));
-        if (const Json* extensions = member(entry, "extensions"); extensions && extensions->is_array())
-            for (const Json& extension : *extensions)
-                if (extension.is_string()) filter.extensions.push_back(extension);
-    }
+    for (const Json& entry : *list)
+        filters.push_back({text_at(entry, "name"), texts_at(entry, "extensions")});
     return filters;
 }
 

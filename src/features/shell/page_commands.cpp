@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/build_info.h"
+#include "base/payload.h"
 #include "base/text.h"
 #include "features/shell/application_requests.h"
 #include "features/windows/links.h"
@@ -38,10 +39,9 @@ constexpr std::pair<std::string_view, std::string_view> allowed[] = {
      "activity_name available_monitors center close create current_monitor cursor_position destroy "
      "get_all_windows hide inner_position inner_size internal_toggle_maximize is_always_on_top is_closable "
      "is_decorated is_enabled is_focused is_fullscreen is_maximizable is_maximized is_minimizable "
-     "is_minimized "
-     "is_resizable is_visible maximize minimize monitor_from_point outer_position outer_size primary_monitor "
-     "scale_factor scene_identifier set_focus set_size set_title show start_dragging theme title "
-     "toggle_maximize unmaximize unminimize"},
+     "is_minimized is_resizable is_visible maximize minimize monitor_from_point outer_position outer_size "
+     "primary_monitor scale_factor scene_identifier set_focus set_size set_title show start_dragging theme "
+     "title toggle_maximize unmaximize unminimize"},
 };
 
 bool is_allowed(std::string_view command) {
@@ -68,14 +68,6 @@ Json screen_json(const Screen& screen) {
             {"workArea",
              {{"position", position_json(screen.work_position)}, {"size", size_json(screen.work_size)}}},
             {"scaleFactor", screen.scale}};
-}
-
-std::vector<std::string> texts_at(const Json& object, std::string_view key) {
-    std::vector<std::string> texts;
-    if (const Json* list = member(object, key); list && list->is_array())
-        for (const Json& text : *list)
-            if (text.is_string()) texts.push_back(text);
-    return texts;
 }
 
 }  // namespace

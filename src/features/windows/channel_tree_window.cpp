@@ -1,6 +1,5 @@
 #include "features/windows/channel_tree_window.h"
 
-#include "base/log.h"
 #include "features/windows/view_preferences.h"
 
 namespace kq {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/build_info.h"
 #include "base/log.h"
 #include "base/payload.h"
 #include "base/text.h"
@@ -118,7 +119,7 @@ Task<> open_main_window(Windows& windows) {
     if (!windows.open.insert("main").second) co_return Result<>();
     auto opened = co_await windows.desktop.open_window({.label = "main",
                                                         .page = "index.html",
-                                                        .title = "Talvori KQ",
+                                                        .title = std::string(product_name),
                                                         .size = {1280, 720},
                                                         .minimum_size = main_minimum,
                                                         .background = main_background(windows.light_scheme),

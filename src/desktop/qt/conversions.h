@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QPoint>
+#include <QSize>
+#include <QString>
+
+#include "base/numbers.h"
+#include "desktop/desktop.h"
+
+namespace kq {
+
+// Between our texts, sizes and positions and those of Qt.
+
+inline QString text(std::string_view utf8) {
+    return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
+}
+
+// Pages may name any number; window systems count in 16 bits.
+inline int pixels(double length) {
+    return saturate<std::int16_t>(std::round(length));
+}
+inline QSize pixels(Size size) {
+    return {pixels(size.width), pixels(size.height)};
+}
+inline QPoint pixels(Position position) {
+    return {pixels(position.x), pixels(position.y)};
+}
+
+inline Size size_of(QSize size) {
+    return {double(size.width()), double(size.height())};
+}
+inline Position position_of(QPoint point) {
+    return {double(point.x()), double(point.y())};
+}
+
+}  // namespace kq
