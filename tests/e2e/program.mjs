@@ -1,5 +1,5 @@
 // Starts the real program for a test, in folders of its own, and reaches its pages.
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -71,6 +71,12 @@ export async function startProgram(test, { args = [], env = {}, home = mkdtempSy
     until(what, async () => {
       for (const page of await browser.pages()) if (await matches(page).catch(() => false)) return page;
     });
+  // The windows on the screen, as the window manager knows them; it fails to list them while one is going.
+  const windows = () =>
+    [...spawnSync('wmctrl', ['-lpG'], { encoding: 'utf8' }).stdout.matchAll(/^(\S+) +\S+ +(\d+) +\S+ +\S+ +(\d+) +(\d+) +\S+ (.*)$/gm)]
+      .filter(([, , process]) => Number(process) === first.child.pid)
+      .map(([, id, , width, height, title]) => ({ id, title, width: Number(width), height: Number(height) }));
+  const window = (title) => until(`a window "${title}"`, () => windows().find((each) => each.title === title));
   return {
     home,
     browser,
@@ -83,12 +89,10 @@ export async function startProgram(test, { args = [], env = {}, home = mkdtempSy
     page: (label) =>
       pageWhere(`window ${label}`, (page) => page.evaluate((name) => window.kq?.label === name, label)),
     pageAt: (address) => pageWhere(address, async (page) => page.url().startsWith(address)),
+    windows,
+    window,
     // Like a click on the window's close button.
-    closeWindow(title) {
-      const windows = execFileSync('wmctrl', ['-lp'], { encoding: 'utf8' }).split('\n');
-      const [id] = windows.find((line) => line.includes(` ${first.child.pid} `) && line.endsWith(title)).split(' ');
-      execFileSync('wmctrl', ['-ic', id]);
-    },
+    closeWindow: async (title) => void execFileSync('wmctrl', ['-ic', (await window(title)).id]),
     startAgain: (...more) => run(more).exit, // with the same folders; gives the exit code
   };
 }
@@ -96,3 +100,21 @@ export async function startProgram(test, { args = [], env = {}, home = mkdtempSy
 // In a page: calls a channel, and gives the answer or {error: text}.
 export const ipc = (page, channel, payload = null) =>
   page.evaluate((...call) => window.kq.ipc(...call).catch((error) => ({ error: error.message })), channel, payload);
+
+// The same for a command to the desktop: shell(page, 'window|title').
+export const shell = (page, command, args = {}) =>
+  page.evaluate(
+    (...call) => window.kq.shell(...call).catch((error) => ({ error: error.message })),
+    `plugin:${command}`,
+    args,
+  );
+
+// From now on a page notes the events of a channel; the function gives the first argument of each so far.
+export async function hear(page, channel) {
+  const heard = await page.evaluateHandle((wanted) => {
+    const list = [];
+    window.kq.on(({ channel, args }) => channel === wanted && list.push(args[0]));
+    return list;
+  }, channel);
+  return () => heard.jsonValue();
+}
