@@ -3,54 +3,97 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { family, isRunning } from './processes.mjs';
-import { ipc, startProgram, until } from './program.mjs';
+import { hear, ipc, shell, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
 
 test('a second start brings the window to the front, hands its link over, and ends', async (t) => {
   const program = await startProgram(t);
   const main = await program.page('main');
+  await main.waitForSelector('.app-shell'); // which brings itself to the front
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
 
-  await main.evaluate(() => {
-    window.links = [];
-    window.kq.on(({ channel, args }) => channel === 'app:on-connect-url' && window.links.push(args[0]));
-  });
+  const links = await hear(main, 'app:on-connect-url');
   assert.equal(await program.startAgain('tkqserver://voice.example.org?nickname=Ada&password=secret'), 0);
   await until('the window in front', () => main.evaluate(() => document.visibilityState === 'visible'));
-  const link = await until('the link', () => main.evaluate(() => window.links[0]));
+  const link = await until('the link', async () => (await links())[0]);
   assert.deepEqual([link.address, link.nickname, link.password], ['voice.example.org', 'Ada', 'secret']);
 });
 
+// The answer may not outlive the page.
+const close = (page) => shell(page, 'window|close').catch(() => {});
+
+// On a server, where closing has to ask.
+async function startConnected(t) {
+  const server = await startServer(t);
+  const program = await startProgram(t);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
+  return { program, main };
+}
+
+test('closing asks while a server is connected', async (t) => {
+  const { program, main } = await startConnected(t);
+  const questions = await hear(main, 'app:on-quit-confirm');
+  await close(main);
+  await until('the question', async () => (await questions()).length === 1);
+  await ipc(main, 'app:confirm-quit', { quit: false });
+  await close(main);
+  await until('the second question', async () => (await questions()).length === 2);
+  ipc(main, 'app:confirm-quit', { quit: true }).catch(() => {});
+  assert.equal(await program.exit, 0);
+});
+
 test('the program can be ended whatever its page does', async (t) => {
+  const deaths = (program, count) =>
+    until('the end of the page', () => program.output.split('[main] the page has died').length > count);
+  const crash = async (main) => void (await main.createCDPSession()).send('Page.crash').catch(() => {});
   const ways = {
     'asked by the page': (main) => ipc(main, 'app:quit').catch(() => {}),
-    'its window closed': (main) => main.evaluate(() => void window.kq.shell('plugin:window|close')).catch(() => {}),
+    'its window closed without a server': async (main) => {
+      await ipc(main, 'connection:disconnect');
+      await close(main);
+    },
+    // After the first crash the page is loaded anew, after a second one it stays dead.
     'its window closed after the page crashed': async (main, program) => {
-      const session = await main.createCDPSession();
-      session.send('Page.crash').catch(() => {});
-      await sleep(300);
+      const loaded = new Promise((done) => main.once('load', done));
+      await crash(main);
+      await loaded;
+      await crash(main);
+      await deaths(program, 2);
       await program.closeWindow('Talvori KQ');
     },
-    'its window closed while the page hangs': async (main, program) => {
-      main.evaluate(() => void setTimeout(() => { for (;;); })).catch(() => {});
-      await sleep(300);
+    // The first time the page is asked.
+    'its window closed twice while the page hangs': async (main, program) => {
+      main.evaluate(() => { console.error('for ever'); for (;;); }).catch(() => {});
+      await until('the endless loop', () => program.output.includes('for ever'));
+      await program.closeWindow('Talvori KQ');
+      await deaths(program, 1);
       await program.closeWindow('Talvori KQ');
     },
     'told by the system': (_, program) => program.child.kill('SIGTERM'),
   };
   for (const [way, end] of Object.entries(ways))
     await t.test(way, async (t) => {
-      const program = await startProgram(t);
-      const main = await program.page('main');
-      await until('the window', () => main.evaluate(() => document.visibilityState === 'visible'));
+      const { program, main } = await startConnected(t);
       const processes = family(program.child.pid);
       await end(main, program);
-      const code = await Promise.race([program.exit, sleep(12_000, 'it still runs')]);
-      assert.equal(code, 0, program.output);
-      await until('the end of its helpers', () => !processes.some(isRunning));
+      await until('its end and that of its helpers', () => !processes.some(isRunning));
+      assert.equal(await program.exit, 0, program.output);
     });
+});
+
+test('the last window in sight may close while the main window is hidden', async (t) => {
+  const program = await startProgram(t);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await ipc(main, 'app:open-channel-tree-window');
+  await shell(main, 'window|hide');
+  await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
+  await shell(main, 'window|close', { label: 'channel-tree' });
+  await until('the main window', () => shell(main, 'window|is_visible'));
 });
 
 test('the program keeps to its own folders, and the console quiet', async (t) => {
@@ -88,7 +131,10 @@ test('what a page has just stored is there at the next start', async (t) => {
     const main = await program.page('main');
     assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
     await main.evaluate((value) => localStorage.setItem('start', value), String(i));
-    await sleep(100); // nobody is faster
+    // It has left its page when another one sees it.
+    await ipc(main, 'app:prewarm-poke-window');
+    const other = await program.page('poke-received');
+    await until('the value', () => other.evaluate((value) => localStorage.getItem('start') === value, String(i)));
     program.child.kill();
     assert.equal(await program.exit, 0);
   }
