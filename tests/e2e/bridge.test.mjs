@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { createServer } from 'node:http';
-import { once } from 'node:events';
 import { test } from 'node:test';
-import { ipc, startProgram, until } from './program.mjs';
+import { hear, ipc, shell, startProgram, until } from './program.mjs';
+import { startSite } from './site.mjs';
 
 // Everything by which a page could reach the program, or hear of it. Runs in the page that tries.
 async function attack() {
@@ -31,21 +30,8 @@ async function attack() {
   return reached;
 }
 
-async function foreignSite(t) {
-  const server = createServer((_, answer) =>
-    answer.setHeader('Content-Type', 'text/html').end('<title>Elsewhere</title><h1>Elsewhere</h1>'),
-  ).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  t.after(() => server.close());
-  // A name for it, since pages on this computer itself are never shown.
-  return {
-    address: `http://elsewhere.example:${server.address().port}/`,
-    env: { QTWEBENGINE_CHROMIUM_FLAGS: '--host-resolver-rules="MAP elsewhere.example 127.0.0.1"' },
-  };
-}
-
 test('a page from elsewhere can neither call the program nor hear its events', async (t) => {
-  const site = await foreignSite(t);
+  const site = await startSite(t);
   const program = await startProgram(t, { env: site.env });
   const main = await program.page('main');
 
@@ -72,6 +58,49 @@ test('a page from elsewhere can neither call the program nor hear its events', a
   });
 });
 
+// The pages of a plugin come from the scheme "tkqplugin" or from a server of its own on this computer.
+test("a plugin's page gets no window with a way to the program, and could not use one", async (t) => {
+  const site = await startSite(t);
+  const program = await startProgram(t);
+  const main = await program.page('main');
+  const addresses = ['tkqplugin://demo/host.html', site.local];
+
+  await t.test('no page can open a window for it', async () => {
+    for (const label of ['plugin-host-1', 'plugin-ui-1', 'url-preview', 'mine'])
+      for (const command of ['window|create', 'webview|create_webview_window'])
+        for (const url of addresses)
+          assert.ok((await shell(main, command, { options: { label, url } }))?.error, `${command} ${label}`);
+  });
+
+  await ipc(main, 'app:open-settings-window');
+  const page = await program.page('settings');
+  await page.waitForSelector('.kq-window');
+
+  await t.test('it cannot take the place of one of ours', async () => {
+    for (const [i, address] of addresses.entries()) {
+      await page.evaluate((to) => void (location = to), address);
+      await until('the refusal', () => program.output.split('] blocked ').length > i + 1);
+    }
+    assert.equal(await page.evaluate(() => location.origin), 'kq://app');
+    assert.deepEqual(site.visits, []);
+  });
+
+  // Only a debugger gets a page of another origin this far.
+  await t.test('in such a window it is not answered and hears nothing', async () => {
+    await page.goto('about:blank');
+    assert.equal(await page.evaluate(() => origin), 'null');
+    const channel = 'app:on-view-preferences-changed';
+    const [stranger, ours] = [await hear(page, channel), await hear(main, channel)];
+    const refused = { error: 'Not allowed' };
+    assert.deepEqual(await ipc(page, 'app:get-version'), refused);
+
+    await ipc(main, 'app:patch-view-preferences', {});
+    await until('the event', async () => (await ours()).length > 0);
+    assert.deepEqual(await shell(page, 'window|title'), refused); // an event would have come before this answer
+    assert.deepEqual(await stranger(), []);
+  });
+});
+
 test('our own pages run no code from elsewhere', async (t) => {
   const program = await startProgram(t);
   const main = await program.page('main');
@@ -81,8 +110,7 @@ test('our own pages run no code from elsewhere', async (t) => {
     document.body.append(script);
     const frame = document.createElement('iframe');
     frame.srcdoc = '<script>parent.injected = true</' + 'script>';
-    document.body.append(frame);
-    await new Promise((done) => setTimeout(done, 300));
+    await new Promise((loaded) => document.body.append(Object.assign(frame, { onload: loaded })));
     return Boolean(window.injected);
   });
   assert.equal(ran, false);
