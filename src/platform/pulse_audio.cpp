@@ -19,8 +19,8 @@ constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
 
-// While nothing is to be heard. The device itself gets half of what the buffer holds beyond two portions: with
-// nothing left for it, the server would serve it as often as it can.
+// While nothing is to be heard. The device itself gets half of what the buffer holds beyond two portions:
+// with nothing left for it, the server would serve it as often as it can.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t silence_buffer = 2 * silence_portion + 40 * PA_USEC_PER_MSEC;
 
@@ -87,8 +87,8 @@ class PulseStream : public AudioStream {
 
     AudioFormat format() const override { return used_format; }
 
-    // First the buffer shrinks, then the silence in it is thrown away. The other way round the server would ask
-    // for a large buffer's worth at once, and the next word would wait behind it.
+    // First the buffer shrinks, then the silence in it is thrown away. The other way round the server would
+    // ask for a large buffer's worth at once, and the next word would wait behind it.
     void wake() override {
         Lock lock(loop);
         if (!resting || shrinking) return;
