@@ -56,12 +56,20 @@ function(kq_room folder)
     set_property(GLOBAL APPEND PROPERTY KQ_ROOMS ${folder})
 endfunction()
 
-# kq_test(<name> SOURCES file... USES room... [LIBRARIES library...] [THREADS])
+# kq_test(<name> SOURCES file... USES room... [LIBRARIES library...] [THREADS | SCREEN])
 #
 # THREADS: also built and run under the thread sanitizer; all others are left out of that build.
+# SCREEN: opens real windows, so it belongs to the release build, and runs on a virtual screen.
 function(kq_test name)
-    cmake_parse_arguments(TEST "THREADS" "" "SOURCES;USES;LIBRARIES" ${ARGN})
-    if(KQ_BUILD STREQUAL "release" OR KQ_BUILD STREQUAL "fuzz" OR (KQ_BUILD STREQUAL "thread" AND NOT TEST_THREADS))
+    cmake_parse_arguments(TEST "THREADS;SCREEN" "" "SOURCES;USES;LIBRARIES" ${ARGN})
+    set(builds check)
+    if(TEST_THREADS)
+        set(builds check thread)
+    elseif(TEST_SCREEN)
+        set(builds release)
+        set(runner ${CMAKE_SOURCE_DIR}/scripts/virtual --always)
+    endif()
+    if(NOT KQ_BUILD IN_LIST builds)
         return()
     endif()
     list(TRANSFORM TEST_USES REPLACE "/" "_")
@@ -70,7 +78,7 @@ function(kq_test name)
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
     kq_common_headers(test_${name} <gtest/gtest.h> <gmock/gmock.h>)
-    add_test(NAME ${name} COMMAND test_${name} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    add_test(NAME ${name} COMMAND ${runner} $<TARGET_FILE:test_${name}> WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
 # kq_fuzz(<name> SOURCES file... USES room...): a libFuzzer target; its first inputs, if any, lie in tests/fuzz/<name>/.
