@@ -7,6 +7,7 @@
 #include <QApplication>
 #include <QDesktopServices>
 #include <QFileDialog>
+#include <QLibraryInfo>
 #include <QMenu>
 #include <QMessageBox>
 #include <QPixmap>
@@ -15,6 +16,7 @@
 #include <QSocketNotifier>
 #include <QSystemTrayIcon>
 #include <QTimer>
+#include <QTranslator>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
 #include <csignal>
@@ -22,6 +24,7 @@
 
 #include "base/build_info.h"
 #include "base/log.h"
+#include "base/translations.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
@@ -200,6 +203,7 @@ class QtDesktop : public Desktop {
 
     Awaitable<std::vector<std::string>> choose_files(FileDialog wanted) override {
         return ask<std::vector<std::string>>([this, wanted = std::move(wanted)](auto answer) {
+            follow_language();
             Window* window = find(wanted.window);
             auto* dialog = new QFileDialog(window, text(wanted.title), text(wanted.start));
             if (window) dialog->setPalette(window->palette());
@@ -410,6 +414,14 @@ class QtDesktop : public Desktop {
         return profile.get();
     }
 
+    // For the texts that Qt brings itself, where the desktop has no file dialog of its own.
+    void follow_language() {
+        QCoreApplication::removeTranslator(&qt_texts);
+        if (qt_texts.load("qtbase_" + text(current_locale()),
+                          QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+            QCoreApplication::installTranslator(&qt_texts);
+    }
+
     void make_tray() {
         tray = std::make_unique<TrayIcon>();
         tray->icon.setContextMenu(&tray->menu);
@@ -434,6 +446,7 @@ class QtDesktop : public Desktop {
     std::map<std::string, Window*> windows;
     std::map<std::string, Time> revived;
     std::unique_ptr<TrayIcon> tray;
+    QTranslator qt_texts;
     int popout_count = 0;
 };
 
