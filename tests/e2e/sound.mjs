@@ -4,7 +4,8 @@ import { once } from 'node:events';
 
 const rate = 48; // samples per millisecond
 
-const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
+// Loads a module into the sound server, and gives its number.
+export const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
 
 // Another loudspeaker on the sound server; it is called by its name and ends with the test.
 export function plugInLoudspeaker(test, name) {
