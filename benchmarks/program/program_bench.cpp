@@ -33,4 +33,10 @@ void idle_memory(benchmark::State& state) {
 }
 BENCHMARK(idle_memory)->Iterations(1);
 
+void processor_use(benchmark::State& state) {
+    for (auto _ : state)
+        state.counters["percent"] = measure(state, "processor " + std::to_string(state.range(0)));
+}
+BENCHMARK(processor_use)->ArgName("talkers")->Arg(0)->Arg(1)->Arg(50)->Iterations(1);
+
 }  // namespace
