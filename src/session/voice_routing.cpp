@@ -63,17 +63,17 @@ void sync_voice_routing(TabRegistry& registry) {
         routing.deafened = registry.preferred.output_muted;
     }
     routing.mic_elsewhere = registry.active && open_elsewhere;
-    routing.can_transmit = speaker != nullptr;
 
     std::optional<std::string> transmit;
-    if (speaker) transmit = speaker->session.id;
+    if (speaker) transmit = routing.transmit = speaker->session.id;
     if (std::exchange(registry.transmit, transmit) != transmit) registry.voice.forget_whisper();
     registry.voice.apply_routing(routing);
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
-    if (!registry.transmit) return;
-    if (auto tab = registry.find(*registry.transmit)) tab->outgoing.push(std::move(frame));
+    // The microphone may have moved while the frame was on its way: it was not meant for the new server.
+    if (registry.transmit != frame.connection_id) return;
+    if (auto tab = registry.find(frame.connection_id)) tab->outgoing.push(std::move(frame));
 }
 
 WhisperTargets resolve_whisper_targets(const TabRegistry& registry,

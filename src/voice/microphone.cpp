@@ -89,7 +89,8 @@ MicrophoneFrame Microphone::finish_frame(const AudioPrefs& prefs, const TalkCont
         for (std::size_t i = 0; i < frame_samples; ++i)
             frame[i] = clamp_finite(frame[i] + (*controls.sound)[i], -1.0f, 1.0f);
 
-    if (spurt && spurt->whisper.has_value() != controls.whisper.has_value())
+    if (spurt && (spurt->whisper.has_value() != controls.whisper.has_value() ||
+                  spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
     if (open && !controls.whisper_held && !controls.sound && !spurt)
         result.sent.assign(unsent.begin(), unsent.end());
@@ -108,13 +109,13 @@ void Microphone::send(const Frame& samples, const TalkControls& controls, std::v
                            reinterpret_cast<unsigned char*>(payload.data()), opus_int32(payload.size()));
     if (size <= 0) return;
     payload.resize(std::size_t(size));
-    packets.push_back({std::move(payload), controls.whisper, !spurt});
-    spurt = Spurt{controls.whisper};
+    packets.push_back({std::move(payload), controls.whisper, !spurt, controls.connection_id});
+    spurt = Spurt{controls.whisper, controls.connection_id};
 }
 
 std::optional<UplinkFrame> Microphone::end_spurt() {
     if (!spurt) return {};
-    UplinkFrame end{"", std::move(spurt->whisper), false};
+    UplinkFrame end{"", std::move(spurt->whisper), false, std::move(spurt->connection_id)};
     spurt.reset();
     gate.reset();
     // Listeners begin each spurt with a fresh decoder.

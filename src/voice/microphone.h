@@ -28,6 +28,7 @@ struct TalkControls {
     std::optional<WhisperTargets> whisper;  // who hears the frame; none = everybody in the channel
     const Frame* sound = nullptr;           // sent whether or not the microphone is open
     bool sound_replaces_microphone = false;
+    std::string connection_id;
 };
 
 struct MicrophoneFrame {
@@ -73,6 +74,7 @@ class Microphone {
 
     struct Spurt {
         std::optional<WhisperTargets> whisper;  // of its last frame
+        std::string connection_id;
     };
     std::optional<Spurt> spurt;
     std::deque<Frame> unsent;  // the last moments before voice activation opened the microphone

@@ -71,11 +71,16 @@ void VoiceEngine::apply_routing(const VoiceRouting& routing) {
         std::lock_guard guard(mixer_lock);
         mixer.set_deafened(routing.deafened_connections);
     }
+    {
+        std::lock_guard guard(whisper_lock);
+        transmit = routing.transmit;
+    }
     if (connected.exchange(routing.any_connected) != routing.any_connected) wake_devices();
     bool changed = muted.exchange(routing.muted) != routing.muted;
     changed |= deafened.exchange(routing.deafened) != routing.deafened;
     changed |= microphone_elsewhere.exchange(routing.mic_elsewhere) != routing.mic_elsewhere;
-    changed |= can_transmit.exchange(routing.can_transmit) != routing.can_transmit;
+    bool transmits = !routing.transmit.empty();
+    changed |= can_transmit.exchange(transmits) != transmits;
     if (changed) emit_state();
 }
 
@@ -326,6 +331,7 @@ TalkControls VoiceEngine::talk_controls(Frame& sound) {
     TalkControls controls{.can_transmit = can_transmit, .ptt_held = ptt_held};
     {
         std::lock_guard guard(whisper_lock);
+        controls.connection_id = transmit;
         controls.whisper_held = whisper_held;
         const WhisperTargets& targets = controls.whisper_held ? whisper_targets : whisper_list;
         if (targets != WhisperTargets{}) controls.whisper = targets;

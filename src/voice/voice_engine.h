@@ -122,6 +122,7 @@ class VoiceEngine {
     mutable std::mutex whisper_lock;
     Json chosen_target;
     WhisperTargets whisper_targets, whisper_list;
+    std::string transmit;  // the connection on which these ids mean something
 
     mutable std::mutex error_lock;
     std::string audio_error;

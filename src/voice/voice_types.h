@@ -13,6 +13,7 @@ struct UplinkFrame {
     std::string payload;                    // one Opus frame; empty = the spurt has ended
     std::optional<WhisperTargets> whisper;  // none = everybody in the channel
     bool starts_spurt = false;
+    std::string connection_id;  // that carried the microphone when the frame was made
 };
 
 // Somebody starts or stops talking.
@@ -28,7 +29,7 @@ struct VoiceRouting {
     bool muted = false;
     bool deafened = false;
     bool mic_elsewhere = false;  // the microphone is open on another tab than the active one
-    bool can_transmit = false;   // some tab carries the microphone
+    std::string transmit;        // the connection that carries the microphone; empty = none
     bool any_connected = false;  // devices are needed at all
     std::vector<std::string> deafened_connections;
     bool operator==(const VoiceRouting&) const = default;

@@ -70,7 +70,10 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
     }));
 
     for (int i = 0; i < 50; ++i) {
-        here.runtime.post([&, i] { forward_voice_uplink(registry, {.payload = std::to_string(i)}); });
+        here.runtime.post([&, i] {
+            forward_voice_uplink(registry,
+                                 {.payload = std::to_string(i), .connection_id = *registry.transmit});
+        });
         std::this_thread::sleep_for(2ms);
     }
     EXPECT_TRUE(here.wait_for([&] { return played.size() == 50; }));

@@ -32,7 +32,7 @@ TEST_F(VoiceRoutingTest, TheActiveTabSpeaksElseTheFirstThatMay) {
     EXPECT_EQ(speaker("tab-2", {"tab-2"}), "tab-2");
     EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-3"}), "tab-1 muted elsewhere");
     EXPECT_EQ(speaker("tab-2", {}), "nobody muted");
-    EXPECT_FALSE(routing.can_transmit);
+    EXPECT_EQ(routing.transmit, "");
     EXPECT_EQ(forgotten, 3);
     second->session.state = "reconnecting";
     EXPECT_EQ(speaker("tab-2", {"tab-2", "tab-3"}), "tab-3 elsewhere");
@@ -47,12 +47,13 @@ TEST_F(VoiceRoutingTest, TheActiveTabSpeaksElseTheFirstThatMay) {
 }
 
 TEST_F(VoiceRoutingTest, FramesGoToTheTabThatSpeaks) {
-    forward_voice_uplink(registry, {.payload = "frame"});
+    forward_voice_uplink(registry, {.payload = "for the tab that spoke before", .connection_id = "tab-0"});
+    forward_voice_uplink(registry, {.payload = "frame", .connection_id = routing.transmit});
     auto sent = tab->outgoing.pop_now();
     ASSERT_TRUE(sent);
     EXPECT_EQ(std::get<UplinkFrame>(*sent).payload, "frame");
     close_tab(registry, "tab-1");
-    forward_voice_uplink(registry, {.payload = "late"});
+    forward_voice_uplink(registry, {.payload = "late", .connection_id = "tab-1"});
     EXPECT_TRUE(std::holds_alternative<Disconnect>(*tab->outgoing.pop_now()));
     EXPECT_FALSE(tab->outgoing.pop_now());
 }

@@ -73,6 +73,17 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     EXPECT_EQ(end[0].whisper, (WhisperTargets{{9}, {}}));
 }
 
+TEST(Microphone, AnotherServerGetsASpurtOfItsOwn) {
+    Speaker speaker;
+    speaker.controls.connection_id = "first";
+    speaker.say(0.3f);
+    speaker.controls.connection_id = "second";
+    auto packets = speaker.say(0.3f).packets;
+    ASSERT_EQ(course(packets), "ES");
+    EXPECT_EQ(packets[0].connection_id, "first");
+    EXPECT_EQ(packets[1].connection_id, "second");
+}
+
 TEST(Microphone, ASoundNeverCarriesAClosedMicrophoneWithIt) {
     Speaker speaker;
     speaker.prefs.push_to_talk = true;

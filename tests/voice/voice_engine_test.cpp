@@ -18,7 +18,7 @@ std::filesystem::path wav_file(const TemporaryFolder& folder, float amplitude, d
 
 TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     EngineRoom ada, bob;
-    ada.engine->apply_routing({.can_transmit = true, .any_connected = true});
+    ada.engine->apply_routing({.transmit = "tab", .any_connected = true});
     ASSERT_TRUE(
         wait_until([&] { return !ada.audio.open_inputs().empty() && !bob.audio.open_outputs().empty(); }));
 
@@ -27,6 +27,7 @@ TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     for (int i = 0; i < 30; ++i) {
         auto frame = ada.next(ada.uplink);
         ASSERT_TRUE(frame);
+        EXPECT_EQ(frame->connection_id, "tab");
         bob.engine->receive("tab", {.client_id = 3,
                                     .sequence = sequence++,
                                     .starts_spurt = sequence < 6,
@@ -41,7 +42,7 @@ TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     speaking.join();
 
     // A microphone that is pulled out ends the spurt, a connection that is closed the listening.
-    ada.engine->apply_routing({.can_transmit = true, .any_connected = false});
+    ada.engine->apply_routing({.transmit = "tab", .any_connected = false});
     EXPECT_TRUE(wait_until([&] { return !ada.engine->is_transmitting(); }));
     bob.engine->remove_connection("tab");
     EXPECT_FALSE(bob.next(bob.talk)->talking);
@@ -75,7 +76,7 @@ TEST(VoiceEngine, WhateverOpensTheMicrophoneDoesSoAfterALongSilenceToo) {
          }}};
     for (auto& [name, open] : ways) {
         EngineRoom room;
-        room.engine->apply_routing({.can_transmit = true, .any_connected = true});
+        room.engine->apply_routing({.transmit = "tab", .any_connected = true});
         ASSERT_TRUE(wait_until([&] { return !room.audio.open_inputs().empty(); }));
         room.speak(tone(2.5, 0.001f));
         open(room);
@@ -104,7 +105,7 @@ TEST(VoiceEngine, RecordsBothSides) {
 TEST(VoiceEngine, SendsASoundInPlaceOfTheMicrophone) {
     EngineRoom room;
     room.engine->change_prefs([](AudioPrefs& prefs) { prefs.push_to_talk = true; });
-    room.engine->apply_routing({.can_transmit = true, .any_connected = true});
+    room.engine->apply_routing({.transmit = "tab", .any_connected = true});
     ASSERT_TRUE(wait_until([&] { return !room.audio.open_inputs().empty(); }));
     EXPECT_EQ(room.engine->play_transmit_sound("/nowhere.wav", 1, true, true).error().text.substr(0, 25),
               "Sounddatei nicht lesbar: ");

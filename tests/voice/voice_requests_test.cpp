@@ -129,7 +129,7 @@ TEST(VoiceRequests, ARecordingIsAnsweredAsAFile) {
     EXPECT_EQ(page.ask("stop-recording"), Json({{"empty", true}}));
     EXPECT_EQ(page.ask("start-recording"), Json({{"recording", true}}));
     EXPECT_EQ(page.ask("is-recording"), Json({{"recording", true}}));
-    page.engine->apply_routing({.can_transmit = true, .any_connected = true});
+    page.engine->apply_routing({.transmit = "tab", .any_connected = true});
     ASSERT_TRUE(wait_until([&] { return !page.audio.open_inputs().empty(); }));
     page.speak(tone(0.1, 0.5f));
     ASSERT_TRUE(page.next(page.uplink));
