@@ -51,3 +51,19 @@ export function fillPlaceholders(text: string, values: Record<string, string | n
 export function t(key: TextKey, values: Record<string, string | number> = {}): string {
   return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, values);
 }
+
+const dateStyles = {
+  time: { timeStyle: 'short' },
+  dayAndTime: { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' },
+  date: { dateStyle: 'long' },
+  everything: { dateStyle: 'long', timeStyle: 'medium' },
+} as const;
+// Making a format takes far longer than using it, and memory that the engine is slow to give back.
+const dateFormats: Record<string, Intl.DateTimeFormat> = {};
+
+export function formatDate(at: number, style: keyof typeof dateStyles): string {
+  return (dateFormats[`${language} ${style}`] ??= new Intl.DateTimeFormat(
+    locale(),
+    dateStyles[style],
+  )).format(at);
+}

@@ -59,3 +59,19 @@ test('old messages go before new ones, only once, and the oldest lines are dropp
   expect(texts(chat, 'ch-1')).toHaveLength(500);
   expect(texts(chat, 'ch-1').at(-1)).toBe('999');
 });
+
+test('a conversation without a tab counts as read, and is kept only for a while', () => {
+  const chat = new Chat();
+  say(chat, 'unseen', pm);
+  chat.close(pm);
+  expect(chat.unread()).toBe(0);
+  expect(texts(chat, pm)).toEqual(['unseen']);
+  for (let i = 1; i <= 100; i++) {
+    for (const channel of ['ch-home', `ch-${i}`]) {
+      chat.enterChannel(channel);
+      say(chat, `${i}`, channel, true);
+    }
+  }
+  expect(Object.keys(chat.state.get().conversations)).toHaveLength(11);
+  expect(texts(chat, 'ch-home')).toHaveLength(100);
+});

@@ -23,6 +23,7 @@ export interface ChatState {
 }
 
 const keptLines = 500;
+const keptAside = 10; // conversations without a tab: channels that were left, private ones that were closed
 const empty = (id: string): Conversation => ({ id, partner: '', lines: [], unread: 0, firstUnread: null });
 
 export const isPrivate = (id: string): boolean => id.startsWith('pm-');
@@ -35,6 +36,7 @@ export class Chat {
   // What has been written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
   private channel: string | null = null;
+  private aside: string[] = [];
   private nextKey = 1;
 
   // `seen`: the reader has the conversation before his eyes.
@@ -83,19 +85,20 @@ export class Chat {
     const before = this.channel;
     if (id === before) return;
     this.channel = id;
-    const { active, conversations } = this.state.get();
-    if (before && conversations[before]) this.put({ ...conversations[before], unread: 0, firstUnread: null });
-    if (active === (before ?? rootId)) this.open(id);
+    if (this.state.get().active === (before ?? rootId)) this.open(id);
+    if (before) this.putAside(before);
   }
 
   close(id: string): void {
     const state = this.state.get();
     const privates = state.privates.filter((each) => each !== id);
-    this.state.set({ ...state, privates, active: state.active === id ? rootId : state.active });
-  }
-
-  clear(id: string): void {
-    this.put({ ...this.conversation(id), lines: [], unread: 0, firstUnread: null });
+    this.state.set({
+      ...state,
+      privates,
+      active: state.active === id ? (this.channel ?? rootId) : state.active,
+    });
+    this.putAside(id);
+    this.markSeen();
   }
 
   // The reader is back at the window and sees what is open in it.
@@ -111,6 +114,19 @@ export class Chat {
 
   private conversation(id: string): Conversation {
     return this.state.get().conversations[id] ?? empty(id);
+  }
+
+  // Whoever comes back soon finds what was written; the conversations that were left longest ago are forgotten.
+  private putAside(id: string): void {
+    const { privates, conversations: before } = this.state.get();
+    const conversations = { ...before, [id]: { ...this.conversation(id), unread: 0, firstUnread: null } };
+    const hasTab = (each: string) => each === this.channel || privates.includes(each);
+    this.aside = [...this.aside.filter((each) => each !== id && !hasTab(each)), id];
+    for (const old of this.aside.splice(0, this.aside.length - keptAside)) {
+      delete conversations[old];
+      this.drafts.delete(old);
+    }
+    this.state.change({ conversations });
   }
 
   private add(to: Conversation, line: Line, seen: boolean): void {

@@ -26,21 +26,30 @@ export class LocalAudioSender {
 }
 
 export function startLocalAudio(): void {
-  const watched = new WeakSet<Server>();
-  const watchAll = () => {
+  // Nothing here may hold on to a server: it goes with its tab.
+  const updates = new WeakMap<Server, () => void>();
+  const follow = (server: Server) => {
+    const sender = new LocalAudioSender((clientId, { volume, muted }) =>
+      send('voice:set-client-local-audio', {
+        connectionId: server.id,
+        clientId,
+        volume,
+        muted,
+        latencyMs: 0,
+      }),
+    );
+    const update = () => sender.update(server.tree.clients(), settings.get().people);
+    server.tree.shape.subscribe(update);
+    updates.set(server, update);
+    return update;
+  };
+  const updateAll = () => {
     for (const { id } of connections.get().list) {
       const server = serverById(id);
-      if (!server || watched.has(server)) continue;
-      watched.add(server);
-      const sender = new LocalAudioSender((clientId, { volume, muted }) =>
-        send('voice:set-client-local-audio', { connectionId: id, clientId, volume, muted, latencyMs: 0 }),
-      );
-      const update = () => sender.update(server.tree.clients(), settings.get().people);
-      server.tree.shape.subscribe(update);
-      settings.subscribe(update);
-      update();
+      if (server) (updates.get(server) ?? follow(server))();
     }
   };
-  connections.subscribe(watchAll);
-  watchAll();
+  connections.subscribe(updateAll);
+  settings.subscribe(updateAll);
+  updateAll();
 }

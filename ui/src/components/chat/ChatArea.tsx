@@ -13,7 +13,7 @@ import { Lines } from './Lines';
 // One tab for each conversation: the server's log, everybody, the own channel, and private ones.
 export function ChatArea({ server }: { server: Server }) {
   const chat = useStore(server.chat.state);
-  const ownChannel = useStore(server.tree.self)?.parentId;
+  const ownChannel = useStore(server.tree.self, (self) => self?.parentId);
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 

@@ -4,7 +4,7 @@ import { showNodeMenu } from '../../actions/people';
 import { type Conversation, type Line, logId, privateId } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
-import { locale, t } from '../../texts';
+import { formatDate, t } from '../../texts';
 import { firstLink, LinkCard } from './LinkCard';
 import { type ClientLink, Markup } from './Markup';
 
@@ -147,11 +147,9 @@ const LineView = memo(
 function Time({ at }: { at: number }) {
   const date = new Date(at);
   const today = date.toDateString() === new Date().toDateString();
-  const options: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' };
-  if (!today) Object.assign(options, { day: '2-digit', month: '2-digit' });
   return (
-    <time dateTime={date.toISOString()} title={date.toLocaleString(locale())}>
-      {date.toLocaleString(locale(), options)}
+    <time dateTime={date.toISOString()} title={formatDate(at, 'everything')}>
+      {formatDate(at, today ? 'time' : 'dayAndTime')}
     </time>
   );
 }

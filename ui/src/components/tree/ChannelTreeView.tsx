@@ -44,7 +44,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
   );
 
   // The user's own place is what he looks for first.
-  const own = useStore(tree.self)?.id;
+  const own = useStore(tree.self, (self) => self?.id);
   useEffect(() => {
     const place = rows.findIndex(({ id }) => id === own);
     if (own && !server.treeView.get().current) {

@@ -4,12 +4,12 @@ import { request } from '../../backend/backend';
 import type { AboutInfo } from '../../backend/records';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
-import { locale, t } from '../../texts';
+import { formatDate, t } from '../../texts';
 
 export default function AboutWindow() {
   const [about, setAbout] = useState<AboutInfo | null>(null);
   useEffect(() => run(request('app:get-about-info').then(setAbout)), []);
-  const built = about && new Date(about.buildTimestamp).toLocaleDateString(locale(), { dateStyle: 'long' });
+  const built = about && formatDate(about.buildTimestamp, 'date');
   return (
     <WindowFrame title={t('window.about')} className="about" onlyClose>
       <div className="about-head">

@@ -6,7 +6,7 @@ import type { Poke } from '../../backend/records';
 import { Markup } from '../../components/chat/Markup';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
-import { locale, t } from '../../texts';
+import { formatDate, t } from '../../texts';
 
 // The window is only hidden when it closes, and waits with an empty list for the next poke.
 export default function PokeWindow() {
@@ -42,11 +42,7 @@ export default function PokeWindow() {
               <div>
                 <strong>{poke.invokerName}</strong>
                 <span className="hint">
-                  {poke.serverName} ·{' '}
-                  {new Date(poke.timestamp).toLocaleTimeString(locale(), {
-                    hour: '2-digit',
-                    minute: '2-digit',
-                  })}
+                  {poke.serverName} · {formatDate(poke.timestamp, 'time')}
                 </span>
                 <p>{poke.message ? <Markup text={poke.message} /> : t('poke.noMessage')}</p>
               </div>
