@@ -1,18 +1,28 @@
 import { errorText, request } from '../backend/backend';
 import type { ConnectPayload } from '../backend/records';
-import { openDialog } from '../stores/dialogs';
+import { openDialog, run } from '../stores/dialogs';
 import { settings } from '../stores/settings';
 import { t } from '../texts';
 
 const wantsPassword = (error: unknown): boolean => /passwor[dt]/i.test(errorText(error));
 
+// One try. An earlier one at the same address may have left its tab: this one takes its place.
+export async function attempt(payload: ConnectPayload): Promise<void> {
+  const { connections } = await request('connection:list');
+  const failed = connections.find(
+    ({ address, state }) => address === payload.address && (state === 'error' || state === 'disconnected'),
+  );
+  if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
+  await request('connection:connect', failed ? { ...payload, newTab: false } : payload);
+}
+
 // Connects, and asks for the password when the server wants one.
 export async function connect(payload: ConnectPayload): Promise<void> {
   const named = payload.reconnect
     ? payload
-    : { ...payload, nickname: payload.nickname || settings.get().nickname || undefined };
+    : { newTab: true, ...payload, nickname: payload.nickname || settings.get().nickname || undefined };
   try {
-    await request('connection:connect', named);
+    await attempt(named);
   } catch (error) {
     if (!wantsPassword(error)) throw error;
     openDialog({
@@ -21,13 +31,16 @@ export async function connect(payload: ConnectPayload): Promise<void> {
       input: { label: t('connect.password'), type: 'password', required: true },
       buttons: [
         { label: t('common.cancel') },
-        {
-          label: t('connect.connect'),
-          kind: 'primary',
-          // The failed attempt has left its tab: this one takes its place.
-          run: (password) => request('connection:connect', { ...named, password, newTab: false }),
-        },
+        { label: t('connect.connect'), kind: 'primary', run: (password) => attempt({ ...named, password }) },
       ],
     });
   }
 }
+
+// With the name and the passwords that led there before.
+export function reconnect({ id, address }: { id: string; address: string }): void {
+  run(connect({ address, reconnect: id }));
+}
+
+export const disconnect = (connectionId: string): void =>
+  run(request('connection:disconnect', { connectionId }));

@@ -6,6 +6,7 @@ import { openDialog, run } from '../stores/dialogs';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
 import type { Server } from '../stores/servers';
 import { t } from '../texts';
+import { disconnect } from './connect';
 
 // What the user can do with people and channels, whichever way he asks for it.
 
@@ -126,8 +127,6 @@ function askDeleteChannel(server: Server, channelId: string): void {
 const createChannel = (server: Server, parentChannelId = '0') =>
   run(request('app:open-channel-edit-window', { mode: 'create', parentChannelId, connectionId: server.id }));
 
-const disconnect = (server: Server) => run(request('connection:disconnect', { connectionId: server.id }));
-
 function setLocalAudio(uid: string, part: Partial<LocalAudio>): void {
   const { people } = settings.get();
   changeSettings({ people: { ...people, [uid]: { volume: 100, muted: false, ...people[uid], ...part } } });
@@ -209,7 +208,7 @@ function serverEntries(server: Server): Entry[] {
     { label: t('context.createChannel'), run: () => createChannel(server) },
     { label: t('context.changeNickname'), run: () => askNickname(server) },
     line,
-    { label: t('context.disconnect'), run: () => disconnect(server) },
+    { label: t('context.disconnect'), run: () => disconnect(server.id) },
   ];
 }
 

@@ -13,8 +13,8 @@ export function Dialogs() {
   return (
     <>
       <Suspense>
-        {open.map((dialog, i) => (
-          <DialogBox key={i} dialog={dialog} />
+        {open.map((dialog) => (
+          <DialogBox key={dialog.key} dialog={dialog} />
         ))}
       </Suspense>
       <Notices />

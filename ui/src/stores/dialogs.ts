@@ -23,10 +23,11 @@ export interface DialogRequest {
   dismissed?: () => void; // closed without any of the buttons
 }
 
-export const dialogs = new Store<DialogRequest[]>([]);
+export const dialogs = new Store<(DialogRequest & { key: number })[]>([]);
+let nextKey = 1;
 
 export function openDialog(dialog: DialogRequest): void {
-  dialogs.set([...dialogs.get(), dialog]);
+  dialogs.set([...dialogs.get(), { ...dialog, key: nextKey++ }]);
 }
 
 export function closeDialog(dialog: DialogRequest): void {
@@ -40,7 +41,6 @@ export interface Notice {
 
 // Short messages that need no answer: mostly what a server refused.
 export const notices = new Store<Notice[]>([]);
-let nextKey = 1;
 
 export function showNotice(text: string): void {
   const notice = { key: nextKey++, text };

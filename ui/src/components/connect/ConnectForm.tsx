@@ -8,22 +8,20 @@ import { t, type TextKey } from '../../texts';
 import { IdentityField } from './IdentityField';
 
 interface ConnectFormProps {
-  initial?: Partial<ConnectPayload>;
-  connected?: () => void;
+  connect: (payload: ConnectPayload) => Promise<void>; // its failure is shown in the form
   onResize?: () => void; // the form has become taller or shorter
 }
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-export function ConnectForm({ initial = {}, connected, onResize }: ConnectFormProps) {
+export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   const [values, setValues] = useState<ConnectPayload>({
-    ...initial,
-    address: initial.address ?? settings.get().lastAddress,
-    nickname: initial.nickname || settings.get().nickname,
-    newTab: initial.newTab ?? true,
+    address: settings.get().lastAddress,
+    nickname: settings.get().nickname,
+    newTab: true,
   });
   const [hasServers, setHasServers] = useState(false);
-  const [showMore, setShowMore] = useState(Boolean(initial.defaultChannel || initial.privilegeKey));
+  const [showMore, setShowMore] = useState(false);
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
 
@@ -43,8 +41,7 @@ export function ConnectForm({ initial = {}, connected, onResize }: ConnectFormPr
     const address = values.address.trim();
     changeSettings({ nickname: values.nickname ?? '', lastAddress: address, firstStartDone: true });
     try {
-      await request('connection:connect', { ...values, address });
-      connected?.();
+      await connect({ ...values, address });
     } catch (failure) {
       setError(errorText(failure));
     } finally {

@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { attempt } from '../../actions/connect';
 import { send, tellWindow } from '../../backend/backend';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { WindowFrame } from '../../components/WindowFrame';
@@ -17,7 +18,10 @@ export default function ConnectWindow() {
   return (
     <WindowFrame title={t('connect.title')} className="connect-window" onlyClose>
       <div ref={content}>
-        <ConnectForm connected={() => tellWindow('plugin:window|close')} onResize={fit} />
+        <ConnectForm
+          connect={(payload) => attempt(payload).then(() => tellWindow('plugin:window|close'))}
+          onResize={fit}
+        />
       </div>
     </WindowFrame>
   );

@@ -163,11 +163,7 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
           {t('common.save')}
         </button>
         {isKnown && (
-          <button
-            type="button"
-            className="kq-btn kq-btn-primary"
-            onClick={() => run(connect({ ...now, newTab: true }))}
-          >
+          <button type="button" className="kq-btn kq-btn-primary" onClick={() => run(connect(now))}>
             <Plug size={15} />
             {t('connect.connect')}
           </button>

@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
+import { connect, disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
 import { request, tellWindow } from '../../backend/backend';
 import type { DialogView } from '../../backend/records';
@@ -46,7 +47,7 @@ export function MenuBar() {
         {
           label: t('menu.disconnect'),
           disabled: !active,
-          run: () => active && run(request('connection:disconnect', { connectionId: active.id })),
+          run: () => active && disconnect(active.id),
         },
         {
           label: t('menu.disconnectAll'),
@@ -62,7 +63,7 @@ export function MenuBar() {
       [
         ...saved.map((bookmark) => ({
           label: bookmark.label,
-          run: () => run(request('connection:connect', { ...bookmark, newTab: true })),
+          run: () => run(connect(bookmark)),
         })),
         ...(saved.length > 0 ? (['-'] as const) : []),
         { label: t('menu.manageFavorites'), run: () => openDialogWindow('favorites') },

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, CircleDashed, Clock, Plus, X } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
+import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/records';
 import { run } from '../../stores/dialogs';
@@ -18,10 +19,8 @@ const icons: Record<ConnectionState, typeof Clock> = {
 export function ServerTabs() {
   const { list, active } = useStore(connections);
 
-  const close = (id: string) => run(request('connection:disconnect', { connectionId: id }));
-
   function onKeyDown({ key }: KeyboardEvent): void {
-    if (key === 'Delete' && active) return close(active.id);
+    if (key === 'Delete' && active) return disconnect(active.id);
     const step = key === 'ArrowRight' ? 1 : key === 'ArrowLeft' ? -1 : 0;
     const at = list.findIndex(({ id }) => id === active?.id);
     const next = list[(at + step + list.length) % list.length];
@@ -34,12 +33,7 @@ export function ServerTabs() {
     <div className="server-tabs">
       <div role="tablist" aria-label={t('serverTabs.label')} onKeyDown={onKeyDown}>
         {list.map((each) => (
-          <ServerTab
-            key={each.id}
-            summary={each}
-            isActive={each.id === active?.id}
-            close={() => close(each.id)}
-          />
+          <ServerTab key={each.id} summary={each} isActive={each.id === active?.id} />
         ))}
       </div>
       <button
@@ -57,10 +51,9 @@ export function ServerTabs() {
 interface ServerTabProps {
   summary: ConnectionSummary;
   isActive: boolean;
-  close: () => void;
 }
 
-function ServerTab({ summary, isActive, close }: ServerTabProps) {
+function ServerTab({ summary, isActive }: ServerTabProps) {
   const { id, label, state, away, awayMessage } = summary;
   const server = serverById(id)!;
   useStore(server.chat.state);
@@ -91,7 +84,7 @@ function ServerTab({ summary, isActive, close }: ServerTabProps) {
         tabIndex={-1}
         aria-hidden
         title={t('serverTabs.close', { name: label })}
-        onClick={close}
+        onClick={() => disconnect(id)}
       >
         <X size={13} />
       </button>

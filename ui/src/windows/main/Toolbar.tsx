@@ -10,6 +10,7 @@ import {
   Volume2,
 } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
 import { errorText, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
@@ -33,12 +34,7 @@ export function Toolbar() {
         <Plug size={15} />
         {t('toolbar.connect')}
       </button>
-      {button(
-        t('toolbar.disconnect'),
-        Unplug,
-        () => run(request('connection:disconnect', { connectionId: active!.id })),
-        !active,
-      )}
+      {button(t('toolbar.disconnect'), Unplug, () => disconnect(active!.id), !active)}
       <span className="toolbar-line" />
       {button(t('toolbar.favorites'), Star, () =>
         run(request('app:open-dialog-window', { view: 'favorites' })),

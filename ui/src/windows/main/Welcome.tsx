@@ -1,8 +1,9 @@
 import { Star } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { connect } from '../../actions/connect';
 import type { Bookmark } from '../../backend/records';
 import { ConnectForm } from '../../components/connect/ConnectForm';
+import { useOnFocus } from '../../components/useOnFocus';
 import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
@@ -15,7 +16,8 @@ import { t } from '../../texts';
 export function Welcome() {
   const saved = useStore(bookmarks);
   const [isFirst] = useState(!settings.get().firstStartDone);
-  useEffect(refreshBookmarks, []);
+  // Favourites are changed in another window.
+  useOnFocus(refreshBookmarks);
   return (
     <div className="welcome">
       <div className="welcome-column">
@@ -31,7 +33,7 @@ export function Welcome() {
         )}
         <section className="kq-card">
           <h2>{t('welcome.connect')}</h2>
-          <ConnectForm />
+          <ConnectForm connect={connect} />
         </section>
         {saved.length > 0 && (
           <section className="kq-card">

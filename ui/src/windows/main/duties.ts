@@ -1,8 +1,8 @@
-import { connect } from '../../actions/connect';
+import { connect, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { errorText, onEvent, request, send } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/records';
-import { openDialog, run, showNotice } from '../../stores/dialogs';
+import { type DialogButton, openDialog, run, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
@@ -17,22 +17,14 @@ export function startDuties(): void {
   });
   onEvent('connection:on-disconnect-notice', ({ title, message, reconnecting, connectionId, serverName }) => {
     if (reconnecting) return showNotice(`${serverName}: ${message}`);
-    const address = serverById(connectionId)?.address;
+    const server = serverById(connectionId);
+    const again: DialogButton[] = server
+      ? [{ label: t('connection.retry'), kind: 'primary', run: () => reconnect(server) }]
+      : [];
     openDialog({
       title,
       text: serverName ? `${serverName}\n${message}` : message,
-      buttons: [
-        { label: t('common.close') },
-        ...(address
-          ? [
-              {
-                label: t('connection.retry'),
-                kind: 'primary' as const,
-                run: () => connect({ address, reconnect: connectionId }),
-              },
-            ]
-          : []),
-      ],
+      buttons: [{ label: t('common.close') }, ...again],
     });
   });
   onEvent('voice:on-whisper-error', ({ message }) => showNotice(message));
@@ -89,15 +81,16 @@ function askConnectLink(link: ConnectLink): void {
         label: t('connect.connect'),
         kind: 'primary',
         run: () =>
-          connect({
-            address,
-            nickname: nickname ?? undefined,
-            defaultChannel: defaultChannel ?? undefined,
-            privilegeKey: privilegeKey ?? undefined,
-            password: password ?? undefined,
-            channelPassword: channelPassword ?? undefined,
-            newTab: true,
-          }),
+          run(
+            connect({
+              address,
+              nickname: nickname ?? undefined,
+              defaultChannel: defaultChannel ?? undefined,
+              privilegeKey: privilegeKey ?? undefined,
+              password: password ?? undefined,
+              channelPassword: channelPassword ?? undefined,
+            }),
+          ),
       },
     ],
   });
@@ -118,6 +111,6 @@ function watchConnectLinks(): void {
 async function connectFavorites(): Promise<void> {
   if (!(await request('app:consume-startup-auto-connect'))) return;
   for (const bookmark of await request('bookmarks:list')) {
-    if (bookmark.autoConnect) run(connect({ ...bookmark, newTab: true }));
+    if (bookmark.autoConnect) run(connect(bookmark));
   }
 }

@@ -1,9 +1,10 @@
 import '../../components/sideList.css';
 import './profiles.css';
 import { Check, Copy, Download, KeyRound, Plus } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { request } from '../../backend/backend';
 import type { Identity } from '../../backend/records';
+import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
 import { t } from '../../texts';
@@ -19,13 +20,7 @@ export default function ProfilesWindow() {
     setIdentities(list);
     setActiveId(active.id);
   }
-  useEffect(() => {
-    run(refresh());
-    // The window that makes a new one is another.
-    const again = () => run(refresh());
-    window.addEventListener('focus', again);
-    return () => window.removeEventListener('focus', again);
-  }, []);
+  useOnFocus(() => run(refresh()));
 
   async function importFile(): Promise<void> {
     const identity = await request('identity:import-file');
