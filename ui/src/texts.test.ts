@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { execFileSync } from 'node:child_process';
+import { expect, test, vi } from 'vitest';
 import de from '../../locales/de.json';
 import en from '../../locales/en.json';
-import { fillPlaceholders } from './texts';
+import { fillPlaceholders, loadLanguage, translateFailure } from './texts';
 
 const placeholders = (text: string) => (text.match(/\{[^}]+\}/g) ?? []).sort();
 
@@ -18,4 +19,23 @@ test.each([
   ['{{name}}', '{Ana}'],
 ])('placeholders of %s', (text, filled) => {
   expect(fillPlaceholders(text, { name: 'Ana' })).toBe(filled);
+});
+
+test.each([
+  ['Nicht verbunden', 'Not connected'],
+  ['Mikrofon fehlgeschlagen: Gerät nicht gefunden', 'The microphone failed: device not found'],
+  ['Connecting failed: Server-Nickname „$&“ nicht gefunden', 'Connecting failed: No server is called “$&”'],
+  ['insufficient client permissions', 'insufficient client permissions'],
+])('the failure "%s" in English', async (failure, english) => {
+  vi.stubGlobal('document', { documentElement: {} });
+  await loadLanguage('en');
+  expect(translateFailure(failure)).toBe(english);
+});
+
+test('failures are worded as the backend words them', () => {
+  const backend = execFileSync('grep', ['-rho', '".*"', '../src'], { encoding: 'utf8' });
+  const wordings = Object.entries(de).flatMap(([key, text]) =>
+    key.startsWith('failure.') ? text.split('{name}') : [],
+  );
+  expect(wordings.filter((part) => !backend.includes(part))).toEqual([]);
 });

@@ -25,11 +25,13 @@ export const languages = Object.entries(names)
   .filter(({ code }) => `../../locales/${code}.json` in files);
 
 let tables: Table[] = [];
+let german: Table = {};
 let language = 'de';
 
 export async function loadLanguage(code: string): Promise<void> {
   // English and German hold every text; the others fall back to English.
   tables = await Promise.all((code === 'de' || code === 'en' ? [code] : [code, 'en']).map(load));
+  german = await load('de');
   language = code;
   document.documentElement.lang = code;
   document.documentElement.dir = code === 'fa' ? 'rtl' : 'ltr';
@@ -50,6 +52,17 @@ export function fillPlaceholders(text: string, values: Record<string, string | n
 
 export function t(key: TextKey, values: Record<string, string | number> = {}): string {
   return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, values);
+}
+
+// The backend words its failures in German, whatever the language. The texts "failure.…" know them by that
+// wording, also inside a longer text; what they do not know, a server's own words above all, stays as it is.
+export function translateFailure(text: string): string {
+  for (const [key, wording = ''] of Object.entries(german)) {
+    if (!key.startsWith('failure.')) continue;
+    const pattern = new RegExp(wording.replace('{name}', '(.*)'));
+    text = text.replace(pattern, (_, name: string) => t(key as TextKey, { name }));
+  }
+  return text;
 }
 
 const dateStyles = {

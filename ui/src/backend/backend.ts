@@ -1,3 +1,4 @@
+import { translateFailure } from '../texts';
 import type { Events, Requests, WindowCommands } from './channels';
 
 export interface EventRecord {
@@ -28,7 +29,11 @@ export function request<C extends keyof Requests>(
   return window.kq.ipc(channel, payload ?? null) as Promise<Requests[C][1]>;
 }
 
-// For requests whose failure the user need not hear of; the log still gets to know.
+// For work whose failure the user need not hear of; the log still gets to know.
+export function quietly(work: Promise<unknown>): void {
+  work.catch((error: unknown) => console.warn(errorText(error)));
+}
+
 export function send<C extends keyof Requests>(channel: C, ...payload: Payload<C>): void {
   request(channel, ...payload).catch((error: unknown) => console.warn(channel, errorText(error)));
 }
@@ -53,5 +58,5 @@ export function tellWindow<C extends keyof WindowCommands>(
 }
 
 export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return translateFailure(error instanceof Error ? error.message : String(error));
 }

@@ -1,4 +1,4 @@
-import { errorText, request } from '../backend/backend';
+import { quietly, request } from '../backend/backend';
 import type { Bookmark } from '../backend/records';
 import { Store } from './store';
 
@@ -6,8 +6,5 @@ export const bookmarks = new Store<Bookmark[]>([]);
 
 // No event tells of changes, so whoever shows the list reads it again first.
 export function refreshBookmarks(): void {
-  request('bookmarks:list').then(
-    (list) => bookmarks.set(list ?? []),
-    (error: unknown) => console.warn(errorText(error)),
-  );
+  quietly(request('bookmarks:list').then((list) => bookmarks.set(list ?? [])));
 }

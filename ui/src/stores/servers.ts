@@ -1,5 +1,6 @@
-import { errorText, onEvent, request } from '../backend/backend';
+import { onEvent, quietly, request } from '../backend/backend';
 import type { ConnectionsSnapshot, ConnectionState, ConnectionSummary, ServerInfo } from '../backend/records';
+import { translateFailure } from '../texts';
 import { ChannelTree, rootId } from './channelTree';
 import { Chat } from './chat';
 import { Store } from './store';
@@ -61,7 +62,7 @@ function applySnapshot({ activeConnectionId, connections: list }: ConnectionsSna
     }
     const server = new Server(id, address, state);
     servers.set(id, server);
-    readServer(server).catch((error: unknown) => console.warn(errorText(error)));
+    quietly(readServer(server));
   }
   connections.set({ list, active: activeConnectionId ? (servers.get(activeConnectionId) ?? null) : null });
 }
@@ -82,7 +83,7 @@ async function readServer(server: Server): Promise<void> {
 function listen(): void {
   onEvent('connection:on-connections-changed', applySnapshot);
   onEvent('connection:on-state-changed', ({ connectionId, state, error }) => {
-    servers.get(connectionId)?.status.change({ state, error: error ?? '' });
+    servers.get(connectionId)?.status.change({ state, error: translateFailure(error ?? '') });
     const { list, active } = connections.get();
     connections.set({
       active,
@@ -101,7 +102,10 @@ function listen(): void {
   onEvent('connection:on-server-info-changed', ({ connectionId, serverInfo }) =>
     servers.get(connectionId)?.status.change({ info: serverInfo }),
   );
-  onEvent('connection:on-event-log', (entry) => servers.get(entry.connectionId)?.chat.addLog(entry));
+  onEvent('connection:on-event-log', (entry) => {
+    const text = entry.level === 'info' ? entry.text : translateFailure(entry.text);
+    servers.get(entry.connectionId)?.chat.addLog({ ...entry, text });
+  });
   onEvent('chat:on-message', (message) => {
     const server = servers.get(message.connectionId);
     server?.chat.addMessage(message, isRead(server, message.channelId));
@@ -116,7 +120,7 @@ export function startServers(): void {
   if (started) return;
   started = true;
   listen();
-  request('connection:list').then(applySnapshot, (error: unknown) => console.warn(errorText(error)));
+  quietly(request('connection:list').then(applySnapshot));
 }
 
 export async function activateServer(connectionId: string): Promise<void> {

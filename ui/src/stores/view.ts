@@ -1,4 +1,4 @@
-import { errorText, onEvent, request } from '../backend/backend';
+import { onEvent, quietly, request } from '../backend/backend';
 import type { ViewPreferences } from '../backend/records';
 import { run } from './dialogs';
 import { Store } from './store';
@@ -24,11 +24,12 @@ export function startView(): void {
   onEvent('app:on-view-preferences-changed', (now) => view.change(now));
   onEvent('app:on-channel-tree-popout-changed', treeIsOut);
   // The window decides whether the tree is out, not what was once remembered.
-  request('app:get-view-preferences')
-    .then((now) => now && view.change(now))
-    .then(() => request('app:get-channel-tree-popout-state'))
-    .then((state) => state && treeIsOut(state))
-    .catch((error: unknown) => console.warn(errorText(error)));
+  quietly(
+    request('app:get-view-preferences')
+      .then((now) => now && view.change(now))
+      .then(() => request('app:get-channel-tree-popout-state'))
+      .then((state) => state && treeIsOut(state)),
+  );
 }
 
 export function toggleView(part: keyof ViewPreferences): void {

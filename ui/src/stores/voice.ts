@@ -1,4 +1,4 @@
-import { errorText, onEvent, request } from '../backend/backend';
+import { onEvent, quietly, request } from '../backend/backend';
 import type { VoiceState } from '../backend/records';
 import { Store } from './store';
 
@@ -11,10 +11,7 @@ export function startVoice(): void {
   if (started) return;
   started = true;
   onEvent('voice:on-state-changed', (state) => voice.set(state));
-  request('voice:get-state').then(
-    (state) => voice.get() ?? voice.set(state),
-    (error: unknown) => console.warn(errorText(error)),
-  );
+  quietly(request('voice:get-state').then((state) => voice.get() ?? voice.set(state)));
 }
 
 export async function setMuted(muted: boolean): Promise<void> {

@@ -12,7 +12,7 @@ import {
 import { useEffect, useState } from 'react';
 import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
-import { errorText, request } from '../../backend/backend';
+import { quietly, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { connections } from '../../stores/servers';
 import { recording, startRecording, stopRecording } from '../../stores/recording';
@@ -71,9 +71,10 @@ function RecordButton() {
 function MasterVolume() {
   const [volume, setVolume] = useState(100);
   useEffect(() => {
-    request('voice:get-persisted-audio-preferences').then(
-      (preferences) => preferences && setVolume(preferences.masterVolume),
-      (error: unknown) => console.warn(errorText(error)),
+    quietly(
+      request('voice:get-persisted-audio-preferences').then(
+        (preferences) => preferences && setVolume(preferences.masterVolume),
+      ),
     );
   }, []);
   return (

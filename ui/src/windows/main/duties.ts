@@ -1,12 +1,12 @@
 import { connect, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
-import { errorText, onEvent, request, send } from '../../backend/backend';
+import { onEvent, quietly, request, send } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/records';
 import { type DialogButton, openDialog, run, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
-import { t } from '../../texts';
+import { t, translateFailure } from '../../texts';
 
 // What only one page may do, because every window hears every event: the main one does it.
 
@@ -15,7 +15,9 @@ export function startDuties(): void {
   onEvent('chat:on-message', ({ own, targetMode }) => {
     if (!own && targetMode === 1 && !document.hasFocus()) send('app:flash-frame');
   });
-  onEvent('connection:on-disconnect-notice', ({ title, message, reconnecting, connectionId, serverName }) => {
+  onEvent('connection:on-disconnect-notice', (notice) => {
+    const { title, reconnecting, connectionId, serverName } = notice;
+    const message = translateFailure(notice.message);
     if (reconnecting) return showNotice(`${serverName}: ${message}`);
     const server = serverById(connectionId);
     const again: DialogButton[] = server
@@ -27,7 +29,7 @@ export function startDuties(): void {
       buttons: [{ label: t('common.close') }, ...again],
     });
   });
-  onEvent('voice:on-whisper-error', ({ message }) => showNotice(message));
+  onEvent('voice:on-whisper-error', ({ message }) => showNotice(translateFailure(message)));
   watchQuitQuestion();
   watchConnectLinks();
   sendHotkeys();
@@ -102,10 +104,7 @@ function watchConnectLinks(): void {
     send('app:get-pending-connect-url');
     askConnectLink(link);
   });
-  request('app:get-pending-connect-url').then(
-    (link) => link && askConnectLink(link),
-    (error: unknown) => console.warn(errorText(error)),
-  );
+  quietly(request('app:get-pending-connect-url').then((link) => link && askConnectLink(link)));
 }
 
 async function connectFavorites(): Promise<void> {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { errorText, request } from '../../backend/backend';
+import { quietly, request } from '../../backend/backend';
 import type { Autostart } from '../../backend/records';
 import { Setting, Switch } from '../../components/Setting';
 import { run } from '../../stores/dialogs';
@@ -13,11 +13,8 @@ export function GeneralPage() {
   const [quitMessage, setQuitMessage] = useState('');
 
   useEffect(() => {
-    request('app:get-autostart').then(setAutostart, (error: unknown) => console.warn(errorText(error)));
-    request('connection:get-quit-message').then(
-      (message) => setQuitMessage(message ?? ''),
-      (error: unknown) => console.warn(errorText(error)),
-    );
+    quietly(request('app:get-autostart').then(setAutostart));
+    quietly(request('connection:get-quit-message').then((message) => setQuitMessage(message ?? '')));
   }, []);
 
   function chooseLanguage(language: string): void {

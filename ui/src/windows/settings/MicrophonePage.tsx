@@ -7,7 +7,7 @@ import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest'
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
-import { t } from '../../texts';
+import { t, translateFailure } from '../../texts';
 import { useAudioPreferences } from './audio';
 
 type Way = 'activation' | 'push-to-talk' | 'always';
@@ -36,7 +36,7 @@ export function MicrophonePage() {
     <>
       {audioError && (
         <p className="kq-card failure" role="alert">
-          {audioError}
+          {translateFailure(audioError)}
         </p>
       )}
       <section className="kq-card spacious">

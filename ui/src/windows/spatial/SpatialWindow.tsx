@@ -1,6 +1,6 @@
 import './spatial.css';
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
-import { errorText, onEvent, request } from '../../backend/backend';
+import { onEvent, quietly, request } from '../../backend/backend';
 import type { SpatialClient, SpatialRequest, SpatialState } from '../../backend/records';
 import { Switch } from '../../components/Setting';
 import { WindowFrame } from '../../components/WindowFrame';
@@ -38,9 +38,7 @@ function Plane({ server }: { server: Server }) {
   useEffect(() => {
     const clients = server.tree.clients().filter(({ meta }) => !meta.isSelf);
     const known = clients.map(({ meta }) => ({ clientId: meta.clid, nickname: meta.nickname }));
-    change({ clients: known, prune: true, seed: true }).catch((error: unknown) =>
-      console.warn(errorText(error)),
-    );
+    quietly(change({ clients: known, prune: true, seed: true }));
   }, [shape]);
 
   if (!state) return null;
