@@ -44,7 +44,7 @@ export const views = [
   main('private', { act: click('.chat-tab.private button') }),
   main('other-microphone', { act: voice({ muted: true, micElsewhereActive: true }) }),
   main('only-for-some', { act: voice({ whisperList: { clientIds: [2, 3], channelIds: [] } }) }),
-  main('no-sound', { act: voice({ audioError: 'Das Gerät „Headset Mikrofon (USB)“ ist nicht mehr da' }) }),
+  main('no-sound', { act: voice({ audioError: 'Mikrofon fehlgeschlagen: Gerät nicht gefunden' }) }),
   main('failed', {
     act: emit('connection:on-state-changed', {
       connectionId: 'c1',

@@ -6,13 +6,15 @@ import { microphoneStatus } from './voice';
 test.each([
   [{}, 'open'],
   [{ talking: true }, 'talking'],
+  [{ talking: true, whisperHeld: true }, 'whispering'],
   [{ pushToTalk: true }, 'waiting-for-key'],
   [{ pushToTalk: true, pttHeld: true }, 'open'],
   [{ muted: true, pushToTalk: true }, 'muted'],
-  [{ muted: true, deafened: true }, 'muted'],
+  [{ muted: true, deafened: true }, 'deafened'],
   // The tab in front is muted, and yet somebody hears every word.
   [{ muted: true, micElsewhereActive: true }, 'elsewhere'],
-  [{ audioError: 'no device' }, 'failed'],
+  [{ audioError: 'Kein Mikrofon gefunden' }, 'failed'],
+  [{ audioError: 'Kein Wiedergabegerät gefunden' }, 'open'],
 ])('microphone %j', (part, status) => {
   expect(microphoneStatus({ ...voiceState, ...part })).toBe(status);
 });

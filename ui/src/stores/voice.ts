@@ -23,14 +23,24 @@ export async function setDeafened(deafened: boolean): Promise<void> {
 }
 
 export type MicrophoneStatus =
-  'unknown' | 'failed' | 'muted' | 'elsewhere' | 'talking' | 'open' | 'waiting-for-key';
+  | 'unknown'
+  | 'failed'
+  | 'muted'
+  | 'deafened'
+  | 'elsewhere'
+  | 'talking'
+  | 'whispering'
+  | 'open'
+  | 'waiting-for-key';
 
 // What becomes of a word that the user says now.
 export function microphoneStatus(state: VoiceState | null): MicrophoneStatus {
   if (!state) return 'unknown';
   if (state.micElsewhereActive) return 'elsewhere';
-  if (state.muted || state.deafened) return 'muted';
-  if (state.audioError) return 'failed';
-  if (state.talking) return 'talking';
+  if (state.deafened) return 'deafened';
+  if (state.muted) return 'muted';
+  if (state.talking) return state.whisperHeld ? 'whispering' : 'talking';
+  // Trouble with the loudspeaker closes no microphone.
+  if (/^(Kein )?Mikrofon/.test(state.audioError)) return 'failed';
   return state.pushToTalk && !state.pttHeld ? 'waiting-for-key' : 'open';
 }

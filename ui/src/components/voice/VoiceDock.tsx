@@ -1,21 +1,24 @@
 import './voiceDock.css';
-import { AudioLines, Hand, Mic, MicOff, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
+import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { bindingLabel } from '../../actions/hotkeys';
 import { request } from '../../backend/backend';
 import type { VoiceState, WhisperList } from '../../backend/records';
+import { useNode } from '../tree/TreeRowView';
 import { run } from '../../stores/dialogs';
 import { connections, openMicrophone, type Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
-import { t } from '../../texts';
+import { t, translateFailure } from '../../texts';
 
 const icons: Record<MicrophoneStatus, typeof Mic> = {
   unknown: MicOff,
   failed: TriangleAlert,
   muted: MicOff,
+  deafened: VolumeX,
   elsewhere: TriangleAlert,
   talking: AudioLines,
+  whispering: Radio,
   open: Mic,
   'waiting-for-key': Hand,
 };
@@ -26,24 +29,15 @@ export function VoiceDock() {
   const { active, list } = useStore(connections);
   const status = microphoneStatus(state);
   const connected = list.some((each) => each.state === 'connected');
-  const { pushToTalkKey } = useStore(settings);
   const Icon = icons[status];
 
   return (
     <section className={`voice-dock ${connected ? status : 'idle'}`} aria-label={t('voice.dock')}>
+      {state && <Notes state={state} server={active} />}
       <Icon size={18} className="voice-dock-icon" />
       <div className="voice-dock-text">
-        <strong role="status">
-          {connected || status === 'failed'
-            ? statusText(status, state, pushToTalkKey)
-            : t('voice.status.idle')}
-        </strong>
-        {active &&
-          (state?.whisperList ? (
-            <OnlyFor server={active} list={state.whisperList} />
-          ) : (
-            <Place server={active} />
-          ))}
+        <strong role="status">{t(`voice.status.${connected ? status : 'idle'}`)}</strong>
+        {active && <Place server={active} />}
       </div>
       <button
         className="voice-switch"
@@ -69,21 +63,57 @@ export function VoiceDock() {
   );
 }
 
-function statusText(status: MicrophoneStatus, state: VoiceState | null, key: string): string {
+// What takes more than two words stands above them, in the whole width.
+function Notes({ state, server }: { state: VoiceState; server: Server | null }) {
+  const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
   const elsewhere = openMicrophone();
-  if (status === 'elsewhere' && elsewhere) return t('voice.status.elsewhereNamed', { server: elsewhere });
-  if (status === 'failed') return state?.audioError ?? '';
-  if (status !== 'waiting-for-key') return t(`voice.status.${status}`);
-  return key ? t('voice.status.holdKey', { key: bindingLabel(key) }) : t('voice.status.noKey');
+  const settingsLink = (
+    <button
+      className="link-btn"
+      onClick={() =>
+        run(
+          request('app:open-settings-window', {
+            page: state.audioError.includes('Wiedergabe') ? 'playback' : 'microphone',
+          }),
+        )
+      }
+    >
+      {t('menu.settings')}
+    </button>
+  );
+  return (
+    <div className="voice-dock-notes" role="status">
+      {state.audioError && (
+        <p className="failure">
+          {translateFailure(state.audioError)} {settingsLink}
+        </p>
+      )}
+      {state.micElsewhereActive && (
+        <p className="failure">
+          {elsewhere ? t('voice.elsewhereNamed', { server: elsewhere }) : t('voice.elsewhere')}
+        </p>
+      )}
+      {state.pushToTalk &&
+        (key ? (
+          <p className="hint">{t('voice.holdKey', { key: bindingLabel(key) })}</p>
+        ) : (
+          <p className="failure">
+            {t('voice.noKey')} {settingsLink}
+          </p>
+        ))}
+      {server && state.whisperList && <OnlyFor server={server} list={state.whisperList} />}
+    </div>
+  );
 }
 
 function Place({ server }: { server: Server }) {
   const self = useStore(server.tree.self);
-  if (!self) return null;
-  const channel = server.tree.get(self.parentId)?.name ?? '';
+  const channel = useNode(server.tree, self?.parentId ?? '');
+  if (!self || !channel) return null;
+  const place = `${self.meta.nickname} · ${channel.name}`;
   return (
-    <span className="voice-dock-place" title={`${self.meta.nickname} · ${channel}`}>
-      {self.meta.nickname} · {channel}
+    <span className="voice-dock-place" title={place}>
+      {place}
     </span>
   );
 }
@@ -94,7 +124,7 @@ function OnlyFor({ server: { tree }, list }: { server: Server; list: WhisperList
   const nodes = [...list.clientIds.map((id) => `u-${id}`), ...list.channelIds.map((id) => `ch-${id}`)];
   const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
   return (
-    <>
+    <div>
       <span className="voice-dock-only" title={names.join(', ')}>
         {names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody')}
       </span>
@@ -104,6 +134,6 @@ function OnlyFor({ server: { tree }, list }: { server: Server; list: WhisperList
       >
         {t('voice.forAll')}
       </button>
-    </>
+    </div>
   );
 }
