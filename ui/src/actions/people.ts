@@ -139,12 +139,11 @@ const speakOnlyTo = (clientIds: number[], channelIds: number[] = []) =>
 type Entry = Omit<ContextMenuItem, 'submenu'> & { run?: () => void; submenu?: Entry[] };
 const line: Entry = { type: 'separator' };
 
-function clientEntries(server: Server, client: ClientNode, selected: ClientNode[]): Entry[] {
-  const { uid, nickname, isSelf } = client.meta;
-  if (isSelf && selected.length === 1) {
-    return [{ label: t('context.changeNickname'), run: () => askNickname(server) }];
-  }
+function clientEntries(server: Server, selected: ClientNode[]): Entry[] {
   const others = selected.filter(({ meta }) => !meta.isSelf);
+  const [client] = others;
+  if (!client) return [{ label: t('context.changeNickname'), run: () => askNickname(server) }];
+  const { uid, nickname } = client.meta;
   const ownChannel = server.tree.self.get()?.parentId;
   const forAll: Entry[] = [
     {
@@ -152,7 +151,10 @@ function clientEntries(server: Server, client: ClientNode, selected: ClientNode[
       enabled: others.some(({ parentId }) => parentId !== ownChannel),
       run: () => ownChannel && moveClients(server, others, ownChannel),
     },
-    { label: t('context.speakToPeople'), run: () => speakOnlyTo(others.map(({ meta }) => meta.clid)) },
+    {
+      label: t(others.length > 1 ? 'context.speakToPeople' : 'context.speakToPerson'),
+      run: () => speakOnlyTo(others.map(({ meta }) => meta.clid)),
+    },
     line,
     { label: t('context.kickChannel'), run: () => askKick(server, others, 'channel') },
     { label: t('context.kickServer'), run: () => askKick(server, others, 'server') },
@@ -224,7 +226,7 @@ export async function showNodeMenu(
   const people = [...selected].map((each) => server.tree.client(each)).filter((each) => each !== undefined);
   await showMenu(
     isClient(node)
-      ? clientEntries(server, node, selected.has(id) ? people : [node])
+      ? clientEntries(server, selected.has(id) ? people : [node])
       : node.type === 'channel'
         ? channelEntries(server, id)
         : serverEntries(server),

@@ -128,15 +128,23 @@ export function ChannelTreeView({ server }: { server: Server }) {
   const rowAt = ({ target }: { target: EventTarget }): number =>
     Number((target as Element).closest<HTMLElement>('.tree-row')?.dataset.index ?? -1);
 
+  const isOnArrow = ({ target }: MouseEvent) =>
+    (target as Element).closest('[aria-expanded] .tree-toggle') !== null;
+
   function onClick(event: MouseEvent): void {
     const index = rowAt(event);
     if (index < 0) return;
-    if ((event.target as Element).closest('.tree-toggle')) {
+    if (isOnArrow(event)) {
       const { id } = rows[index]!;
       setCollapsed(id, !collapsed.has(id));
     } else {
       select(index, event.shiftKey ? 'range' : event.ctrlKey ? 'toggle' : 'one');
     }
+  }
+
+  function onDoubleClick(event: MouseEvent): void {
+    const row = rows[rowAt(event)];
+    if (row && !isOnArrow(event)) activate(row.id);
   }
 
   function onContextMenu(event: MouseEvent): void {
@@ -198,7 +206,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
       onFocus={() => setFocused(true)}
       onBlur={() => setFocused(false)}
       onClick={onClick}
-      onDoubleClick={(event) => rowAt(event) >= 0 && activate(rows[rowAt(event)]!.id)}
+      onDoubleClick={onDoubleClick}
       onContextMenu={onContextMenu}
       onDragStart={onDragStart}
       onDragOver={onDragOver}

@@ -3,8 +3,10 @@ import {
   BellRing,
   Camera,
   Circle,
+  CircleSlash,
   Clock,
   Disc,
+  EarOff,
   Flag,
   Gamepad2,
   Hand,
@@ -16,6 +18,8 @@ import {
   Bot,
 } from 'lucide-react';
 import type { ClientFlag, ClientNode } from '../../backend/records';
+import { settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';
 
 type Icon = typeof Circle;
@@ -46,13 +50,16 @@ const trailing: Mark[] = [
 
 const leadingMark = ({ flags }: ClientNode) => leading.find(({ flag }) => flags.includes(flag));
 
-export function ClientLight({ client, size = 14 }: { client: ClientNode; size?: number }) {
+export const useMutedForMe = (client: ClientNode | null): boolean =>
+  useStore(settings, ({ people }) => people[client?.meta.uid ?? '']?.muted === true);
+
+export function ClientLight({ client }: { client: ClientNode }) {
   const mark = leadingMark(client);
-  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : Circle);
-  return <Icon size={size} className={`client-light ${mark?.flag ?? 'quiet'}`} aria-hidden />;
+  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : client.meta.canTalk ? Circle : CircleSlash);
+  return <Icon size={14} className={`client-light ${mark?.flag ?? 'quiet'}`} aria-hidden />;
 }
 
-export function ClientBadges({ client }: { client: ClientNode }) {
+export function ClientBadges({ client, isMutedForMe }: { client: ClientNode; isMutedForMe: boolean }) {
   const { activity } = client.meta;
   return (
     <>
@@ -62,6 +69,7 @@ export function ClientBadges({ client }: { client: ClientNode }) {
         ({ flag, Icon }) =>
           client.flags.includes(flag) && <Icon key={flag} size={13} className={flag} aria-hidden />,
       )}
+      {isMutedForMe && <EarOff size={13} className="muted-for-me" aria-hidden />}
     </>
   );
 }
@@ -74,10 +82,11 @@ function activityText({ activity }: ClientNode['meta']): string {
 }
 
 // Everything the icons say, in words.
-export function clientStates(client: ClientNode): string[] {
+export function clientStates(client: ClientNode, isMutedForMe: boolean): string[] {
   const marks = [...leading, ...trailing].filter(({ flag }) => client.flags.includes(flag));
   const words = marks.map(({ text }) => t(text));
   if (!client.meta.canTalk) words.push(t('person.cannotTalk'));
+  if (isMutedForMe) words.push(t('person.mutedForMe'));
   const activity = activityText(client.meta);
   return activity ? [...words, activity] : words;
 }

@@ -3,7 +3,7 @@ import { memo, useCallback, useSyncExternalStore } from 'react';
 import type { ClientNode, FlatChannel, FlatNode } from '../../backend/records';
 import { type ChannelTree, isClient } from '../../stores/channelTree';
 import { t } from '../../texts';
-import { ClientBadges, ClientLight, clientStates } from './ClientState';
+import { ClientBadges, ClientLight, clientStates, useMutedForMe } from './ClientState';
 
 export const rowHeight = 26;
 
@@ -27,13 +27,14 @@ export function useNode(tree: ChannelTree, id: string): FlatNode | undefined {
 export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
   const { tree, id, index, depth, isSelected, isCurrent, isCollapsed, isDropTarget } = props;
   const node = useNode(tree, id);
+  const client = node && isClient(node) ? node : null;
+  const isMutedForMe = useMutedForMe(client);
   if (!node) return null;
 
-  const client = isClient(node) ? node : null;
   const channel = node.type === 'channel' ? node : null;
   const isSpacer = channel?.flags.includes('spacer') ?? false;
   const hasChildren = 'children' in node && node.children.length > 0;
-  const states = client ? clientStates(client) : channel ? channelStates(channel) : [];
+  const states = client ? clientStates(client, isMutedForMe) : channel ? channelStates(channel) : [];
   const classes = [
     'tree-row',
     node.type === 'bot' ? 'user' : node.type,
@@ -56,7 +57,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       aria-selected={isSelected}
       aria-expanded={hasChildren ? !isCollapsed : undefined}
       aria-label={[node.name, ...states].join(', ')}
-      title={states.join('\n')}
+      title={isSpacer ? undefined : [node.name, ...states].join('\n')}
       draggable={client !== null}
       style={{ top: index * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
     >
@@ -64,7 +65,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
         {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}
       </span>
       {client ? (
-        <ClientRow client={client} />
+        <ClientRow client={client} isMutedForMe={isMutedForMe} />
       ) : channel ? (
         <ChannelRow channel={channel} />
       ) : (
@@ -74,7 +75,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
   );
 });
 
-function ClientRow({ client }: { client: ClientNode }) {
+function ClientRow({ client, isMutedForMe }: { client: ClientNode; isMutedForMe: boolean }) {
   return (
     <>
       <ClientLight client={client} />
@@ -82,7 +83,7 @@ function ClientRow({ client }: { client: ClientNode }) {
         {client.name}
       </span>
       <span className="tree-badges">
-        <ClientBadges client={client} />
+        <ClientBadges client={client} isMutedForMe={isMutedForMe} />
       </span>
     </>
   );

@@ -1,5 +1,5 @@
 import './channelTreeWindow.css';
-import { ChannelTreeView } from '../../components/tree/ChannelTreeView';
+import { TreePane } from '../../components/tree/TreePane';
 import { VoiceDock } from '../../components/voice/VoiceDock';
 import { WindowFrame } from '../../components/WindowFrame';
 import { connections, startServers } from '../../stores/servers';
@@ -16,11 +16,7 @@ export default function ChannelTreeWindow() {
   const name = list.find(({ id }) => id === active?.id)?.label;
   return (
     <WindowFrame title={name ?? t('channelTree.title')} className="tree-window">
-      {active ? (
-        <ChannelTreeView key={active.id} server={active} />
-      ) : (
-        <p className="hint">{t('status.none')}</p>
-      )}
+      {active ? <TreePane server={active} /> : <p className="hint tree-state">{t('status.none')}</p>}
       <VoiceDock />
     </WindowFrame>
   );

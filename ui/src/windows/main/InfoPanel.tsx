@@ -3,13 +3,13 @@ import { askPoke, joinChannel, openPrivateChat } from '../../actions/people';
 import type { ClientNode, FlatChannel } from '../../backend/records';
 import { openLink } from '../../components/chat/Markup';
 import { webAddress } from '../../components/chat/markup';
-import { clientStates } from '../../components/tree/ClientState';
+import { clientStates, useMutedForMe } from '../../components/tree/ClientState';
 import { channelStates, useNode } from '../../components/tree/TreeRowView';
 import { isClient, rootId } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
-import { t } from '../../texts';
+import { locale, t } from '../../texts';
 
 // Tells about whatever is selected in the tree.
 export function InfoPanel({ server }: { server: Server }) {
@@ -24,7 +24,12 @@ export function InfoPanel({ server }: { server: Server }) {
           <>
             <ClientDetails server={server} client={node} />
             {/* Nobody needs to be told much about himself. */}
-            {node.meta.isSelf && <ServerDetails server={server} />}
+            {node.meta.isSelf && (
+              <>
+                <hr />
+                <ServerDetails server={server} />
+              </>
+            )}
           </>
         ) : (
           <ChannelDetails server={server} channel={node} />
@@ -53,7 +58,7 @@ function Facts({ facts }: { facts: Fact[] }) {
 function ServerDetails({ server }: { server: Server }) {
   const { info } = useStore(server.status);
   const { showHostBanner } = useStore(view);
-  if (!info) return <p className="hint">{t('info.noServer')}</p>;
+  if (!info?.name) return <p className="hint">{t('info.noServer')}</p>;
   const banner = showHostBanner ? webAddress(info.bannerUrl ?? '') : null;
   const link = webAddress(info.bannerLinkUrl ?? '');
   const button = webAddress(info.hostButtonUrl ?? '');
@@ -111,15 +116,19 @@ function ChannelDetails({ server, channel }: { server: Server; channel: FlatChan
   );
 }
 
+const countryName = (code: string) =>
+  /^[A-Z]{2}$/.test(code) ? new Intl.DisplayNames(locale(), { type: 'region' }).of(code) : code;
+
 function ClientDetails({ server, client }: { server: Server; client: ClientNode }) {
   const { nickname, awayMessage, talkRequestMessage, country, isSelf } = client.meta;
   const channel = server.tree.get(client.parentId)?.name;
+  const isMutedForMe = useMutedForMe(client);
   return (
     <>
       <h2>{nickname}</h2>
       <p className="hint">{isSelf ? t('info.you') : channel}</p>
       <ul className="states">
-        {clientStates(client).map((state) => (
+        {clientStates(client, isMutedForMe).map((state) => (
           <li key={state}>{state}</li>
         ))}
       </ul>
@@ -127,11 +136,11 @@ function ClientDetails({ server, client }: { server: Server; client: ClientNode 
         facts={[
           [t('info.awayMessage'), awayMessage],
           [t('info.talkRequest'), talkRequestMessage],
-          [t('info.country'), country],
+          [t('info.country'), country && countryName(country)],
         ]}
       />
       {!isSelf && (
-        <div className="info-buttons">
+        <div className="button-row start">
           <button className="kq-btn" onClick={() => openPrivateChat(server, client)}>
             <MessageSquare size={14} />
             {t('context.privateChat')}

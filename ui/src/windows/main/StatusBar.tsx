@@ -16,13 +16,11 @@ function ServerStatus({ server }: { server: Server }) {
   return (
     <>
       <span role="status">{t(`connection.${state}`)}</span>
-      {info && (
-        <>
-          <span>{info.address}</span>
-          <span className="status-end">
-            {t('status.people', { count: info.currentClients, max: info.maxClients })}
-          </span>
-        </>
+      <span>{info?.address || server.address}</span>
+      {info && state === 'connected' && (
+        <span className="status-end">
+          {t('status.people', { count: info.currentClients, max: info.maxClients })}
+        </span>
       )}
     </>
   );

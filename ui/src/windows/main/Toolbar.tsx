@@ -2,6 +2,7 @@ import {
   CircleStop,
   Disc,
   Headphones,
+  PictureInPicture2,
   Plug,
   Settings,
   Star,
@@ -17,12 +18,12 @@ import { run } from '../../stores/dialogs';
 import { connections } from '../../stores/servers';
 import { recording, startRecording, stopRecording } from '../../stores/recording';
 import { useStore } from '../../stores/store';
-import { view } from '../../stores/view';
+import { popTreeOut, view } from '../../stores/view';
 import { t } from '../../texts';
 
 export function Toolbar() {
   const { active } = useStore(connections);
-  const { showMasterVolume } = useStore(view);
+  const { showMasterVolume, channelTreePoppedOut } = useStore(view);
   const button = (label: string, Icon: typeof Plug, onClick: () => void, disabled = false) => (
     <button className="icon-btn" aria-label={label} title={label} disabled={disabled} onClick={onClick}>
       <Icon size={17} />
@@ -44,7 +45,17 @@ export function Toolbar() {
         run(request('app:open-settings-window', { page: 'playback' })),
       )}
       {button(t('toolbar.settings'), Settings, () => run(request('app:open-settings-window', {})))}
+      <span className="toolbar-line" />
       <RecordButton />
+      <button
+        className="icon-btn"
+        aria-label={t('menu.treeWindow')}
+        title={t('menu.treeWindow')}
+        aria-pressed={channelTreePoppedOut}
+        onClick={() => popTreeOut(!channelTreePoppedOut)}
+      >
+        <PictureInPicture2 size={17} />
+      </button>
       <span className="toolbar-space" />
       {showMasterVolume && <MasterVolume />}
     </div>

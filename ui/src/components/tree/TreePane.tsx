@@ -1,0 +1,38 @@
+import { RefreshCw } from 'lucide-react';
+import { disconnect, reconnect } from '../../actions/connect';
+import { rootId } from '../../stores/channelTree';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { ChannelTreeView } from './ChannelTreeView';
+
+// A server's tree, or why there is none.
+export function TreePane({ server }: { server: Server }) {
+  const state = useStore(server.status, (status) => status.state);
+  const error = useStore(server.status, (status) => status.error);
+  const hasTree = useStore(server.tree.shape, () => server.tree.get(rootId) !== undefined);
+  const hasEnded = state === 'error' || state === 'disconnected';
+  return (
+    <section className="channel-tree-pane">
+      {hasTree && state === 'connected' ? (
+        <ChannelTreeView key={server.id} server={server} />
+      ) : (
+        <div className="tree-state">
+          <strong>{t(`connection.${state}`)}</strong>
+          {error && <p className="failure">{error}</p>}
+          <div className="button-row start">
+            {hasEnded && (
+              <button className="kq-btn kq-btn-primary" onClick={() => reconnect(server)}>
+                <RefreshCw size={14} />
+                {t('connection.retry')}
+              </button>
+            )}
+            <button className="kq-btn" onClick={() => disconnect(server.id)}>
+              {t(hasEnded ? 'common.close' : 'common.cancel')}
+            </button>
+          </div>
+        </div>
+      )}
+    </section>
+  );
+}
