@@ -1,18 +1,39 @@
-import { request } from '../backend/backend';
+import { request, send } from '../backend/backend';
 import type { ClientNode, ContextMenuItem } from '../backend/records';
 import { isClient } from '../stores/channelTree';
 import { privateId } from '../stores/chat';
 import { openDialog, run } from '../stores/dialogs';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
-import type { Server } from '../stores/servers';
+import { type Server, serverById } from '../stores/servers';
 import { t } from '../texts';
 import { disconnect } from './connect';
 
 // What the user can do with people and channels, whichever way he asks for it.
 
-export function openPrivateChat(server: Server, client: ClientNode): void {
-  if (!client.meta.isSelf)
-    server.chat.open(privateId(client.meta.uid, client.meta.clid), client.meta.nickname);
+// The tree may stand in a window of its own; conversations and details are always the main window's.
+type Wish = { connectionId: string } & ({ writeTo: string } | { show: string });
+const mainWindow = new BroadcastChannel('main-window');
+const askMainWindow = (wish: Wish) => mainWindow.postMessage(wish);
+
+export function serveTreeWindow(): void {
+  mainWindow.onmessage = ({ data: wish }: MessageEvent<Wish>) => {
+    const server = serverById(wish.connectionId);
+    if ('show' in wish)
+      return server?.treeView.change({ current: wish.show, selected: new Set([wish.show]) });
+    const client = server?.tree.client(wish.writeTo);
+    if (server && client) openPrivateChat(server, client);
+    send('app:focus-main-window');
+  };
+}
+
+export function showDetails(server: Server, id: string): void {
+  if (window.kq.label !== 'main') askMainWindow({ connectionId: server.id, show: id });
+}
+
+export function openPrivateChat(server: Server, { id, meta }: ClientNode): void {
+  if (meta.isSelf) return;
+  if (window.kq.label !== 'main') askMainWindow({ connectionId: server.id, writeTo: id });
+  else server.chat.writeTo(privateId(meta.uid, meta.clid), meta.nickname);
 }
 
 export function askPoke(server: Server, client: ClientNode): void {

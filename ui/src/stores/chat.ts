@@ -35,6 +35,8 @@ export class Chat {
   readonly state = new Store<ChatState>({ conversations: {}, privates: [], active: rootId });
   // What has been written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
+  // Counts how often the user has asked to write to somebody.
+  readonly wishesToWrite = new Store(0);
   private channel: string | null = null;
   private aside: string[] = [];
   private nextKey = 1;
@@ -77,6 +79,11 @@ export class Chat {
     if (left && state.active !== id) conversations[left.id] = { ...left, firstUnread: null };
     conversations[id] = { ...known, partner: partner || known.partner, unread: 0 };
     this.state.set({ conversations, privates, active: id });
+  }
+
+  writeTo(id: string, partner: string): void {
+    this.open(id, partner);
+    this.wishesToWrite.set(this.wishesToWrite.get() + 1);
   }
 
   // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can

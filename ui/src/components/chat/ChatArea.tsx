@@ -1,11 +1,12 @@
 import './chat.css';
 import { Hash, MessageSquare, ScrollText, Server as ServerIcon, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { rootId } from '../../stores/channelTree';
 import { type Conversation, isPrivate, logId } from '../../stores/chat';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
+import { neighbour, UnreadCount } from '../tabs';
 import { Composer } from './Composer';
 import { conversationName } from './conversationName';
 import { Lines } from './Lines';
@@ -20,18 +21,29 @@ export function ChatArea({ server }: { server: Server }) {
   useEffect(() => {
     if (ownChannel) server.chat.enterChannel(ownChannel);
   }, [server, ownChannel]);
+  useEffect(() => {
+    document.getElementById(tabId(active))?.parentElement?.scrollIntoView({ block: 'nearest' });
+  }, [active]);
+  // The field to write in is there only once the conversation is drawn.
+  const area = useRef<HTMLElement>(null);
+  useEffect(
+    () =>
+      server.chat.wishesToWrite.subscribe(() =>
+        setTimeout(() => area.current?.querySelector('textarea')?.focus()),
+      ),
+    [server],
+  );
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key === 'Delete' && isPrivate(active)) server.chat.close(active);
-    const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0;
-    if (!step) return;
-    const next = ids[(ids.indexOf(active) + step + ids.length) % ids.length]!;
+    const next = neighbour(ids, ids.indexOf(active), event);
+    if (!next) return;
     server.chat.open(next);
     document.getElementById(tabId(next))?.focus();
   }
 
   return (
-    <section className="chat-area" aria-label={t('chat.label')}>
+    <section ref={area} className="chat-area" aria-label={t('chat.label')}>
       <div className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
         {ids.map((id) => (
           <ChatTab
@@ -67,7 +79,6 @@ interface ChatTabProps {
 }
 
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
-  const unread = conversation?.unread ?? 0;
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : isPrivate(id) ? MessageSquare : Hash;
   const name = conversationName(server, id, conversation);
   return (
@@ -82,11 +93,7 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
       >
         <Icon size={14} aria-hidden />
         <span dir="auto">{name}</span>
-        {unread > 0 && (
-          <span className="count" aria-label={t('chat.unread', { count: unread })}>
-            {unread > 99 ? '99+' : unread}
-          </span>
-        )}
+        <UnreadCount count={conversation?.unread ?? 0} />
       </button>
       {isPrivate(id) && (
         // For the mouse; the keyboard has the Delete key.

@@ -10,7 +10,6 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const { drafts } = server.chat;
   const [text, setText] = useState(drafts.get(conversation) ?? '');
   const [error, setError] = useState('');
-  const [busy, setBusy] = useState(false);
   const box = useRef<HTMLTextAreaElement>(null);
   const connected = useStore(server.status, ({ state }) => state === 'connected');
   const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
@@ -22,17 +21,16 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     else drafts.delete(conversation);
   }
 
+  // The field is free at once for the next sentence; one that did not get through comes back.
   async function send(): Promise<void> {
-    if (!text.trim() || busy) return;
-    setBusy(true);
+    if (!text.trim()) return;
+    write('');
+    box.current?.focus();
     try {
       await request('chat:send-message', { connectionId: server.id, channelId: conversation, text });
-      write('');
     } catch (failure) {
+      write([text, drafts.get(conversation)].filter(Boolean).join('\n'));
       setError(errorText(failure));
-    } finally {
-      setBusy(false);
-      box.current?.focus();
     }
   }
 
@@ -57,7 +55,6 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             dir="auto"
             value={text}
             disabled={!connected}
-            readOnly={busy}
             aria-label={t('chat.writeTo', { name })}
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={(event) => write(event.target.value)}

@@ -20,12 +20,16 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
   const lines = conversation?.lines ?? [];
   const scroller = useRef<HTMLDivElement>(null);
   const [atEnd, setAtEnd] = useState(true);
-  const lastKey = lines.at(-1)?.key;
+  const last = lines.at(-1);
 
+  // Whoever writes wants to see it.
+  useLayoutEffect(() => {
+    if (last?.kind === 'message' && last.message.own) setAtEnd(true);
+  }, [last]);
   useLayoutEffect(() => {
     const box = scroller.current!;
     if (atEnd) box.scrollTop = box.scrollHeight;
-  }, [lastKey, atEnd]);
+  }, [last, atEnd]);
   // The end also has to stay in sight when the window changes its size, or a picture comes in late.
   useLayoutEffect(() => {
     const box = scroller.current!;
@@ -46,7 +50,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
     const client = server.tree.clientByUid(uid) ?? server.tree.client(`u-${clientId}`);
     if (client)
       run(showNodeMenu(server, client.id, new Set([client.id]), { x: event.clientX, y: event.clientY }));
-    else server.chat.open(privateId(uid, clientId), event.currentTarget.textContent ?? '');
+    else server.chat.writeTo(privateId(uid, clientId), event.currentTarget.textContent ?? '');
   }
 
   return (

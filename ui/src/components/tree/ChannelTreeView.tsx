@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { joinChannel, moveClients, openPrivateChat, showNodeMenu } from '../../actions/people';
+import { joinChannel, moveClients, openPrivateChat, showDetails, showNodeMenu } from '../../actions/people';
 import { visibleRows } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
@@ -64,6 +64,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
     }
     if (how !== 'range') anchor.current = index;
     server.treeView.change({ current: row.id, selected: next });
+    showDetails(server, row.id);
     virtualizer.scrollToIndex(index, { align: 'auto' });
   }
 

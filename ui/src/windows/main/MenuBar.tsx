@@ -5,6 +5,7 @@ import { connect, disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
 import { request, tellWindow } from '../../backend/backend';
 import type { DialogView } from '../../backend/records';
+import { neighbour } from '../../components/tabs';
 import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
@@ -126,8 +127,7 @@ export function MenuBar() {
 
   // In an open menu the arrow keys also lead to its neighbours.
   function onKeyDown(event: KeyboardEvent): void {
-    const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0;
-    if (open !== null && step) setOpen((open + step + menus.length) % menus.length);
+    if (open !== null) setOpen(neighbour([...menus.keys()], open, event) ?? open);
   }
 
   return (

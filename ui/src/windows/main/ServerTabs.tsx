@@ -3,6 +3,7 @@ import type { KeyboardEvent } from 'react';
 import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/records';
+import { neighbour, UnreadCount } from '../../components/tabs';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -19,12 +20,11 @@ const icons: Record<ConnectionState, typeof Clock> = {
 export function ServerTabs() {
   const { list, active } = useStore(connections);
 
-  function onKeyDown({ key }: KeyboardEvent): void {
-    if (key === 'Delete' && active) return disconnect(active.id);
-    const step = key === 'ArrowRight' ? 1 : key === 'ArrowLeft' ? -1 : 0;
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key === 'Delete' && active) return disconnect(active.id);
     const at = list.findIndex(({ id }) => id === active?.id);
-    const next = list[(at + step + list.length) % list.length];
-    if (!step || !next) return;
+    const next = neighbour(list, at, event);
+    if (!next) return;
     document.getElementById(`server-${next.id}`)?.focus();
     run(activateServer(next.id));
   }
@@ -56,8 +56,7 @@ interface ServerTabProps {
 function ServerTab({ summary, isActive }: ServerTabProps) {
   const { id, label, state, away, awayMessage } = summary;
   const server = serverById(id)!;
-  useStore(server.chat.state);
-  const unread = isActive ? 0 : server.chat.unread();
+  const unread = useStore(server.chat.state, () => server.chat.unread());
   const Icon = away ? Clock : icons[state];
   const status = [t(`connection.${state}`), away && t('person.away'), awayMessage].filter(Boolean).join(', ');
   return (
@@ -72,11 +71,7 @@ function ServerTab({ summary, isActive }: ServerTabProps) {
       >
         <Icon size={14} role="img" aria-label={status} />
         <span>{label}</span>
-        {unread > 0 && (
-          <span className="count" aria-label={t('chat.unread', { count: unread })}>
-            {unread > 99 ? '99+' : unread}
-          </span>
-        )}
+        <UnreadCount count={isActive ? 0 : unread} />
       </button>
       {/* For the mouse; the keyboard has the Delete key. */}
       <button

@@ -1,5 +1,6 @@
 import { connect, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
+import { serveTreeWindow } from '../../actions/people';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/records';
 import { type DialogButton, openDialog, run, showNotice } from '../../stores/dialogs';
@@ -34,6 +35,7 @@ export function startDuties(): void {
   watchConnectLinks();
   sendHotkeys();
   startLocalAudio();
+  serveTreeWindow();
 
   let scheme = '';
   const tellScheme = () => {
