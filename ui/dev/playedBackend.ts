@@ -79,7 +79,7 @@ export function playBackend({
       },
     ],
     'app:get-autostart': () => ({ supported: true, enabled: false, startHidden: false }),
-    'app:set-autostart': (part) => ({ supported: true, enabled: false, startHidden: false, ...part }),
+    'app:set-autostart': ({ enabled }) => ({ supported: true, enabled, startHidden: false }),
     'app:get-version': () => ({ version: '4.3.4', timestamp: 1_766_000_000, name: 'Talvori KQ' }),
     'app:get-about-info': () => ({
       productName: 'Talvori KQ',
@@ -143,6 +143,7 @@ export function playBackend({
       image: '',
       siteName: 'Donnerstagsrunde',
     }),
+    'voice:is-recording': () => ({ recording: false }),
     'voice:get-state': () => voice,
     'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),
     'voice:set-deafened': (deafened) => setVoice({ deafened, muted: deafened }),

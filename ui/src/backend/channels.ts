@@ -90,7 +90,7 @@ export interface Requests {
   'app:quit': [null, null];
   'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
   'app:get-autostart': [null, r.Autostart | null];
-  'app:set-autostart': [{ enabled?: boolean; startHidden?: boolean }, r.Autostart];
+  'app:set-autostart': [{ enabled: boolean }, r.Autostart];
   'app:get-pending-connect-url': [null, r.ConnectLink | null];
   'app:get-system-locale': [null, string];
   'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];

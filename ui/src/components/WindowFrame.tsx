@@ -1,5 +1,5 @@
 import { Minus, Square, X } from 'lucide-react';
-import type { MouseEvent, ReactNode } from 'react';
+import { type MouseEvent, type ReactNode, useEffect } from 'react';
 import { tellWindow } from '../backend/backend';
 import { Dialogs } from './Dialogs';
 import { t } from '../texts';
@@ -50,8 +50,14 @@ interface WindowFrameProps extends WindowButtonsProps {
   children: ReactNode;
 }
 
-// Every window but the main one: title bar and a body that scrolls.
+// Every window but the main one: title bar and a body that scrolls. Escape closes those that can only be closed.
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
+  useEffect(() => {
+    const close = ({ key }: KeyboardEvent) =>
+      onlyClose && key === 'Escape' && tellWindow('plugin:window|close');
+    window.addEventListener('keydown', close);
+    return () => window.removeEventListener('keydown', close);
+  }, [onlyClose]);
   return (
     <div className={`kq-window ${className}`}>
       <header className="kq-window-titlebar" {...titleBarHandlers}>

@@ -1,10 +1,15 @@
-import { request } from '../backend/backend';
+import { quietly, request } from '../backend/backend';
 import { t } from '../texts';
 import { Store } from './store';
 
 // Whether the conversation is being recorded. The others see it.
 export const recording = new Store(false);
 let toldServer = '';
+
+// A recording outlives a page that is loaded anew.
+export function findRecording(): void {
+  quietly(request('voice:is-recording').then((now) => recording.set(now.recording)));
+}
 
 export async function startRecording(connectionId: string): Promise<void> {
   await request('connection:set-recording', { connectionId, recording: true });

@@ -26,6 +26,7 @@ export default function ChannelEditWindow({ params }: WindowProps) {
     setBusy(true);
     try {
       await request('connection:create-channel', {
+        orderAfterChannelId: siblings.at(-1)?.id,
         ...form,
         parentChannelId: parent || '0',
         connectionId: server?.id,
@@ -93,14 +94,13 @@ export default function ChannelEditWindow({ params }: WindowProps) {
             {field(
               t('channelEdit.position'),
               <select
-                onChange={(event) =>
-                  setForm({ ...form, orderAfterChannelId: event.target.value || undefined })
-                }
+                value={form.orderAfterChannelId ?? siblings.at(-1)?.id ?? ''}
+                onChange={(event) => setForm({ ...form, orderAfterChannelId: event.target.value })}
               >
                 <option value="">{t('channelEdit.first')}</option>
                 {siblings.map(({ id, name }) => (
                   <option key={id} value={id}>
-                    {t('channelEdit.after', { name })}
+                    {id === siblings.at(-1)?.id ? t('channelEdit.last') : t('channelEdit.after', { name })}
                   </option>
                 ))}
               </select>,

@@ -103,6 +103,9 @@ const texts: [keyof Bookmark, TextKey, string][] = [
 function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookmark) => Promise<void> }) {
   const [now, setNow] = useState(bookmark);
   const isKnown = bookmark.id !== '';
+  const isChanged = (Object.keys(now) as (keyof Bookmark)[]).some(
+    (name) => (now[name] || '') !== (bookmark[name] || ''),
+  );
 
   function askDelete(): void {
     openDialog({
@@ -156,10 +159,7 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
           </button>
         )}
         <span />
-        <button
-          className={isKnown ? 'kq-btn' : 'kq-btn kq-btn-primary'}
-          disabled={isKnown && now === bookmark}
-        >
+        <button className={isKnown ? 'kq-btn' : 'kq-btn kq-btn-primary'} disabled={isKnown && !isChanged}>
           {t('common.save')}
         </button>
         {isKnown && (

@@ -10,10 +10,10 @@ import {
   UserRoundPen,
   Volume2,
 } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
-import { quietly, request } from '../../backend/backend';
+import { request } from '../../backend/backend';
+import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { run } from '../../stores/dialogs';
 import { connections } from '../../stores/servers';
 import { recording, startRecording, stopRecording } from '../../stores/recording';
@@ -80,14 +80,9 @@ function RecordButton() {
 }
 
 function MasterVolume() {
-  const [volume, setVolume] = useState(100);
-  useEffect(() => {
-    quietly(
-      request('voice:get-persisted-audio-preferences').then(
-        (preferences) => preferences && setVolume(preferences.masterVolume),
-      ),
-    );
-  }, []);
+  const { preferences, change } = useAudioPreferences();
+  if (!preferences) return null;
+  const volume = preferences.masterVolume;
   return (
     <label className="master-volume" title={t('toolbar.volume')}>
       <Volume2 size={16} aria-hidden />
@@ -97,10 +92,9 @@ function MasterVolume() {
         max={100}
         value={volume}
         aria-label={t('toolbar.volume')}
-        onChange={(event) => {
-          setVolume(event.target.valueAsNumber);
-          run(request('voice:set-master-volume', event.target.valueAsNumber));
-        }}
+        onChange={({ target: { valueAsNumber: masterVolume } }) =>
+          change({ masterVolume }, request('voice:set-master-volume', masterVolume))
+        }
       />
       <span>{volume} %</span>
     </label>

@@ -5,6 +5,7 @@ import { onEvent, quietly, request, send } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/records';
 import { type DialogButton, openDialog, run, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
+import { findRecording } from '../../stores/recording';
 import { serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { t, translateFailure } from '../../texts';
@@ -35,6 +36,7 @@ export function startDuties(): void {
   watchConnectLinks();
   sendHotkeys();
   startLocalAudio();
+  findRecording();
   serveTreeWindow();
 
   let scheme = '';

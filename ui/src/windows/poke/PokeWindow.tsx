@@ -1,7 +1,7 @@
 import './poke.css';
 import { ExternalLink, Zap } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { onEvent, request, send, tellWindow } from '../../backend/backend';
+import { onEvent, request, send } from '../../backend/backend';
 import type { Poke } from '../../backend/records';
 import { Markup } from '../../components/chat/Markup';
 import { WindowFrame } from '../../components/WindowFrame';
@@ -15,13 +15,7 @@ export default function PokeWindow() {
 
   useEffect(() => {
     run(request('app:get-poke-received-list').then(setPokes));
-    const close = ({ key }: KeyboardEvent) => key === 'Escape' && tellWindow('plugin:window|close');
-    window.addEventListener('keydown', close);
-    const forget = onEvent('app:on-poke-received-updated', setPokes);
-    return () => {
-      window.removeEventListener('keydown', close);
-      forget();
-    };
+    return onEvent('app:on-poke-received-updated', setPokes);
   }, []);
   useLayoutEffect(() => {
     const around = 36 + 18;

@@ -1,6 +1,6 @@
 import '../../components/sideList.css';
 import './profiles.css';
-import { Check, Copy, Download, KeyRound, Plus } from 'lucide-react';
+import { Check, ClipboardPaste, Copy, Download, KeyRound, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { request } from '../../backend/backend';
 import type { Identity } from '../../backend/records';
@@ -27,6 +27,23 @@ export default function ProfilesWindow() {
     if (identity) setChosen(identity.id);
     await refresh();
   }
+  function askKey(): void {
+    openDialog({
+      title: t('profiles.importTitle'),
+      input: { label: t('profiles.key'), type: 'password', required: true },
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('common.save'),
+          kind: 'primary',
+          run: async (privateKey) => {
+            setChosen((await request('identity:import', { name: '', privateKey })).id);
+            await refresh();
+          },
+        },
+      ],
+    });
+  }
   async function importOld(): Promise<void> {
     const { imported, skipped } = await request('identity:import-legacy');
     showNotice(t('profiles.importedOld', { imported, skipped }));
@@ -48,14 +65,18 @@ export default function ProfilesWindow() {
             </li>
           ))}
         </ul>
+        <button className="kq-btn" onClick={() => run(request('app:open-profile-create-window'))}>
+          <Plus size={15} />
+          {t('profiles.new')}
+        </button>
         <div className="side-buttons">
-          <button className="kq-btn" onClick={() => run(request('app:open-profile-create-window'))}>
-            <Plus size={15} />
-            {t('profiles.new')}
-          </button>
           <button className="kq-btn" onClick={() => run(importFile())}>
             <Download size={15} />
             {t('profiles.import')}
+          </button>
+          <button className="kq-btn" onClick={askKey}>
+            <ClipboardPaste size={15} />
+            {t('profiles.importText')}
           </button>
         </div>
         <button className="kq-btn" onClick={() => run(importOld())}>

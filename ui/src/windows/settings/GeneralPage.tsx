@@ -21,8 +21,6 @@ export function GeneralPage() {
     changeSettings({ language });
     run(request('app:sync-application-language', { language }));
   }
-  const changeAutostart = (part: Partial<Autostart>) =>
-    run(request('app:set-autostart', part).then(setAutostart));
 
   return (
     <>
@@ -56,13 +54,7 @@ export function GeneralPage() {
           <Switch
             title={t('settings.autostart')}
             isOn={autostart.enabled}
-            onChange={(enabled) => changeAutostart({ enabled })}
-          />
-          <Switch
-            title={t('settings.startHidden')}
-            isOn={autostart.startHidden}
-            disabled={!autostart.enabled}
-            onChange={(startHidden) => changeAutostart({ startHidden })}
+            onChange={(enabled) => run(request('app:set-autostart', { enabled }).then(setAutostart))}
           />
         </section>
       )}

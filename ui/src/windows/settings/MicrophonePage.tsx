@@ -4,11 +4,11 @@ import type { VoiceActivationMode } from '../../backend/records';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting, Slider, Switch } from '../../components/Setting';
 import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
+import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t, translateFailure } from '../../texts';
-import { useAudioPreferences } from './audio';
 
 type Way = 'activation' | 'push-to-talk' | 'always';
 const ways: Way[] = ['activation', 'push-to-talk', 'always'];

@@ -1,8 +1,8 @@
 import { request } from '../../backend/backend';
 import { Slider } from '../../components/Setting';
 import { DeviceSelect } from '../../components/voice/MicrophoneTest';
+import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { t } from '../../texts';
-import { useAudioPreferences } from './audio';
 
 export function PlaybackPage() {
   const { preferences, change } = useAudioPreferences();

@@ -1,12 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { request } from '../../backend/backend';
 import type { AudioPreferences } from '../../backend/records';
 import { run } from '../../stores/dialogs';
+import { useOnFocus } from '../useOnFocus';
 
 // The backend's audio preferences; `change` shows the new value at once and sends it on.
 export function useAudioPreferences() {
   const [preferences, setPreferences] = useState<AudioPreferences | null>(null);
-  useEffect(() => run(request('voice:get-persisted-audio-preferences').then(setPreferences)), []);
+  useOnFocus(() => run(request('voice:get-persisted-audio-preferences').then(setPreferences)));
 
   function change(part: Partial<AudioPreferences>, work: Promise<unknown>): void {
     setPreferences((now) => now && { ...now, ...part });
