@@ -43,14 +43,17 @@ export function ChannelTreeView({ server }: { server: Server }) {
     rows.findIndex(({ id }) => id === current),
   );
 
-  // The user's own place is what he looks for first.
+  // The user's own place is what he looks for first; whoever comes back from another tab finds his row again.
   const own = useStore(tree.self, (self) => self?.id);
   useEffect(() => {
-    const place = rows.findIndex(({ id }) => id === own);
-    if (own && !server.treeView.get().current) {
-      server.treeView.change({ current: own, selected: new Set([own]) });
-      virtualizer.scrollToIndex(place, { align: 'auto' });
-    }
+    if (!own) return;
+    const wanted = current && tree.get(current) ? current : own;
+    if (wanted !== current) server.treeView.change({ current: own, selected: new Set([own]) });
+    anchor.current = Math.max(
+      0,
+      rows.findIndex(({ id }) => id === wanted),
+    );
+    virtualizer.scrollToIndex(anchor.current, { align: 'center' });
   }, [own]);
 
   function select(index: number, how: 'one' | 'range' | 'toggle'): void {

@@ -1,5 +1,12 @@
 import './spatial.css';
-import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type PointerEvent,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { SpatialClient, SpatialRequest, SpatialState } from '../../backend/records';
 import { Switch } from '../../components/Setting';
@@ -45,10 +52,17 @@ function Plane({ server }: { server: Server }) {
   const here = new Set(server.tree.clientsBelow(own).map(({ meta }) => meta.clid));
   const people = (state.clients ?? []).filter(({ clientId }) => here.has(clientId));
   const isLocked = state.pluginLocked === true;
-  // Whoever has no place yet stands where the listener is: shown one below the other, or nobody could get at them.
+  // Whoever has no place yet stands where the listener is: shown in rows around him, or nobody could get at them.
   const unplaced = people.filter(({ uiX, uiZ }) => uiX === 0 && uiZ === 0);
-  const top = (client: SpatialClient) =>
-    unplaced.includes(client) ? `calc(50% + ${32 * (unplaced.indexOf(client) + 1)}px)` : percent(client.uiZ);
+  const columns = Math.min(4, unplaced.length);
+  function position(client: SpatialClient): CSSProperties {
+    const i = unplaced.indexOf(client);
+    if (i < 0) return { left: percent(client.uiX), top: percent(client.uiZ) };
+    const [column, row] = [(i % columns) - (columns - 1) / 2, Math.floor(i / columns)];
+    // Rows go below and above the listener by turns.
+    const down = (row % 2 ? -1 : 1) * (1 + Math.floor(row / 2));
+    return { left: `${50 + column * 24}%`, top: `calc(50% + ${down * 34}px)` };
+  }
 
   function move({ clientId, nickname }: SpatialClient, uiX: number, uiZ: number): void {
     run(
@@ -92,7 +106,7 @@ function Plane({ server }: { server: Server }) {
             className="speaker"
             disabled={isLocked}
             title={client.nickname ?? ''}
-            style={{ left: percent(client.uiX), top: top(client) }}
+            style={position(client)}
             aria-label={t('spatial.place', {
               name: client.nickname ?? '',
               x: Math.round(client.uiX),
