@@ -1,0 +1,24 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+
+const sheets = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = `${folder}/${entry.name}`;
+    return entry.isDirectory() ? sheets(path) : path.endsWith('.css') ? [path] : [];
+  });
+
+// What a theme cannot reach would stay behind when the rest changes.
+test('colours, radii and gaps are tokens, and every token in use is there', () => {
+  const all = sheets('src').map((path) => ({ path, text: readFileSync(path, 'utf8') }));
+  const own = /#[0-9a-f]{3,8}\b|(rgb|hsl)a?\(|(radius|gap): [^;]*\d(px|%|em)/g;
+  for (const { path, text } of all) {
+    if (!path.endsWith('tokens.css')) expect(text.match(own), path).toBeNull();
+    const unknown = [...text.matchAll(/var\((--[\w-]+)/g)].filter(
+      ([, name]) => !all.some((each) => each.text.includes(`${name}:`)),
+    );
+    expect(
+      unknown.map(([, name]) => name),
+      path,
+    ).toEqual([]);
+  }
+});
