@@ -80,7 +80,6 @@ export function playBackend({
     ],
     'app:get-autostart': () => ({ supported: true, enabled: false, startHidden: false }),
     'app:set-autostart': ({ enabled }) => ({ supported: true, enabled, startHidden: false }),
-    'app:get-version': () => ({ version: '4.3.4', timestamp: 1_766_000_000, name: 'Talvori KQ' }),
     'app:get-about-info': () => ({
       productName: 'Talvori KQ',
       version: '4.3.4',
@@ -172,13 +171,6 @@ export function playBackend({
       return null;
     },
     'voice:stop-mic-level-test': () => (clearInterval(level), null),
-    'voice:get-spatial-state': () => ({
-      enabled: true,
-      source: 'none',
-      pluginLocked: false,
-      listener: { x: 0, y: 0, z: 0, yawDeg: 0 },
-      clients: [],
-    }),
     'voice:set-spatial-state': ({ clients = [], enabled = true }) => ({
       enabled,
       source: 'none',

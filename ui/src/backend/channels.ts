@@ -8,7 +8,6 @@ type OnServer<T = object> = T & { connectionId?: string };
 export interface Requests {
   'connection:list': [null, r.ConnectionsSnapshot];
   'connection:set-active': [{ connectionId: string }, r.ConnectionsSnapshot];
-  'connection:get-state': [OnServer, r.ConnectionState];
   'connection:get-tree': [OnServer, r.ServerNode[]];
   'connection:get-server-info': [OnServer, r.ServerInfo | null];
   'connection:connect': [r.ConnectPayload, string];
@@ -20,14 +19,12 @@ export interface Requests {
   'connection:set-own-nickname': [OnServer<{ nickname: string }>, null];
   'connection:set-recording': [OnServer<{ recording: boolean }>, { recording: boolean }];
   'connection:kick-client': [OnServer<{ clientId: number; reasonId: 4 | 5; reason: string }>, null];
-  'connection:move-client': [OnServer<{ clientId: number; channelId: string; password?: string }>, null];
   'connection:move-clients': [OnServer<{ clientIds: number[]; channelId: string; password?: string }>, null];
   'connection:join-channel': [OnServer<{ channelId: string; password?: string }>, null];
   'connection:create-channel': [OnServer<r.ChannelForm & { parentChannelId?: string }>, null];
   'connection:delete-channel': [OnServer<{ channelId: string }>, null];
 
   'chat:send-message': [OnServer<{ channelId: string; text: string }>, null];
-  'chat:clear-messages': [OnServer<{ channelId?: string }>, null];
   'chat:get-messages': [OnServer<{ channelId: string }>, r.ChatMessage[]];
   'chat:get-link-preview': [{ url: string }, r.LinkPreview | null];
 
@@ -47,7 +44,6 @@ export interface Requests {
   'bookmarks:delete': [{ id: string }, r.Bookmark[]];
   'bookmarks:export-file': [null, { count: number } | null];
   'bookmarks:import-file': [null, r.Bookmark[] | null];
-  'bookmarks:import-legacy': [null, r.ImportCounts];
 
   'voice:get-state': [null, r.VoiceState];
   'voice:set-muted': [boolean, r.VoiceState];
@@ -72,14 +68,11 @@ export interface Requests {
     { globalCapable: boolean },
   ];
   'voice:configure-whisper-holds': [{ holds: r.WhisperHold[] }, { backgroundCapable: boolean }];
-  'voice:start-whisper': [r.WhisperTarget | null, unknown];
-  'voice:stop-whisper': [null, null];
   'voice:set-whisper-list': [r.WhisperList, null];
   'voice:set-client-local-audio': [
     OnServer<{ clientId: number; volume?: number; muted?: boolean; latencyMs?: number }>,
     null,
   ];
-  'voice:get-spatial-state': [null, r.SpatialState];
   'voice:set-spatial-state': [r.SpatialRequest, r.SpatialState];
   'voice:start-recording': [null, { recording: boolean }];
   'voice:stop-recording': [{ discard?: boolean }, { empty: true } | { empty: false; data: Uint8Array }];
@@ -87,16 +80,12 @@ export interface Requests {
 
   'context-menu:show': [{ items: r.ContextMenuItem[]; x: number; y: number }, string | null];
 
-  'app:quit': [null, null];
   'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
   'app:get-autostart': [null, r.Autostart | null];
   'app:set-autostart': [{ enabled: boolean }, r.Autostart];
   'app:get-pending-connect-url': [null, r.ConnectLink | null];
-  'app:get-system-locale': [null, string];
   'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];
   'app:get-changelog': [string, string];
-  'app:open-external': [string, null];
-  'app:get-version': [null, { version: string; timestamp: number; name: string }];
   'app:get-about-info': [null, r.AboutInfo];
   'app:consume-startup-auto-connect': [null, boolean];
   'app:show-save-dialog': [{ title?: string; defaultPath?: string }, string];
@@ -106,7 +95,6 @@ export interface Requests {
   'app:get-view-preferences': [null, r.ViewPreferences];
   'app:patch-view-preferences': [Partial<r.ViewPreferences>, r.ViewPreferences];
   'app:focus-main-window': [null, null];
-  'app:hide-main-window': [null, null];
   'app:resize-current-window': [{ width?: number; height?: number }, Ok];
   'app:flash-frame': [null, null];
 
@@ -129,10 +117,9 @@ export interface Requests {
   'app:open-poke-received-window': [r.Poke, Ok];
   'app:prewarm-poke-window': [null, Ok];
   'app:get-poke-received-list': [null, r.Poke[]];
-  'app:clear-poke-received-window': [null, Ok];
 }
 
-// Every event, with its one value. Each window gets all of them.
+// Every event that pages follow, with its one value. Each window gets all of them.
 export interface Events {
   'connection:on-connections-changed': r.ConnectionsSnapshot;
   'connection:on-state-changed': { connectionId: string; state: r.ConnectionState; error?: string | null };
@@ -146,7 +133,6 @@ export interface Events {
     whispering: boolean;
   };
   'connection:on-event-log': r.EventLogEntry;
-  'connection:on-sound-event': { connectionId: string; key: string };
   'connection:on-poke': r.Poke;
   'connection:on-disconnect-notice': r.DisconnectNotice;
   'chat:on-message': r.ChatMessage;
