@@ -4,7 +4,7 @@ import { errorText } from '../backend/backend';
 import { closeDialog, type DialogButton, type DialogRequest } from '../stores/dialogs';
 
 export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
-  const { title, text, input, buttons, dismissed } = dialog;
+  const { title, text, input, buttons, isUnasked, dismissed } = dialog;
   const [value, setValue] = useState(input?.initial ?? '');
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
@@ -71,7 +71,7 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
                   type={button.kind ? 'submit' : 'button'}
                   className={`kq-btn ${button.kind ? `kq-btn-${button.kind}` : ''}`}
                   disabled={busy || (button.kind !== undefined && input?.required === true && !value)}
-                  autoFocus={!input && button.kind !== undefined}
+                  autoFocus={!input && !isUnasked && button.kind !== undefined}
                   onClick={(event) => {
                     event.preventDefault();
                     void press(button);

@@ -20,6 +20,7 @@ export interface DialogRequest {
     maxLength?: number;
   };
   buttons: DialogButton[];
+  isUnasked?: boolean; // it may meet somebody who is typing, so the next key must not answer it
   dismissed?: () => void; // closed without any of the buttons
 }
 

@@ -27,6 +27,7 @@ export function startDuties(): void {
       : [];
     openDialog({
       title,
+      isUnasked: true,
       text: serverName ? `${serverName}\n${message}` : message,
       buttons: [{ label: t('common.close') }, ...again],
     });
@@ -80,6 +81,7 @@ function askConnectLink(link: ConnectLink): void {
   ];
   openDialog({
     title: t('link.title'),
+    isUnasked: true,
     text: facts.filter(Boolean).join('\n'),
     buttons: [
       { label: t('common.cancel') },
