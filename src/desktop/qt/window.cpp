@@ -300,6 +300,7 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
     if (!is_pointer || wanted.native_frame || isMaximized() || isFullScreen() || !receiver->isWidgetType())
         return QWebEngineView::eventFilter(receiver, event);
     auto* shown = static_cast<QWidget*>(receiver);
+    if (shown->isWindow()) return false;  // a menu is a child too, but lies anywhere on the screen
     auto* mouse = static_cast<QMouseEvent*>(event);
     Qt::Edges edges = edges_at(shown->mapTo(this, mouse->position().toPoint()), size());
 
