@@ -1,5 +1,5 @@
 import { SendHorizontal } from 'lucide-react';
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -13,6 +13,12 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const box = useRef<HTMLTextAreaElement>(null);
   const connected = useStore(server.status, ({ state }) => state === 'connected');
   const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
+
+  // The engine keeps a field for undoing what was typed in it, and with it all that it was part of.
+  useLayoutEffect(() => {
+    const field = box.current!;
+    return () => queueMicrotask(() => field.isConnected || field.remove());
+  }, []);
 
   function write(next: string): void {
     setText(next);
