@@ -6,19 +6,8 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { hum } from './hum.mjs';
 import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
-
-const english = { env: { LANG: 'en_GB.UTF-8' } };
-
-const press = (page, name) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
-const write = async (page, label, text) => {
-  await page.locator(`::-p-aria([name="${label}"][role="textbox"])`).click();
-  await page.keyboard.type(text);
-};
-const shows = (page, selector, text) =>
-  until(`"${text}" in ${selector}`, () =>
-    page.evaluate((where, what) => document.querySelector(where)?.innerText.includes(what), selector, text),
-  );
 
 test('from the first start to goodbye', async (t) => {
   const server = await startServer(t);
@@ -105,11 +94,21 @@ test('ways onto a server, and back', async (t) => {
   const confirm = () => page.locator('.dialog .kq-btn-primary').click();
 
   await t.test('a link asks before it connects', async () => {
-    await first.startAgain(`tkqserver://${server.address}?nickname=Mira&password=secret`);
+    await first.startAgain(`tkqserver://${server.address}?nickname=Mira`);
     await shows(page, '.dialog', `Address: ${server.address}`);
     assert.equal((await ipc(page, 'connection:list')).connections.length, 0);
     await confirm();
+  });
+
+  await t.test('a wrong password is refused, the right one leads in, and all in one tab', async () => {
+    await page.locator('.dialog [type=password]').fill('guess');
+    await confirm();
+    await shows(page, '.dialog .failure', 'password');
+    await page.locator('.dialog [type=password]').fill('secret');
+    await confirm();
     await shows(page, '.voice-dock', 'Mira · Lobby');
+    await page.waitForSelector('.dialog', { hidden: true });
+    assert.equal((await ipc(page, 'connection:list')).connections.length, 1);
   });
 
   await t.test('the password is asked for once', async () => {
