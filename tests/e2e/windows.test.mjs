@@ -1,49 +1,104 @@
 // Every window opens with something in it, and everybody can use it: no serious finding of axe-core.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { seriousFindings } from '../../ui/dev/axe.mjs';
 import { ipc, startProgram } from './program.mjs';
+import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
-const axe = readFileSync(new URL('../../ui/node_modules/axe-core/axe.min.js', import.meta.url), 'utf8');
-
-const dialog = (view) => [`dialog-${view}`, 'app:open-dialog-window', { view }];
+// Label, request and payload, and what is there once the window has read what it shows.
+const dialog = (view, content) => [`dialog-${view}`, 'app:open-dialog-window', { view }, content];
+const poke = { invokerId: 2, invokerName: 'Ana', message: 'Look: https://example.org' };
 const windows = [
-  ['settings', 'app:open-settings-window', { page: 'microphone' }],
-  ['profiles', 'app:open-profiles-window'],
-  ['profile-create', 'app:open-profile-create-window'],
-  ['connect', 'app:open-connect-window'],
-  ['channel-edit', 'app:open-channel-edit-window', { mode: 'create' }],
-  ['channel-tree', 'app:open-channel-tree-window'],
-  ['poke-received', 'app:open-poke-received-window', { invokerId: 2, invokerName: 'Ana', message: 'Hello' }],
-  ...['favorites', 'spatial-3d', 'about', 'changelog'].map(dialog),
+  ['profiles', 'app:open-profiles-window', null, '.editor'],
+  ['profile-create', 'app:open-profile-create-window', null, 'form'],
+  ['connect', 'app:open-connect-window', null, '.check'],
+  ['channel-edit', 'app:open-channel-edit-window', { mode: 'create' }, 'form'],
+  ['channel-tree', 'app:open-channel-tree-window', null, '.tree-row.self'],
+  ['poke-received', 'app:open-poke-received-window', poke, 'li'],
+  dialog('favorites', '.side-item'),
+  dialog('spatial-3d', '.speaker'),
+  dialog('about', '.about-facts'),
+  dialog('changelog', '.change'),
 ];
 
-async function findings(page) {
-  await page.evaluate(axe);
-  const { violations } = await page.evaluate(() => globalThis.axe.run({ resultTypes: ['violations'] }));
-  return violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target.join(' ')).join(', ')}`);
+async function check(page) {
+  for (const scheme of ['dark', 'light']) {
+    await page.evaluate((name) => (document.documentElement.dataset.scheme = name), scheme);
+    assert.deepEqual(await seriousFindings(page), [], scheme);
+  }
 }
 
 test('all windows', async (t) => {
-  const server = await startServer(t, '--people', '5');
-  const program = await startProgram(t);
+  const server = await startServer(t, '--talkers', '1', '--echo');
+  const program = await startProgram(t, english);
   const main = await program.page('main');
-  await main.waitForSelector('.app-shell');
-  await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
-  await main.waitForSelector('.tree-row.self');
 
-  for (const [label, channel, payload] of [['main'], ...windows]) {
+  await t.test('the first start', async () => {
+    await main.waitForSelector('.welcome');
+    await check(main);
+  });
+
+  await t.test('a button without a name and a pale text would be found', async () => {
+    await main.$eval('.welcome h1', (title) =>
+      title.insertAdjacentHTML(
+        'afterend',
+        '<p id="fault" style="color: var(--kq-faint)">Pale<button></button></p>',
+      ),
+    );
+    const rules = (await seriousFindings(main)).map((finding) => finding.split('\n')[0]);
+    await main.$eval('#fault', (fault) => fault.remove());
+    assert.deepEqual(rules, ['button-name', 'color-contrast']);
+  });
+
+  await t.test('main', async () => {
+    await ipc(main, 'bookmarks:save', { label: 'Harbour', address: server.address });
+    await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
+    await main.waitForSelector('.tree-row.self');
+    await ipc(main, 'chat:send-message', {
+      channelId: 'ch-1',
+      text: '[quote]Where?[/quote]https://example.org',
+    });
+    await shows(main, '.chat-lines', 'Where?');
+    await check(main);
+  });
+
+  await t.test('main: a person, the log, a muted microphone', async () => {
+    await main.locator(row('Echo')).click();
+    await main.locator('#chat-log').click();
+    await press(main, 'Microphone muted');
+    await shows(main, '.voice-dock', 'Microphone muted');
+    await check(main);
+  });
+
+  for (const [name, button, selector] of [
+    ['a menu', '.menu-title', '[role=menu]'],
+    ['a dialog with a field', '.side-panel .kq-btn:last-child', '.dialog'],
+    ['the question before quitting', '.window-buttons .close', '.dialog'],
+  ]) {
+    await t.test(`main: ${name}`, async () => {
+      await main.locator(button).click();
+      await main.waitForSelector(`${selector}:focus-within`);
+      await check(main).finally(() => main.keyboard.press('Escape'));
+      await main.waitForSelector(selector, { hidden: true });
+    });
+  }
+
+  for (const name of ['general', 'microphone', 'playback', 'hotkeys', 'whisper']) {
+    await t.test(`settings: ${name}`, async () => {
+      await ipc(main, 'app:open-settings-window', { page: name });
+      const page = await program.page('settings');
+      await page.waitForSelector(`[aria-labelledby=tab-${name}] > h2 + *`);
+      await check(page);
+    });
+  }
+
+  for (const [label, channel, payload, content] of windows) {
     await t.test(label, async () => {
-      if (channel) await ipc(main, channel, payload);
+      await ipc(main, channel, payload);
       const page = await program.page(label);
-      await page.waitForSelector('.app-shell, .kq-window-body > *');
-      for (const scheme of ['dark', 'light']) {
-        await page.evaluate((name) => (document.documentElement.dataset.scheme = name), scheme);
-        assert.deepEqual(await findings(page), [], scheme);
-      }
+      await page.waitForSelector(content);
+      await check(page);
     });
   }
 });

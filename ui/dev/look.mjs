@@ -3,18 +3,18 @@
 //
 //   npm run look            all windows; pictures go to ui/look/
 //   npm run look connect    only those whose name holds "connect"
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { seriousFindings } from './axe.mjs';
 import { close, here, openPage } from './browser.mjs';
 import { views } from './views.mjs';
 
 const pictures = join(here, 'look');
 mkdirSync(pictures, { recursive: true });
-const axe = readFileSync(join(here, 'node_modules/axe-core/axe.min.js'), 'utf8');
 
 const wanted = process.argv.slice(2);
 let findings = 0;
-for (const { name, hash = '', query = '', sizes, act } of views) {
+for (const { name, hash = '', query = '', sizes, settings, act } of views) {
   if (wanted.length && !wanted.some((each) => name.includes(each))) continue;
   for (const [size, language, colorScheme] of [
     [sizes[0], 'de', 'dark'],
@@ -28,7 +28,7 @@ for (const { name, hash = '', query = '', sizes, act } of views) {
       hash,
       query: `label=${hash.replace(/\?.*/, '') || 'main'}&language=${language}&${query}`,
       size,
-      settings: { colorScheme, firstStartDone: !query.includes('first'), nickname: 'Mira' },
+      settings: { colorScheme, firstStartDone: !query.includes('first'), nickname: 'Mira', ...settings },
       prepare(page) {
         page.on('pageerror', (error) => complain(error.stack ?? error.message));
         page.on('console', (message) => message.type() === 'error' && complain(message.text()));
@@ -38,13 +38,7 @@ for (const { name, hash = '', query = '', sizes, act } of views) {
     await act?.(page);
     await page.screenshot({ path: join(pictures, `${at}.png`) });
 
-    await page.evaluate(axe);
-    const { violations } = await page.evaluate(() => globalThis.axe.run({ resultTypes: ['violations'] }));
-    for (const { id, impact, nodes } of violations) {
-      if (impact !== 'serious' && impact !== 'critical') continue;
-      const places = nodes.map(({ target, any }) => `${target.join(' ')} ${any[0]?.message ?? ''}`);
-      complain([`${impact} ${id}`, ...places.slice(0, 3)].join('\n    '));
-    }
+    (await seriousFindings(page)).forEach(complain);
     // What is cut off must at least tell its text when the pointer rests on it.
     const cut = await page.evaluate(() =>
       [...document.querySelectorAll('button, h1, h2, label, .kq-window-body, .app-shell')]

@@ -13,6 +13,13 @@ const voice = (part) => async (page) => {
   const state = await page.evaluate(() => window.kq.ipc('voice:get-state', null));
   await emit('voice:on-state-changed', { ...state, ...part })(page);
 };
+// Chooses the entry with this id from the menu of a row.
+const choose = (row, id) => async (page) => {
+  await page.evaluate((chosen) => void (window.played.answers['context-menu:show'] = () => chosen), id);
+  await page.click(`#row-${row}`, { button: 'right' });
+  await shown();
+};
+const rightToLeft = (page) => page.evaluate(() => void (document.documentElement.dir = 'rtl'));
 
 const main = (name, more = {}) => ({
   name: `main${name && `-${name}`}`,
@@ -38,12 +45,16 @@ export const views = [
   main('alone', { query: 'alone' }),
   main('first', { query: 'alone&first' }),
   main('crowded', { query: 'people=2000' }),
-  main('right-to-left', { act: (page) => page.evaluate(() => void (document.documentElement.dir = 'rtl')) }),
+  main('right-to-left', { act: rightToLeft }),
   main('menu', { act: click('.menu-title') }),
   main('log', { act: click('.chat-tab button') }),
   main('private', { act: click('.chat-tab.private button') }),
   main('other-microphone', { act: voice({ muted: true, micElsewhereActive: true }) }),
   main('only-for-some', { act: voice({ whisperList: { clientIds: [2, 3], channelIds: [] } }) }),
+  main('key-to-talk', {
+    settings: { pushToTalkKey: 'mouse3', people: { 'uid/3=': { volume: 100, muted: true } } },
+    act: voice({ pushToTalk: true }),
+  }),
   main('no-sound', { act: voice({ audioError: 'Mikrofon fehlgeschlagen: Gerät nicht gefunden' }) }),
   main('failed', {
     act: emit('connection:on-state-changed', {
@@ -61,6 +72,12 @@ export const views = [
       connectionId: 'c1',
     }),
   }),
+  main('person', { act: click('#row-u-3') }),
+  main('poke', { act: choose('u-2', '1') }),
+  main('kick', { act: choose('u-2', '10') }),
+  main('delete-channel', { act: choose('ch-2', '4') }),
+  main('channel-password', { act: choose('ch-6', '0') }),
+  main('nickname', { act: choose('u-1', '0') }),
   main('quit', { act: emit('app:on-quit-confirm', null) }),
   main('link', {
     act: emit('app:on-connect-url', {
@@ -75,6 +92,7 @@ export const views = [
   }),
   ...['general', 'microphone', 'playback', 'hotkeys', 'whisper'].map((page) => settings(page)),
   settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),
+  settings('microphone', { name: 'settings-right-to-left', act: rightToLeft }),
   view('connect', 'connect', [660, 150], [560, 140]),
   view('profiles', 'profiles', [960, 640], [780, 520]),
   view('profile-create', 'profile-create', [480, 280], [420, 240]),
