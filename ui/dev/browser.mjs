@@ -32,7 +32,8 @@ const backend = outputFiles[0].text;
 
 const browser = await puppeteer.launch({
   executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
-  args: ['--no-sandbox', '--enable-precise-memory-info', '--js-flags=--expose-gc'],
+  args: ['--no-sandbox'],
+  ignoreDefaultArgs: ['--hide-scrollbars'],
 });
 
 // `query` tells the played backend what to play, see backend.ts.
