@@ -100,10 +100,11 @@ function Plane({ server }: { server: Server }) {
       <div ref={plane} className={`plane kq-card ${state.enabled ? '' : 'off'}`}>
         <span className="listener">{t('spatial.you')}</span>
         {people.length === 0 && <p className="hint alone">{t('spatial.alone')}</p>}
+        {unplaced.length > 0 && <p className="hint legend">{t('spatial.unplaced')}</p>}
         {people.map((client) => (
           <button
             key={client.clientId}
-            className="speaker"
+            className={unplaced.includes(client) ? 'speaker unplaced' : 'speaker'}
             disabled={isLocked}
             title={client.nickname ?? ''}
             style={position(client)}
