@@ -16,7 +16,16 @@ test.each([
   [{ audioError: 'Kein Mikrofon gefunden' }, 'failed'],
   [{ audioError: 'Kein Wiedergabegerät gefunden' }, 'open'],
 ])('microphone %j', (part, status) => {
-  expect(microphoneStatus({ ...voiceState, ...part })).toBe(status);
+  expect(microphoneStatus({ ...voiceState, ...part }, { front: true, behind: true })).toBe(status);
+});
+
+test.each([
+  [{}, { front: false, behind: true }, 'idle'],
+  [{ micElsewhereActive: true }, { front: false, behind: true }, 'elsewhere'],
+  [{ micElsewhereActive: true }, { front: false, behind: false }, 'idle'],
+  [{ micElsewhereActive: true }, { front: true, behind: true }, 'open'],
+])('microphone %j with connections %j', (part, connected, status) => {
+  expect(microphoneStatus({ ...voiceState, ...part }, connected)).toBe(status);
 });
 
 test('the volume of a person does not stay with the number that somebody else gets later', () => {

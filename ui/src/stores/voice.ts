@@ -24,6 +24,7 @@ export async function setDeafened(deafened: boolean): Promise<void> {
 
 export type MicrophoneStatus =
   | 'unknown'
+  | 'idle'
   | 'failed'
   | 'muted'
   | 'deafened'
@@ -33,10 +34,15 @@ export type MicrophoneStatus =
   | 'open'
   | 'waiting-for-key';
 
-// What becomes of a word that the user says now.
-export function microphoneStatus(state: VoiceState | null): MicrophoneStatus {
+// What becomes of a word that the user says now, with the tab in front and any behind it connected or not.
+export function microphoneStatus(
+  state: VoiceState | null,
+  connected: { front: boolean; behind: boolean },
+): MicrophoneStatus {
   if (!state) return 'unknown';
-  if (state.micElsewhereActive) return 'elsewhere';
+  const goesToFront = connected.front && !state.muted && !state.deafened;
+  if (state.micElsewhereActive && connected.behind && !goesToFront) return 'elsewhere';
+  if (!connected.front) return 'idle';
   if (state.deafened) return 'deafened';
   if (state.muted) return 'muted';
   if (state.talking) return state.whisperHeld ? 'whispering' : 'talking';

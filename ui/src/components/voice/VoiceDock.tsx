@@ -13,6 +13,7 @@ import { t, translateFailure } from '../../texts';
 
 const icons: Record<MicrophoneStatus, typeof Mic> = {
   unknown: MicOff,
+  idle: MicOff,
   failed: TriangleAlert,
   muted: MicOff,
   deafened: VolumeX,
@@ -27,16 +28,17 @@ const icons: Record<MicrophoneStatus, typeof Mic> = {
 export function VoiceDock() {
   const state = useStore(voice);
   const { active, list } = useStore(connections);
-  const status = microphoneStatus(state);
-  const connected = list.some((each) => each.state === 'connected');
+  const live = list.filter((each) => each.state === 'connected');
+  const behind = live.some(({ id }) => id !== active?.id);
+  const status = microphoneStatus(state, { front: live.some(({ id }) => id === active?.id), behind });
   const Icon = icons[status];
 
   return (
-    <section className={`voice-dock ${connected ? status : 'idle'}`} aria-label={t('voice.dock')}>
-      {state && <Notes state={state} server={active} />}
+    <section className={`voice-dock ${status}`} aria-label={t('voice.dock')}>
+      {state && <Notes state={state} server={active} isOpenElsewhere={behind && state.micElsewhereActive} />}
       <Icon size={18} className="voice-dock-icon" />
       <div className="voice-dock-text">
-        <strong role="status">{t(`voice.status.${connected ? status : 'idle'}`)}</strong>
+        <strong role="status">{t(`voice.status.${status}`)}</strong>
         {active && <Place server={active} />}
       </div>
       <button
@@ -63,8 +65,14 @@ export function VoiceDock() {
   );
 }
 
+interface NotesProps {
+  state: VoiceState;
+  server: Server | null;
+  isOpenElsewhere: boolean;
+}
+
 // What takes more than two words stands above them, in the whole width.
-function Notes({ state, server }: { state: VoiceState; server: Server | null }) {
+function Notes({ state, server, isOpenElsewhere }: NotesProps) {
   const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
   const elsewhere = openMicrophone();
   const settingsLink = (
@@ -88,7 +96,7 @@ function Notes({ state, server }: { state: VoiceState; server: Server | null }) 
           {translateFailure(state.audioError)} {settingsLink}
         </p>
       )}
-      {state.micElsewhereActive && (
+      {isOpenElsewhere && (
         <p className="failure">
           {elsewhere ? t('voice.elsewhereNamed', { server: elsewhere }) : t('voice.elsewhere')}
         </p>
