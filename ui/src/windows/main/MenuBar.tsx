@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
 import { connect, disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
@@ -125,6 +125,19 @@ export function MenuBar() {
     ],
   ];
 
+  // An open menu covers the whole window unseen, so the titles cannot feel the pointer themselves.
+  const titles = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (open === null) return;
+    const follow = ({ x, y }: MouseEvent) => {
+      const boxes = [...titles.current!.children].map((title) => title.getBoundingClientRect());
+      const at = boxes.findIndex(({ left, right, bottom }) => x >= left && x < right && y < bottom);
+      if (at >= 0) setOpen(at);
+    };
+    window.addEventListener('mousemove', follow);
+    return () => window.removeEventListener('mousemove', follow);
+  }, [open]);
+
   // In an open menu the arrow keys also lead to its neighbours.
   function onKeyDown(event: KeyboardEvent): void {
     if (open !== null) setOpen(neighbour([...menus.keys()], open, event) ?? open);
@@ -133,7 +146,7 @@ export function MenuBar() {
   return (
     <header className="menu-bar" {...titleBarHandlers}>
       <img src="./brand/logo-128.png" alt="" width={20} height={20} draggable={false} />
-      <nav aria-label={t('menu.label')}>
+      <nav ref={titles} aria-label={t('menu.label')}>
         {menus.map(([title, entries], i) => (
           <MenuTrigger
             key={title}
@@ -143,9 +156,7 @@ export function MenuBar() {
               setOpen(isOpen ? i : null);
             }}
           >
-            <Button className="menu-title" onHoverStart={() => open !== null && setOpen(i)}>
-              {title}
-            </Button>
+            <Button className="menu-title">{title}</Button>
             <Popover className="menu-popover" placement="bottom start" offset={2}>
               <div onKeyDown={onKeyDown}>
                 <Menu aria-label={title}>{entries.map(menuEntry)}</Menu>
