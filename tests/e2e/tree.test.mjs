@@ -101,6 +101,15 @@ test('menus and dragging', async (t) => {
     await shows(page, '.message:not(.own)', 'Anybody there?');
   });
 
+  await t.test('a person: the name is copied', async () => {
+    await choose('Talker 2', 'last');
+    await page.click('textarea');
+    await until('the name', async () => {
+      xdotool('key', 'ctrl+a', 'ctrl+v');
+      return page.$eval('textarea', ({ value }) => value === 'Talker 2');
+    });
+  });
+
   await t.test('a person: muted for me, and it shows', async () => {
     await choose('Talker 1', 4);
     await page.waitForSelector(`${row('Talker 1')}[aria-label*="muted for you"]`);

@@ -1,5 +1,6 @@
 import { quietly, request } from '../backend/backend';
 import { t } from '../texts';
+import { showNotice } from './dialogs';
 import { Store } from './store';
 
 // Whether the conversation is being recorded. The others see it.
@@ -21,7 +22,7 @@ export async function stopRecording(): Promise<void> {
   const take = await request('voice:stop-recording', {});
   recording.set(false);
   await request('connection:set-recording', { connectionId: toldServer, recording: false });
-  if (take.empty) return;
+  if (take.empty) return showNotice(t('recording.empty'));
   const now = new Date().toISOString().slice(0, 16).replace(/[T:]/g, '-');
   const path = await request('app:show-save-dialog', {
     title: t('recording.save'),
