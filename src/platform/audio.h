@@ -36,7 +36,10 @@ class AudioStream {
 
 // Samples are interleaved floats from -1 to 1. These functions run on a thread of the sound system that must
 // never wait: no files, no logging, no long locks.
-using Record = std::function<void(std::span<const float> samples, AudioFormat format)>;
+//
+// The answer false means: nobody has spoken for long. Until the answer is true again the stream may deliver
+// larger portions, so that the processor can sleep.
+using Record = std::function<bool(std::span<const float> samples, AudioFormat format)>;
 // Fills all of it. The answer false means: this is silence, and nothing else is in sight. Then the stream may
 // go on with silence by itself, so that the processor can sleep, until wake() is called.
 using Play = std::function<bool(std::span<float> samples, AudioFormat format)>;

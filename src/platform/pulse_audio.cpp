@@ -10,6 +10,7 @@ namespace kq {
 namespace {
 
 constexpr std::uint32_t sample_rate = 48000;  // the server converts, better than we would
+constexpr auto any = std::uint32_t(-1);       // in a buffer's sizes: as the server likes
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 
 // Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step.
@@ -18,6 +19,7 @@ constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
+constexpr pa_usec_t pause_portion = 3 * speech_portion;       // while nobody speaks
 
 // While nothing is to be heard. The device itself gets half of what the buffer holds beyond two portions:
 // with nothing left for it, the server would serve it as often as it can.
@@ -116,8 +118,7 @@ class PulseStream : public AudioStream {
         pa_stream_set_read_callback(
             stream, [](pa_stream*, std::size_t, void* self) { static_cast<PulseStream*>(self)->read(); },
             this);
-        auto rest = std::uint32_t(-1);
-        pa_buffer_attr buffer{rest, rest, rest, rest, bytes_of(speech_portion)};
+        pa_buffer_attr buffer = input_buffer();
         return pa_stream_connect_record(stream, device.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY) == 0;
     }
 
@@ -133,9 +134,11 @@ class PulseStream : public AudioStream {
     std::uint32_t bytes_of(pa_usec_t time) const {
         return std::uint32_t(pa_usec_to_bytes(time, pa_stream_get_sample_spec(stream)));
     }
+    pa_buffer_attr input_buffer() const {
+        return {any, any, any, any, bytes_of(resting ? pause_portion : speech_portion)};
+    }
     pa_buffer_attr output_buffer(pa_usec_t length, pa_usec_t each) const {
-        auto rest = std::uint32_t(-1);
-        return {rest, bytes_of(length), 0, bytes_of(each), rest};
+        return {any, bytes_of(length), 0, bytes_of(each), any};
     }
     pa_buffer_attr sound_buffer() const { return output_buffer(buffer_time, portion); }
     void use_buffer(pa_buffer_attr buffer) {
@@ -185,8 +188,10 @@ class PulseStream : public AudioStream {
             const void* data = nullptr;
             std::size_t size = 0;
             if (pa_stream_peek(stream, &data, &size) < 0 || size == 0) return;
-            if (data) record({static_cast<const float*>(data), size / sizeof(float)}, used_format);
+            bool rests = resting;
+            if (data) rests = !record({static_cast<const float*>(data), size / sizeof(float)}, used_format);
             pa_stream_drop(stream);
+            if (std::exchange(resting, rests) != rests) use_buffer(input_buffer());
         }
     }
 

@@ -9,18 +9,26 @@ namespace kq {
 namespace {
 
 constexpr std::size_t seconds_until_rest = 2;
-constexpr std::size_t kept_ms = 100;
+constexpr std::size_t seconds_until_large_portions = 5;
+// Listeners play nothing before they have this much: a word that comes with no more is not heard later for
+// it.
+constexpr std::size_t first_ms = 100;
 
 }  // namespace
 
-void CaptureQueue::push(std::span<const float> samples, AudioFormat format, float of_interest) {
+bool CaptureQueue::push(std::span<const float> samples, AudioFormat format, float of_interest) {
     std::unique_lock guard(lock);
-    // What was kept is meant for a voice that opens the microphone, not for a key.
-    if (rate != format.rate || (resting && of_interest == 0)) queue.clear();
-    rate = format.rate;
+    if (std::exchange(rate, format.rate) != format.rate) queue.clear();
+    std::size_t channels = std::max(format.channels, 1u);
+    if (resting) {
+        // The moments before are for a voice that opens the microphone, not for a key.
+        std::size_t wanted = of_interest > 0 ? rate * first_ms / 1000 : 0;
+        std::size_t kept = wanted - std::min(wanted, samples.size() / channels);
+        queue.drop(queue.size() - std::min(kept, queue.size()));
+    }
 
     std::array<float, 256> mono;
-    for (std::size_t channels = std::max(format.channels, 1u); !samples.empty();) {
+    while (!samples.empty()) {
         std::size_t count = 0;
         for (; count < mono.size() && !samples.empty(); ++count) {
             auto moment = samples.first(std::min(channels, samples.size()));
@@ -32,14 +40,12 @@ void CaptureQueue::push(std::span<const float> samples, AudioFormat format, floa
     }
 
     resting = dull > seconds_until_rest * rate;
-    if (resting) {
-        std::size_t kept = std::isfinite(of_interest) ? rate * kept_ms / 1000 : 0;
-        queue.drop(queue.size() - std::min(kept, queue.size()));
-        gap = true;
-    }
-    bool ready = has_frame();
+    gap |= resting;
+    if (resting && std::isinf(of_interest)) queue.clear();  // not meant to be heard, whatever follows
+    bool ready = has_frame(), hurry = dull <= seconds_until_large_portions * rate;
     guard.unlock();
     if (ready) changed.notify_one();
+    return hurry;
 }
 
 bool CaptureQueue::has_frame() const {

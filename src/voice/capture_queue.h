@@ -18,7 +18,8 @@ namespace kq {
 class CaptureQueue {
   public:
     // Never allocates. `of_interest` is how loud a sample must be to matter: 0 = all do, infinity = none.
-    void push(std::span<const float> samples, AudioFormat format, float of_interest);
+    // The answer is that of a Record.
+    bool push(std::span<const float> samples, AudioFormat format, float of_interest);
 
     struct Sound {
         std::vector<float> samples;  // mono

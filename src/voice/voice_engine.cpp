@@ -409,7 +409,8 @@ std::vector<std::uint8_t> VoiceEngine::stop_recording() {
 
 void VoiceEngine::run_devices() {
     DeviceStreams streams(
-        audio, [this](auto samples, auto format) { captured.push(samples, format, loudness_of_interest()); },
+        audio,
+        [this](auto samples, auto format) { return captured.push(samples, format, loudness_of_interest()); },
         [this](auto left, auto right) { return mix(left, right); });
     Clock::time_point warned{};
     while (!stopping) {

@@ -53,7 +53,7 @@ test('speech arrives soon and whole', async (t) => {
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
 
   // In a long silence microphone and loudspeaker go to rest; the word that wakes them is no worse off.
-  const [rare, late] = await converse(Buffer.concat([Buffer.alloc(2 * 48 * 3000), speech(words.slice(0, 5), 3000)]));
+  const [rare, late] = await converse(Buffer.concat([Buffer.alloc(2 * 48 * 5500), speech(words.slice(0, 5), 5500)]));
   const first = sayings(rare).map((saying) => findSaying(rare, late, saying));
   t.diagnostic(`after a silence: ${first.map(({ delay }) => delay).join(', ')} ms`);
   assert.equal(first.length, 5);

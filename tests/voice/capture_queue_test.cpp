@@ -28,11 +28,21 @@ TEST_F(CaptureQueueTest, RestsInSilenceAndKeepsTheBeginningOfTheNextWord) {
     EXPECT_EQ(deliver(5, 0.01f, 0), 5000u);
     EXPECT_FALSE(sound.after_gap);
     EXPECT_EQ(deliver(5, 0.01f, 0.1f), 2000u);
-    EXPECT_EQ(deliver(0.02, 0.5f, 0.1f), 120u);
+    EXPECT_EQ(deliver(0.02, 0.5f, 0.1f), 100u);
     EXPECT_TRUE(sound.after_gap);
     EXPECT_EQ(deliver(1, 0.01f, 0.1f), 1000u);
     EXPECT_FALSE(sound.after_gap);
     EXPECT_EQ(queue.take_lost(), 0u);
+}
+
+TEST_F(CaptureQueueTest, LargePortionsAfterALongSilenceDoNotDelayTheNextWord) {
+    deliver(4, 0.01f, 0.1f);
+    EXPECT_TRUE(queue.push(tone(0.02, 0.01f), {}, 0.1f));
+    deliver(2, 0.01f, 0.1f);
+    EXPECT_FALSE(queue.push(tone(0.06, 0.01f), {}, 0.1f));
+    EXPECT_TRUE(queue.push(tone(0.06, 0.5f), {}, 0.1f));
+    queue.take(sound, {});
+    EXPECT_EQ(sound.samples.size() / 48, 100u);
 }
 
 TEST_F(CaptureQueueTest, GivesNothingFromBeforeAKeyOrTheEndOfAMute) {

@@ -17,7 +17,7 @@ const AudioDevices with_headset{{"mic", "headset mic"}, {"speaker", "headset"}, 
 
 struct Room {
     FakeAudio audio;
-    DeviceStreams streams{audio, [](auto, auto) {}, [](auto, auto) { return true; }};
+    DeviceStreams streams{audio, [](auto, auto) { return true; }, [](auto, auto) { return true; }};
     AudioPrefs prefs;
     unsigned generation = 1;
     bool microphone_wanted = true;
