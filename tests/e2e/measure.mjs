@@ -37,8 +37,8 @@ const measures = {
     await program.browser.disconnect();
     await sleep(30_000); // the pages clear up after their start
     const before = ofAllProcesses(processorTime);
-    await sleep(30_000);
-    return ((ofAllProcesses(processorTime) - before) / 30) * 100;
+    await sleep(60_000);
+    return ((ofAllProcesses(processorTime) - before) / 60) * 100;
   },
 };
 const [what, ...values] = process.argv.slice(2);

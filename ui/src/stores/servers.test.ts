@@ -29,6 +29,23 @@ test('a page that comes later knows the servers and follows them', async () => {
   expect(connections.get().active).toBe(serverById('c2'));
 });
 
+test("the seconds of a server's time online wake no view; all other news do", async () => {
+  const { status } = (await start()).serverById('c1')!;
+  await vi.waitFor(() => expect(status.get().info).toBeTruthy());
+  const changes = (news: object) => {
+    const before = status.get();
+    backend.emit('connection:on-server-info-changed', {
+      connectionId: 'c1',
+      serverInfo: { ...before.info!, ...news },
+    });
+    return status.get() !== before;
+  };
+  expect(changes({ onlineSince: '0 Tage 0 Stunden 1 Minute 1 Sekunde' })).toBe(true);
+  expect(changes({ onlineSince: '0 Tage 0 Stunden 1 Minute 59 Sekunden' })).toBe(false);
+  expect(changes({ onlineSince: '0 Tage 0 Stunden 2 Minuten 0 Sekunden' })).toBe(true);
+  expect(changes({ currentClients: 99 })).toBe(true);
+});
+
 test('a tab that goes to another server begins with empty conversations', async () => {
   const { connections, serverById } = await start();
   const [first, second] = connections.get().list;

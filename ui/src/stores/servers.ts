@@ -80,6 +80,10 @@ async function readServer(server: Server): Promise<void> {
   if (history) server.chat.addHistory(rootId, history);
 }
 
+// A server's time online ticks every second, all day long, and no view shows its seconds.
+const toTheMinute = (info: ServerInfo | null): string =>
+  JSON.stringify(info && { ...info, onlineSince: info.onlineSince?.replace(/\d+\D*$/, '') });
+
 function listen(): void {
   onEvent('connection:on-connections-changed', applySnapshot);
   onEvent('connection:on-state-changed', ({ connectionId, state, error }) => {
@@ -99,9 +103,10 @@ function listen(): void {
   onEvent('connection:on-talking-changed', ({ connectionId, ...talk }) =>
     servers.get(connectionId)?.tree.talk(talk),
   );
-  onEvent('connection:on-server-info-changed', ({ connectionId, serverInfo }) =>
-    servers.get(connectionId)?.status.change({ info: serverInfo }),
-  );
+  onEvent('connection:on-server-info-changed', ({ connectionId, serverInfo: info }) => {
+    const status = servers.get(connectionId)?.status;
+    if (status && toTheMinute(info) !== toTheMinute(status.get().info)) status.change({ info });
+  });
   onEvent('connection:on-event-log', (entry) => {
     const text = entry.level === 'info' ? entry.text : translateFailure(entry.text);
     servers.get(entry.connectionId)?.chat.addLog({ ...entry, text });
