@@ -6,11 +6,10 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { hum } from './hum.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
-import { listen, plugIn, sayings } from './sound.mjs';
+import { plugIn, soundFrom } from './sound.mjs';
 
 // A sound server without devices, for this test and the programs that it starts.
 function ownSoundServer(t) {
@@ -53,11 +52,7 @@ test('sound comes back by itself', async (t) => {
   async function hearsAndIsHeard(part) {
     hum(part);
     await state('the open microphone', ({ audioError, talking }) => talking && audioError === '');
-    await until('the talker', async () => {
-      const stop = await listen('headset');
-      await sleep(300);
-      return sayings(await stop()).length > 0;
-    });
+    await soundFrom('headset');
   }
 
   let pullOut;

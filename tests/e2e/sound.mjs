@@ -1,6 +1,8 @@
 // Speech for the virtual microphone, and ears at the virtual loudspeakers.
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from './program.mjs';
 
 const rate = 48; // samples per millisecond
 
@@ -76,6 +78,14 @@ export function sayings({ levels }) {
   });
   return found;
 }
+
+// Waits until something is to be heard at this loudspeaker.
+export const soundFrom = (sink) =>
+  until(`sound from ${sink}`, async () => {
+    const stop = await listen(sink);
+    await sleep(300);
+    return sayings(await stop()).length > 0;
+  });
 
 // When what was said from `first` to `last` was heard: how many ms later, and how alike it was (1 = the same).
 export function findSaying(said, heard, [first, last]) {
