@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/payload.h"
 #include "base/text.h"
 
 namespace kq {
@@ -30,10 +31,6 @@ WhisperTargets targets_at(const Json& object) {
     return targets;
 }
 
-std::string trimmed_at(const Json& object, std::string_view key) {
-    return std::string(trim(text_at(object, key)));
-}
-
 }  // namespace
 
 TalkKeys::TalkKeys(Runtime& runtime, VoiceEngine& engine, Keyboard& keyboard, Resolver resolve)
@@ -49,18 +46,15 @@ void TalkKeys::configure_whisper_holds(const Json& list) {
     holds.clear();
     hold_keys.clear();
     for (const Json& entry : list) {
-        std::string id = trimmed_at(entry, "id"), binding = trimmed_at(entry, "binding");
+        std::string id = trimmed_text_at(entry, "id"), binding = trimmed_text_at(entry, "binding");
         if (id.empty() || binding.empty()) continue;
 
         WhisperHold hold{.targets = targets_at(entry), .label = text_at(entry, "label")};
         auto unique_ids = member(entry, "targetUids");
-        if (unique_ids && !unique_ids->is_array()) unique_ids = nullptr;
-        if (unique_ids || entry.contains("targetChannelIds")) {
+        if ((unique_ids && unique_ids->is_array()) || entry.contains("targetChannelIds")) {
             hold.unique_ids.emplace();
-            for (const Json& value : unique_ids ? *unique_ids : Json::array())
-                if (auto text = value.is_string() ? trim(value.get_ref<const std::string&>()) : "";
-                    !text.empty())
-                    hold.unique_ids->emplace_back(text);
+            for (const std::string& text : texts_at(entry, "targetUids"))
+                if (!trim(text).empty()) hold.unique_ids->emplace_back(trim(text));
             hold.targets = {.channel_ids = channel_ids_at(entry, "targetChannelIds")};
             std::erase(hold.targets.channel_ids, 0);
         }
@@ -81,7 +75,7 @@ void TalkKeys::configure_whisper_holds(const Json& list) {
 void TalkKeys::configure_actions(const Json& list) {
     action_keys.clear();
     for (const Json& entry : list) {
-        std::string id = trimmed_at(entry, "id");
+        std::string id = trimmed_text_at(entry, "id");
         auto hotkey = parse_hotkey(text_at(entry, "binding"));
         if (!id.empty() && hotkey) action_keys.push_back({std::move(id), std::move(*hotkey)});
     }

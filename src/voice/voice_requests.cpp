@@ -257,11 +257,8 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
         return Json();
     });
     auto positions = std::make_shared<Positions>(read_json_file(data_dir, positions_file));
-    answer("voice:get-spatial-state", [=](auto& request) {
-        return surroundings.plugin_positions(request).value_or(positions->state());
-    });
+    answer("voice:get-spatial-state", [=](auto&) { return positions->state(); });
     router.add("voice:set-spatial-state", [=, &runtime, &engine](IpcRequest& request) -> Task<Json> {
-        if (auto plugin = surroundings.plugin_positions(request)) co_return *plugin;
         bool file_changed = positions->change(request.payload, surroundings.current_connection(request));
         engine.set_positions(positions->connection_id(), positions->gains());
         Json result = positions->state();

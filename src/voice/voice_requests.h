@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <string>
 
 #include "ipc/router.h"
@@ -10,17 +9,13 @@
 
 namespace kq {
 
-// What the requests about voice need from the tabs and the plugins.
+// What the requests about voice need from the tabs.
 struct VoiceSurroundings {
     std::function<void(bool)> set_muted = [](bool) {};
     std::function<void(bool)> set_deafened = [](bool) {};
     std::function<std::string()> active_connection = [] { return ""; };  // empty = none
     // The tab that a request is meant for; empty = none.
     std::function<std::string(const IpcRequest&)> current_connection = [](auto&) { return ""; };
-    // Answers in place of the user's own arrangement while a plugin places the clients.
-    std::function<std::optional<Json>(const IpcRequest&)> plugin_positions = [](auto&) {
-        return std::nullopt;
-    };
 };
 
 // The channels "voice:..." for devices, settings, sounds, recording and positions. Those for keys and
