@@ -21,8 +21,14 @@ export function family(process) {
   return [Number(process), ...children.flatMap(family)];
 }
 
+const bytes = (process, ...kinds) => {
+  const sums = read(process, 'smaps_rollup');
+  return kinds.reduce((sum, kind) => sum + Number(new RegExp(`^${kind}:\\s+(\\d+)`, 'm').exec(sums)?.[1] ?? 0) * 1024, 0);
+};
 // In bytes; what processes share counts once.
-export const memory = (process) => Number(/^Pss:\s+(\d+)/m.exec(read(process, 'smaps_rollup'))?.[1] ?? 0) * 1024;
+export const memory = (process) => bytes(process, 'Pss');
+// The same without the libraries, whose share changes with every other program that comes or goes.
+export const allocated = (process) => bytes(process, 'Pss_Anon', 'Pss_Shmem');
 
 // Seconds of processor time so far.
 export function processorTime(process) {

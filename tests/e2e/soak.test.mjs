@@ -4,7 +4,7 @@ import { readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { say, startPerson } from './people.mjs';
-import { family, isRunning, memory, processorTime } from './processes.mjs';
+import { allocated, family, isRunning, processorTime } from './processes.mjs';
 import { until } from './program.mjs';
 import { startServer } from './server.mjs';
 
@@ -20,7 +20,7 @@ function watch({ name, program }) {
     begin: processorTime(id),
   }));
   const start = performance.now();
-  const look = () => processes.forEach((each) => each.memory.push(memory(each.id) / 2 ** 20));
+  const look = () => processes.forEach((each) => each.memory.push(allocated(each.id) / 2 ** 20));
   const timer = setInterval(look, 2000).unref();
   return () => {
     clearInterval(timer);
@@ -41,6 +41,10 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   const connect = async (person) => assert.equal(await person.connect(server.address), 'connected');
   await connect(tamara);
   await connect(robin);
+
+  // A conversation grows until it has all the lines that are kept. From then on, growth is a leak.
+  for (let line = 0; line < 600; ++line)
+    await tamara.ask('chat:send-message', { channelId: 'ch-1', text: `Earlier this evening, line ${line}` });
 
   const finish = [tamara, robin, { name: 'The server', program: server }].map(watch);
   const end = performance.now() + minutes * 60_000;
