@@ -251,8 +251,7 @@ Task<> Connection::read_server() {
     if (channel_rows.empty())
         for (const auto& channel : session.staged_channels) channel_rows.push_back(channel.properties);
     session.staged_channels.clear();
-    session.channels.assign(channel_rows);
-    publish_session_state(*tab);
+    session.channels.assign(channel_rows);  // published with the people, or pages would get the tree twice
     auto client_rows = CO_TRY(co_await answer(clients, "clientlist"));
     apply_client_list(*tab, client_rows);
     log_info("roster: own clid " + std::to_string(session.own_clid) + ", " +
