@@ -17,11 +17,12 @@ const arrives = (page, address) =>
 function systemOpener(t) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-opener-'));
   t.after(() => rmSync(folder, { recursive: true }));
-  const notes = join(folder, 'opened');
-  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\necho "$1" >>'${notes}'\n`, { mode: 0o755 });
+  const [notes, environment] = [join(folder, 'opened'), join(folder, 'environment')];
+  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nenv >'${environment}'\necho "$1" >>'${notes}'\n`, { mode: 0o755 });
   return {
     env: { PATH: `${folder}:${process.env.PATH}` },
     opened: () => (existsSync(notes) ? readFileSync(notes, 'utf8').trim().split('\n') : []),
+    variable: (name) => new RegExp(`^${name}=(.*)`, 'm').exec(readFileSync(environment, 'utf8'))?.[1] ?? '',
   };
 }
 
@@ -70,6 +71,11 @@ test('links', async (t) => {
     await follow(main, 'mailto:ada@example.org');
     await until('the mail program', () => system.opened().length > 0);
     assert.deepEqual(system.opened(), ['mailto:ada@example.org']);
+  });
+
+  await t.test("open their program with the user's settings, not those of our web engine", () => {
+    for (const name of ['QTWEBENGINE_CHROMIUM_FLAGS', 'GLIBC_TUNABLES'])
+      assert.equal(system.variable(name), site.env[name] ?? process.env[name] ?? '', name);
   });
 
   await t.test('leave our page where it is, and listening', async () => {

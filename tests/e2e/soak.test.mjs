@@ -43,8 +43,17 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   await connect(robin);
 
   // A conversation grows until it has all the lines that are kept. From then on, growth is a leak.
-  for (let line = 0; line < 600; ++line)
-    await tamara.ask('chat:send-message', { channelId: 'ch-1', text: `Earlier this evening, line ${line}` });
+  await t.test('a flood of messages, each with a picture of its own, leaves nothing behind in the backend', async () => {
+    const backends = () => [tamara, robin].map(({ program }) => allocated(program.child.pid) / 2 ** 20);
+    const before = backends();
+    for (let line = 0; line < 600; ++line) {
+      await tamara.ask('chat:send-message', { channelId: 'ch-1', text: `Earlier this evening, line ${line}` });
+      await tamara.page.evaluate(() => new Promise(requestAnimationFrame));
+    }
+    const grown = backends().map((now, i) => Math.round(now - before[i]));
+    t.diagnostic(`the flood: ${grown.join(' and ')} MB more`);
+    assert.ok(Math.max(...grown) < 12, `${grown.join(' and ')} MB more`);
+  });
 
   const finish = [tamara, robin, { name: 'The server', program: server }].map(watch);
   const end = performance.now() + minutes * 60_000;

@@ -26,6 +26,7 @@
 #include "base/log.h"
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
+#include "desktop/qt/engine_start.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/window.h"
@@ -454,14 +455,13 @@ class QtDesktop : public Desktop {
 
 void prepare_desktop() {
     qInstallMessageHandler(log_qt_message);
-    // The engine's own lines on the standard error stream help nobody who uses the program.
-    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--log-level=3 " + qgetenv("QTWEBENGINE_CHROMIUM_FLAGS"));
     register_schemes();
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
 }
 
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
                                          const Assets& assets, std::filesystem::path data_folder) {
+    EngineStart start;
     return std::make_unique<QtDesktop>(runtime, callbacks, assets, std::move(data_folder));
 }
 

@@ -1,0 +1,37 @@
+#include "desktop/qt/engine_start.h"
+
+#include <malloc.h>
+
+#include <QtGlobal>
+
+namespace kq {
+namespace {
+
+// Blocks from this size on come from the system and go back to it. Left to itself, the C library soon takes
+// even a window's picture from its heap, and without a graphics card each frame is a new one: the holes that
+// they leave are too tight for the next, and a busy window would grow by 150 MB a minute.
+constexpr int large_block = 1 << 20;
+
+}  // namespace
+
+EngineStart::EngineStart() {
+    mallopt(M_MMAP_THRESHOLD, large_block);
+    prepend("GLIBC_TUNABLES", "glibc.malloc.mmap_threshold=" + QByteArray::number(large_block), ':');
+    // The engine's own lines on the standard error stream help nobody who uses the program. And our pages
+    // stay open all day: their scripts' heap is to be tidied as it goes, not to spread for an hour first.
+    prepend("QTWEBENGINE_CHROMIUM_FLAGS", "--log-level=3 --js-flags=--optimize-for-size", ' ');
+}
+
+// What was not set stays as an empty variable: taking one out is not safe while other threads read them.
+EngineStart::~EngineStart() {
+    for (auto& [variable, value] : before) qputenv(variable, value);
+}
+
+// What the user has set comes last, and so it holds.
+void EngineStart::prepend(const char* variable, const QByteArray& ours, char separator) {
+    QByteArray theirs = qgetenv(variable);
+    before.emplace_back(variable, theirs);
+    qputenv(variable, theirs.isEmpty() ? ours : ours + separator + theirs);
+}
+
+}  // namespace kq
