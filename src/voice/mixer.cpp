@@ -201,8 +201,16 @@ std::vector<TalkUpdate> Mixer::find_silent(Time now) {
             }
             if (!talker.talking && silence >= seconds(60)) client.talker.reset();
         }
-    std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
+    forget_unused();
     return updates;
+}
+
+void Mixer::forget_unused() {
+    for (auto& [id, connection] : connections)
+        std::erase_if(connection.clients, [](const auto& each) { return each.second.is_forgettable(); });
+    std::erase_if(connections,
+                  [](const auto& each) { return each.second.clients.empty() && !each.second.deafened; });
+    std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
 }
 
 std::vector<TalkUpdate> Mixer::remove_connection(const std::string& connection_id) {

@@ -28,6 +28,7 @@ struct ClientAudio {
 struct StereoGains {
     float left = 1;
     float right = 1;
+    bool operator==(const StereoGains&) const = default;
 };
 
 // Everybody the user hears: decodes their packets, keeps a little in store against the moods of the network,
@@ -81,6 +82,10 @@ class Mixer {
         std::optional<Talker> talker;
 
         std::size_t wanted_store() const { return std::max(latency_ms * 48, 4800u); }
+        // Silent, and to be heard like anybody else.
+        bool is_forgettable() const {
+            return !talker && volume == 1 && !muted && latency_ms == 0 && position == StereoGains{};
+        }
     };
     struct Connection {
         bool deafened = false;
@@ -92,6 +97,7 @@ class Mixer {
         float gain = 1;
     };
 
+    void forget_unused();
     void settle(Client& client, bool all = false);
     void take(Client& client, const VoicePacket& packet);
     bool prepare_decoder(Talker& talker, Codec codec);

@@ -183,6 +183,29 @@ TEST(Mixer, NoticesWhoHasFallenSilent) {
     EXPECT_TRUE(listener.mixer.talking_clients("tab").empty());
 }
 
+TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
+    const std::map<std::string, std::function<void(Mixer&)>> silencers{
+        {"volume", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.volume = 0}); }},
+        {"muted", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.muted = true}); }},
+        {"latency", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.latency_ms = 1000}); }},
+        {"position",
+         [](Mixer& mixer) {
+             mixer.set_positions("tab", {{7, {.left = 0}}});
+         }},
+        {"deafened", [](Mixer& mixer) { mixer.set_deafened({"tab"}); }},
+        {"", [](Mixer&) {}}};
+    for (auto& [name, silence] : silencers) {
+        Listener listener;
+        silence(listener.mixer);
+        for (int spurt = 0; spurt < 2; ++spurt) {
+            listener.mixer.find_silent(listener.now += 2min);
+            for (auto& packet : packets(10)) listener.receive(packet);
+            listener.hear(10);
+            EXPECT_EQ(listener.left > 0.01f, name.empty()) << name;
+        }
+    }
+}
+
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
     Listener listener;
     for (auto& packet : packets(10)) listener.receive(packet);
