@@ -70,6 +70,40 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
     return tab;
 }
 
+// What has led onto each tab, for the way back: the user gives his passwords once.
+class Ways {
+  public:
+    // A closed tab can still be asked for, by a question that was left open; but not for ever.
+    void remember(TabRegistry& registry, const std::string& tab_id, Json payload) {
+        constexpr std::uint64_t connections_until_forgotten = 16;
+        payload.erase("reconnect");
+        payload.erase("privilegeKey");  // works once
+        ways[tab_id] = {std::move(payload), ++count};
+        std::erase_if(ways, [&](const auto& each) {
+            return count - each.second.number >= connections_until_forgotten && !registry.find(each.first);
+        });
+    }
+
+    // Adds what the request does not say itself.
+    void complete(IpcRequest& request, const std::string& tab_id) const {
+        auto way = ways.find(tab_id);
+        if (way == ways.end()) return;
+        Json payload = way->second.payload;
+        // The tab may have gone on to another server, whose passwords are none of this one's business.
+        if (!is_same_server(text_at(payload, "address"), request.text("address"))) return;
+        payload.update(request.payload);
+        request.payload = std::move(payload);
+    }
+
+  private:
+    struct Way {
+        Json payload;
+        std::uint64_t number = 0;
+    };
+    std::map<std::string, Way> ways;
+    std::uint64_t count = 0;
+};
+
 // The outcome of the first attempt. The tab goes on whatever is answered here.
 Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
     for (auto end = runtime.now() + seconds(25);;) {
@@ -85,19 +119,12 @@ Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
 }  // namespace
 
 void add_connect_request(Router& router, Connections& connections, std::string client_version) {
-    // What has led onto each tab, for the way back: the user gives his passwords once.
-    auto ways = std::make_shared<std::map<std::string, Json>>();
+    auto ways = std::make_shared<Ways>();
     router.add("connection:connect", [&connections, client_version, ways](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
         auto lost = request.text("reconnect");
         bool new_tab = flag_at(request.payload, "newTab", !lost.empty());
-        // The tab may have gone on to another server, whose passwords are none of this one's business.
-        if (auto way = ways->find(lost);
-            way != ways->end() && is_same_server(text_at(way->second, "address"), request.text("address"))) {
-            Json payload = way->second;
-            payload.update(request.payload);
-            request.payload = std::move(payload);
-        }
+        ways->complete(request, lost);
         auto& runtime = registry.runtime;
         ConnectOptions options{.address = request.text("address"),
                                .nickname = request.text("nickname"),
@@ -130,9 +157,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
             activate_tab_at(registry, options.address);
         }
         auto tab = open_tab(registry, options, std::move(label), new_tab);
-        request.payload.erase("reconnect");
-        request.payload.erase("privilegeKey");  // works once
-        (*ways)[tab->session.id] = request.payload;
+        ways->remember(registry, tab->session.id, request.payload);
         start_connection(connections, tab, std::move(options));
         co_return co_await wait_until_connected(runtime, std::move(tab));
     });

@@ -99,6 +99,22 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(registry.tabs.size(), 2u);
 }
 
+TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
+    servers["one:9987"]->world.password = hash_password("secret");
+    EXPECT_EQ(connect("one", {{"password", "secret"}}), "connected");
+    auto open = *registry.active;
+    registry.find(open)->session.state = "disconnected";
+    std::vector<std::string> closed;
+    for (int i = 0; i < 20; ++i) {
+        ASSERT_EQ(connect("one", {{"password", "secret"}, {"newTab", true}}), "connected");
+        closed.push_back(*registry.active);
+        close_tab(registry, closed.back());
+    }
+    EXPECT_EQ(connect("one", {{"reconnect", closed.front()}}), fail("invalid server password"));
+    EXPECT_EQ(connect("one", {{"reconnect", closed.back()}}), "connected");
+    EXPECT_EQ(connect("one", {{"reconnect", open}}), "connected");
+}
+
 TEST_F(ConnectRequest, TheWayBackTakesNothingFromAnotherConnection) {
     EXPECT_EQ(connect("one"), "connected");
     auto first = *registry.active;
