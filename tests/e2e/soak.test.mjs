@@ -42,13 +42,15 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   await connect(tamara);
   await connect(robin);
 
-  // A conversation grows until it has all the lines that are kept. From then on, growth is a leak.
+  // A conversation grows until it has all the lines that are kept, and is largest when each of them has a head
+  // because the writers take turns. From then on, growth is a leak.
   await t.test('a flood of messages, each with a picture of its own, leaves nothing behind in the backend', async () => {
     const backends = () => [tamara, robin].map(({ program }) => allocated(program.child.pid) / 2 ** 20);
     const before = backends();
     for (let line = 0; line < 600; ++line) {
-      await tamara.ask('chat:send-message', { channelId: 'ch-1', text: `Earlier this evening, line ${line}` });
-      await tamara.page.evaluate(() => new Promise(requestAnimationFrame));
+      const writer = line % 2 ? robin : tamara;
+      await writer.ask('chat:send-message', { channelId: 'ch-1', text: `Earlier this evening, line ${line}` });
+      await writer.page.evaluate(() => new Promise(requestAnimationFrame));
     }
     const grown = backends().map((now, i) => Math.round(now - before[i]));
     t.diagnostic(`the flood: ${grown.join(' and ')} MB more`);
@@ -80,7 +82,7 @@ test(`${minutes} minutes on a busy server`, async (t) => {
       assert.ok(each.runs, `${each.name} has ended`);
       const [before, after] = [each.curve.slice(3, 6), each.curve.slice(7)].map(median);
       // Caches fill in the first minutes; a short run only shows a flood.
-      const allowed = minutes < 10 ? before * 1.5 + 50 : before * 1.1 + 10;
+      const allowed = before + (minutes < 10 ? 20 : 4);
       assert.ok(after < allowed, `${each.name} grows: ${each.curve.join(' ')}`);
     }
   });
