@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <expected>
 #include <string>
 #include <utility>
@@ -9,6 +10,7 @@ namespace kq {
 // What went wrong, in words that may be shown to the user.
 struct Error {
     std::string text;
+    std::int64_t server_code = 0;  // the "id" of the server's refusal; 0 when it is not the server's
     bool operator==(const Error&) const = default;
 };
 

@@ -44,13 +44,15 @@ std::string_view OpenRequests::answered_command(const Command& error) const {
 }
 
 void OpenRequests::take(const Command& command) {
-    auto request = requests.find(request_number(command.params));
+    auto number = request_number(command.params);
+    auto request = requests.find(number);
     if (command.name == "error") {
         if (request != requests.end()) complete(request, command.params);
         return;
     }
     // Without a code the row belongs to the oldest request that can take it: the server answers in order.
     if (request == requests.end()) {
+        if (number) return;  // its caller has given up
         bool nameless = command.name.contains('=');
         request = std::ranges::find_if(
             requests, [&](auto& open) { return nameless || answers(command.name, open.second.command); });
@@ -63,8 +65,9 @@ void OpenRequests::take(const Command& command) {
 void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator request,
                             const PropertyMap& error) {
     auto& open = request->second;
-    open.reply.send(prop_i64(error, "id") ? CommandReply(fail(describe_server_error(error)))
-                                          : CommandReply(std::move(open.rows)));
+    auto code = prop_i64(error, "id");
+    open.reply.send(code ? CommandReply(std::unexpected(Error{describe_server_error(error), code}))
+                         : CommandReply(std::move(open.rows)));
     // What is older, and given up by its caller, will not be answered any more. Left here it would take the
     // rows of those who still wait.
     for (auto older = requests.begin(); older != request;)
@@ -74,6 +77,7 @@ void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator reque
 
 PropertyMap answer_row(const Command& command) {
     auto row = command.params;
+    row.erase("return_code");
     if (auto equals = command.name.find('='); equals != command.name.npos)
         row.emplace(unescape_value(command.name.substr(0, equals)),
                     unescape_value(command.name.substr(equals + 1)));

@@ -343,7 +343,9 @@ void handle_notification(Tab& tab, const Command& command) {
     if (tab.closed) return;
     choose_sound(tab, command);
     if (auto handler = handlers.find(command.name); handler != handlers.end()) handler->second(tab, command);
-    for (const auto& hook : tab.registry.notification_hooks) hook(tab, command);
+    const auto& followers = tab.registry.followers;
+    if (auto following = followers.find(command.name); following != followers.end())
+        for (const auto& hook : following->second) hook(tab, command);
 }
 
 }  // namespace kq

@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "base/files.h"
@@ -47,8 +48,12 @@ struct TabRegistry {
     // The licence class of a server that was looked up lately, 0 = unknown. The feature that asks for it sets
     // this.
     std::function<std::int64_t(const std::string& address)> cached_license = [](auto&) { return 0; };
-    // What features do with the server's notifications, in this order, after the session has followed them.
-    std::vector<NotificationHook> notification_hooks;
+    // A feature follows what the server sends under one name: news, and rows of answers. It hears of it after
+    // the session has followed, and after those who have followed before.
+    void follow(std::string command, NotificationHook hook) {
+        followers[std::move(command)].push_back(std::move(hook));
+    }
+    std::unordered_map<std::string, std::vector<NotificationHook>> followers;
 
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // connection id

@@ -6,6 +6,8 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <typeindex>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -102,11 +104,22 @@ struct Tab : std::enable_shared_from_this<Tab> {
     Queue<Outgoing> outgoing;  // read by the connection task alone
     bool closed = false;       // closed or replaced: silent from now on, whatever still arrives
 
+    // What a feature keeps for this tab, in a type of its own: made at the first use, gone with the tab.
+    template <class State>
+    State& of() {
+        auto& seat = seats[typeid(State)];
+        if (!seat) seat = std::make_shared<State>();
+        return *static_cast<State*>(seat.get());
+    }
+
     // What the pages know, kept by publish_session_state.
     ChannelTree tree;
     Json last_state;
     Json last_server_info;
     bool publication_due = false;
+
+  private:
+    std::unordered_map<std::type_index, std::shared_ptr<void>> seats;
 };
 
 // Sends an event about the tab to the pages; "connectionId" is added to the payload. A closed tab is silent.

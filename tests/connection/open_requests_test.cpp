@@ -55,7 +55,7 @@ TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
 
     EXPECT_EQ(*answer(first), (Rows{{{"clid", "1"}, {"cid", "7"}}, {{"clid", "2"}}, {{"clid", "3"}}}));
     EXPECT_EQ(*answer(second), (Rows{{{"clid", "5"}}}));
-    EXPECT_EQ(*answer(third), (Rows{{{"cldbid", "5"}}, {{"clid", "6"}, {"return_code", third.code}}}));
+    EXPECT_EQ(*answer(third), (Rows{{{"cldbid", "5"}}, {{"clid", "6"}}}));
 }
 
 TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {

@@ -24,6 +24,7 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     if (entries.empty()) return {256, "command not found"};
     auto& name = entries[0].name;
     if (auto refusal = refusals.find(name); refusal != refusals.end()) return refusal->second;
+    return_code = text_of(entries[0].params, "return_code");
     CommandCall call{*this, client, entries, entries[0].params};
     for (auto* actions : {&deeds, &answers, &file_commands, &music_commands, &permission_commands})
         if (auto action = actions->find(name); action != actions->end()) return action->second(call);
@@ -88,8 +89,8 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
             others.push_back(someone.properties);
             others.back().insert({{"cfid", "0"}, {"ctid", someone.properties["cid"]}, {"reasonid", "2"}});
         }
-    answer(id, "notifycliententerview", others);
-    answer(id, "notifyclientneededpermissions", own_permissions());
+    tell_rows(id, "notifycliententerview", others);
+    tell_rows(id, "notifyclientneededpermissions", own_permissions());
     enter(id, channel);
     return ok;
 }
@@ -129,7 +130,13 @@ ClientId TestServer::add_made_up_client(const std::string& nickname, ChannelId c
     return id;
 }
 
-void TestServer::answer(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows) {
+void TestServer::answer(ClientId client, std::string_view name, std::vector<PropertyMap> rows) {
+    if (!return_code.empty())
+        for (auto& row : rows) row["return_code"] = return_code;
+    tell_rows(client, name, rows);
+}
+
+void TestServer::tell_rows(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows) {
     for (std::size_t i = 0; i < rows.size(); i += rows_per_text) {
         Parameters params;
         for (auto row = i; row < std::min(i + rows_per_text, rows.size()); ++row) {

@@ -77,8 +77,10 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     void tell(ClientId client, std::string_view text);
     void tell_all(std::string_view text);
-    // Rows of an answer. The first entry of each text names the command.
-    void answer(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
+    // News about several things. The first entry of each text names the command.
+    void tell_rows(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
+    // The answer to the command that is being carried out: each row carries its return code.
+    void answer(ClientId client, std::string_view name, std::vector<PropertyMap> rows);
 
     Refusal admit(ChannelId channel, const std::string& password) const;  // may somebody enter?
     std::string signature(ClientId invoker) const;  // " invokerid=... invokername=... invokeruid=..."
@@ -113,6 +115,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Refusal banned(const std::string& unique_id, const std::string& nickname) const;
     void drop_empty_channel(ChannelId channel);
 
+    std::string return_code;  // of the command that is being carried out
     Time started;
     std::int64_t started_at;  // on the wall clock
     LinkServer door;

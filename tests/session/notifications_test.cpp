@@ -170,15 +170,18 @@ TEST_F(SessionTest, TheServerLearnsNoStatistics) {
     EXPECT_EQ(request.params[29].first, "connection_bandwidth_received_last_minute_control");
 }
 
-TEST_F(SessionTest, FeaturesSeeEveryCommandAfterTheSession) {
-    std::string order;
-    registry.notification_hooks.push_back([&](Tab& seen_tab, const Command& command) {
-        order += "first:" + command.name + ":" + prop_text(*seen_tab.session.clients.find(11), "cid") + " ";
+TEST_F(SessionTest, FeaturesFollowByNameAfterTheSession) {
+    struct Moves {
+        std::string seen;
+    };
+    registry.follow("notifyclientmoved", [&](Tab& seen_tab, const Command&) {
+        seen_tab.of<Moves>().seen += prop_text(*seen_tab.session.clients.find(11), "cid") + " ";
     });
-    registry.notification_hooks.push_back([&](Tab&, const Command&) { order += "second "; });
+    registry.follow("notifyclientmoved",
+                    [&](Tab& seen_tab, const Command&) { seen_tab.of<Moves>().seen += "second "; });
     handle(*tab, "notifyclientmoved clid=11 ctid=2");
-    handle(*tab, "error id=0");
-    EXPECT_EQ(order, "first:notifyclientmoved:2 second first:error:2 second ");
+    handle(*tab, "notifyclientupdated clid=11");
+    EXPECT_EQ(tab->of<Moves>().seen, "2 second ");
 }
 
 TEST_F(SessionTest, EndlessTextsAreCutBetweenCharacters) {
