@@ -339,13 +339,13 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_THAT(rows, ElementsAre(2, 4, 2));
 
     server->refusals["clientpoke"] = {2568, "insufficient client permissions", "", 12};
-    EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}), fail("insufficient client permissions"));
+    EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}), std::unexpected(Error{"insufficient client permissions", 2568}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
     connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_poke_power" : ""; };
     EXPECT_FALSE(request(tab, "clientpoke", {{"clid", "1"}}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("i_client_poke_power")));
     auto lines = log_lines().size();
-    EXPECT_EQ(request(tab, "nonsense"), fail("command not found"));
+    EXPECT_EQ(request(tab, "nonsense"), std::unexpected(Error{"command not found", 256}));
     EXPECT_EQ(log_lines().size(), lines);
 
     server->silent = true;

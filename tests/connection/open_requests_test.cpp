@@ -65,7 +65,7 @@ TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {
     EXPECT_EQ(requests.answered_command(refusal), "clientkick");
     requests.take(refusal);
     EXPECT_EQ(requests.answered_command(refusal), "");
-    EXPECT_EQ(answer(asked), fail("no permission (x)"));
+    EXPECT_EQ(answer(asked), std::unexpected(Error{"no permission (x)", 2568}));
     EXPECT_EQ(answer(other), fail("still open"));
 }
 
