@@ -1,6 +1,8 @@
 import type { Door, EventRecord } from '../src/backend/backend';
 import type { Events, Requests } from '../src/backend/channels';
-import type { ChatMessage, ConnectionSummary, ServerNode } from '../src/backend/records';
+import type { ChatMessage } from '../src/backend/chat';
+import type { ConnectionSummary } from '../src/backend/connection';
+import type { ServerNode } from '../src/backend/tree';
 import * as world from './world';
 
 type Answers = {

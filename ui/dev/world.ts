@@ -1,16 +1,9 @@
-import type {
-  AudioPreferences,
-  Bookmark,
-  ChannelFlag,
-  ChannelNode,
-  ClientFlag,
-  ClientNode,
-  Identity,
-  ServerInfo,
-  ServerNode,
-  ViewPreferences,
-  VoiceState,
-} from '../src/backend/records';
+import type { ViewPreferences } from '../src/backend/app';
+import type { Bookmark } from '../src/backend/bookmarks';
+import type { ServerInfo } from '../src/backend/connection';
+import type { Identity } from '../src/backend/identity';
+import type { ChannelFlag, ChannelNode, ClientFlag, ClientNode, ServerNode } from '../src/backend/tree';
+import type { AudioPreferences, VoiceState } from '../src/backend/voice';
 
 // Made-up servers and people for the dev server and the tests.
 

@@ -9,7 +9,8 @@ import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './route';
 import { settings } from './stores/settings';
 import { currentLanguage, loadLanguage, locale } from './texts';
-import { loadWindow, type WindowProps } from './windows';
+import type { WindowProps } from './features/feature';
+import { loadWindow } from './windows';
 
 function reportError(kind: string, error: unknown): void {
   const stack = error instanceof Error ? (error.stack ?? '') : '';

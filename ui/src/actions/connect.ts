@@ -1,5 +1,5 @@
 import { errorText, request } from '../backend/backend';
-import type { ConnectPayload } from '../backend/records';
+import type { ConnectPayload } from '../backend/connection';
 import { openDialog, run } from '../stores/dialogs';
 import { settings } from '../stores/settings';
 import { t } from '../texts';

@@ -1,27 +1,20 @@
 import { type FormEvent, useId, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
-import { errorText } from '../backend/backend';
 import { closeDialog, type DialogButton, type DialogRequest } from '../stores/dialogs';
+import { Failure } from './Failure';
+import { useWork } from './useWork';
 
 export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
   const { title, text, input, buttons, isUnasked, dismissed } = dialog;
   const [value, setValue] = useState(input?.initial ?? '');
-  const [error, setError] = useState('');
-  const [busy, setBusy] = useState(false);
+  const { busy, error, work } = useWork();
   const field = useId();
   const answered = useRef(false);
 
   async function press(button: DialogButton): Promise<void> {
-    setBusy(true);
-    setError('');
-    try {
-      await button.run?.(value);
-      answered.current = true;
-      closeDialog(dialog);
-    } catch (failure) {
-      setError(errorText(failure));
-      setBusy(false);
-    }
+    if (!(await work(() => button.run?.(value)))) return;
+    answered.current = true;
+    closeDialog(dialog);
   }
   function submit(event: FormEvent): void {
     event.preventDefault();
@@ -59,11 +52,7 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
                 />
               </label>
             )}
-            {error && (
-              <p className="failure" role="alert">
-                {error}
-              </p>
-            )}
+            <Failure text={error} />
             <div className="dialog-buttons">
               {buttons.map((button) => (
                 <button

@@ -1,5 +1,5 @@
 import { quietly, request } from '../backend/backend';
-import type { Bookmark } from '../backend/records';
+import type { Bookmark } from '../backend/bookmarks';
 import { Store } from './store';
 
 export const bookmarks = new Store<Bookmark[]>([]);

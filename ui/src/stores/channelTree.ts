@@ -6,7 +6,7 @@ import type {
   ServerNode,
   TreeNode,
   TreePatch,
-} from '../backend/records';
+} from '../backend/tree';
 import { Store } from './store';
 
 export const rootId = 'server-root';

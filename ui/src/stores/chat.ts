@@ -1,4 +1,5 @@
-import type { ChatMessage, EventLogEntry } from '../backend/records';
+import type { ChatMessage } from '../backend/chat';
+import type { EventLogEntry } from '../backend/connection';
 import { rootId } from './channelTree';
 import { Store } from './store';
 

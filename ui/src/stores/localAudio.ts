@@ -1,5 +1,5 @@
 import { send } from '../backend/backend';
-import type { ClientNode } from '../backend/records';
+import type { ClientNode } from '../backend/tree';
 import { connections, type Server, serverById } from './servers';
 import { type LocalAudio, settings } from './settings';
 

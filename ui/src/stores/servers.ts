@@ -1,5 +1,10 @@
 import { onEvent, quietly, request } from '../backend/backend';
-import type { ConnectionsSnapshot, ConnectionState, ConnectionSummary, ServerInfo } from '../backend/records';
+import type {
+  ConnectionsSnapshot,
+  ConnectionState,
+  ConnectionSummary,
+  ServerInfo,
+} from '../backend/connection';
 import { translateFailure } from '../texts';
 import { ChannelTree, rootId } from './channelTree';
 import { Chat } from './chat';

@@ -1,4 +1,4 @@
-import type { WhisperHold } from '../backend/records';
+import type { WhisperHold } from '../backend/voice';
 import { Store } from './store';
 
 // How loud the user wants to hear somebody.

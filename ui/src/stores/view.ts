@@ -1,5 +1,5 @@
 import { onEvent, quietly, request } from '../backend/backend';
-import type { ViewPreferences } from '../backend/records';
+import type { ViewPreferences } from '../backend/app';
 import { run } from './dialogs';
 import { Store } from './store';
 

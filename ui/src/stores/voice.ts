@@ -1,5 +1,5 @@
 import { onEvent, quietly, request } from '../backend/backend';
-import type { VoiceState } from '../backend/records';
+import type { VoiceState } from '../backend/voice';
 import { Store } from './store';
 
 // Null until the backend has told how the microphone stands.

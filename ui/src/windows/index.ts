@@ -1,25 +1,21 @@
 import type { ComponentType } from 'react';
+import { features } from '../features';
+import type { WindowProps, Windows } from '../features/feature';
 
-export interface WindowProps {
-  params: URLSearchParams;
-}
-type WindowModule = { default: ComponentType<WindowProps> };
-
-// One entry for each window; its code is loaded only when it opens.
-const windows: Record<string, () => Promise<WindowModule>> = {
-  '': () => import('./main/MainWindow'),
-  settings: () => import('./settings/SettingsWindow'),
-  connect: () => import('./connect/ConnectWindow'),
-  profiles: () => import('./profiles/ProfilesWindow'),
-  'profile-create': () => import('./profiles/ProfileCreateWindow'),
-  'channel-edit': () => import('./channel-edit/ChannelEditWindow'),
-  'channel-tree': () => import('./channel-tree/ChannelTreeWindow'),
-  'poke-received': () => import('./poke/PokeWindow'),
-  'dialog/favorites': () => import('./favorites/FavoritesWindow'),
-  'dialog/spatial-3d': () => import('./spatial/SpatialWindow'),
-  'dialog/about': () => import('./about/AboutWindow'),
-  'dialog/changelog': () => import('./changelog/ChangelogWindow'),
-};
+// The code of a window is loaded only when it opens.
+const windows: Windows = Object.assign(
+  {
+    '': () => import('./main/MainWindow'),
+    settings: () => import('./settings/SettingsWindow'),
+    connect: () => import('./connect/ConnectWindow'),
+    profiles: () => import('./profiles/ProfilesWindow'),
+    'profile-create': () => import('./profiles/ProfileCreateWindow'),
+    'channel-edit': () => import('./channel-edit/ChannelEditWindow'),
+    'channel-tree': () => import('./channel-tree/ChannelTreeWindow'),
+    'dialog/favorites': () => import('./favorites/FavoritesWindow'),
+  },
+  ...features.map((feature) => feature.windows),
+);
 
 export async function loadWindow(name: string): Promise<ComponentType<WindowProps>> {
   const load = windows[name] ?? (() => import('./unknown/UnknownWindow'));

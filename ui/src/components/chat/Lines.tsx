@@ -1,6 +1,6 @@
 import { ArrowDown } from 'lucide-react';
 import { memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
-import { showNodeMenu } from '../../actions/people';
+import { showNodeMenu } from '../../actions/menus';
 import { type Conversation, type Line, logId, privateId } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
-import type { LinkPreview } from '../../backend/records';
+import type { LinkPreview } from '../../backend/chat';
 import { openLink } from './Markup';
 import { parseMarkup, type Piece, webAddress } from './markup';
 

@@ -1,10 +1,12 @@
 import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
-import { errorText, request } from '../../backend/backend';
-import type { ConnectPayload } from '../../backend/records';
+import { quietly, request } from '../../backend/backend';
+import type { ConnectPayload } from '../../backend/connection';
 import { changeSettings, settings } from '../../stores/settings';
 import { t, type TextKey } from '../../texts';
+import { Failure } from '../Failure';
+import { useWork } from '../useWork';
 import { IdentityField } from './IdentityField';
 
 interface ConnectFormProps {
@@ -22,31 +24,19 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   });
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);
-  const [error, setError] = useState('');
-  const [busy, setBusy] = useState(false);
+  const { busy, error, work } = useWork();
 
   useEffect(() => {
-    request('connection:list').then(
-      ({ connections }) => setHasServers(connections.length > 0),
-      (failure: unknown) => setError(errorText(failure)),
-    );
+    quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
   }, []);
   useEffect(() => onResize?.(), [showMore, error]);
 
-  async function submit(event: FormEvent): Promise<void> {
+  function submit(event: FormEvent): void {
     event.preventDefault();
     if (busy) return;
-    setBusy(true);
-    setError('');
     const address = values.address.trim();
     changeSettings({ nickname: values.nickname ?? '', lastAddress: address, firstStartDone: true });
-    try {
-      await connect({ ...values, address });
-    } catch (failure) {
-      setError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
+    void work(() => connect({ ...values, address }));
   }
 
   const field = (name: Field, label: TextKey, more: object = {}) => (
@@ -62,7 +52,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   );
 
   return (
-    <form className="connect-form" onSubmit={(event) => void submit(event)}>
+    <form className="connect-form" onSubmit={submit}>
       <div className="connect-fields">
         {field('address', 'connect.address', {
           required: true,
@@ -84,11 +74,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
           />
         </div>
       )}
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
       <div className="connect-buttons">
         <button
           type="button"

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
-import type { Identity } from '../../backend/records';
+import type { Identity } from '../../backend/identity';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 

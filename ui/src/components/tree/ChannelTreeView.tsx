@@ -9,7 +9,8 @@ import {
   useRef,
   useState,
 } from 'react';
-import { joinChannel, moveClients, openPrivateChat, showDetails, showNodeMenu } from '../../actions/people';
+import { showNodeMenu } from '../../actions/menus';
+import { joinChannel, moveClients, openPrivateChat, showDetails } from '../../actions/people';
 import { visibleRows } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';

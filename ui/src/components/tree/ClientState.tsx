@@ -17,7 +17,7 @@ import {
   VolumeX,
   Bot,
 } from 'lucide-react';
-import type { ClientFlag, ClientNode } from '../../backend/records';
+import type { ClientFlag, ClientNode } from '../../backend/tree';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';

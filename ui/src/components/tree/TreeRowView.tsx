@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, Hash, Lock, Megaphone, Server as ServerIcon, Users } from 'lucide-react';
 import { memo, useCallback, useSyncExternalStore } from 'react';
-import type { ClientNode, FlatChannel, FlatNode } from '../../backend/records';
+import type { ClientNode, FlatChannel, FlatNode } from '../../backend/tree';
 import { type ChannelTree, isClient } from '../../stores/channelTree';
 import { t } from '../../texts';
 import { ClientBadges, ClientLight, clientStates, useMutedForMe } from './ClientState';

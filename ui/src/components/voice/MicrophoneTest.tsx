@@ -1,7 +1,7 @@
 import './microphone.css';
 import { useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, request, send } from '../../backend/backend';
-import type { AudioDevice } from '../../backend/records';
+import type { AudioDevice } from '../../backend/voice';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';

@@ -2,7 +2,7 @@ import './voiceDock.css';
 import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { bindingLabel } from '../../actions/hotkeys';
 import { request } from '../../backend/backend';
-import type { VoiceState, WhisperList } from '../../backend/records';
+import type { VoiceState, WhisperList } from '../../backend/voice';
 import { useNode } from '../tree/TreeRowView';
 import { run } from '../../stores/dialogs';
 import { connections, openMicrophone, type Server } from '../../stores/servers';

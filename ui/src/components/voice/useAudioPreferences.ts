@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { request } from '../../backend/backend';
-import type { AudioPreferences } from '../../backend/records';
+import type { AudioPreferences } from '../../backend/voice';
 import { run } from '../../stores/dialogs';
 import { useOnFocus } from '../useOnFocus';
 

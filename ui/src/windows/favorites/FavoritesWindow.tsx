@@ -3,7 +3,7 @@ import { Download, Plug, Plus, Star, Upload } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { connect } from '../../actions/connect';
 import { request } from '../../backend/backend';
-import type { Bookmark } from '../../backend/records';
+import type { Bookmark } from '../../backend/bookmarks';
 import { IdentityField } from '../../components/connect/IdentityField';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';

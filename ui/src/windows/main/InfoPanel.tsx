@@ -1,10 +1,11 @@
 import { MessageSquare, Zap } from 'lucide-react';
-import { askPoke, joinChannel, openPrivateChat } from '../../actions/people';
-import type { ClientNode, FlatChannel } from '../../backend/records';
+import { joinChannel, openPrivateChat } from '../../actions/people';
+import type { ClientNode, FlatChannel } from '../../backend/tree';
 import { openLink } from '../../components/chat/Markup';
 import { webAddress } from '../../components/chat/markup';
 import { clientStates, useMutedForMe } from '../../components/tree/ClientState';
 import { channelStates, useNode } from '../../components/tree/TreeRowView';
+import { askPoke } from '../../features/pokes/askPoke';
 import { isClient, rootId } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';

@@ -2,11 +2,13 @@ import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
 import { connect, disconnect } from '../../actions/connect';
+import type { MenuEntries, MenuEntry } from '../../actions/menus';
 import { askNickname } from '../../actions/people';
+import { openDialogWindow } from '../../actions/windows';
 import { request, tellWindow } from '../../backend/backend';
-import type { DialogView } from '../../backend/records';
 import { neighbour } from '../../components/tabs';
 import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
+import { features } from '../../features';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { connections } from '../../stores/servers';
@@ -16,16 +18,6 @@ import { popTreeOut, toggleView, view } from '../../stores/view';
 import { setDeafened, setMuted, voice } from '../../stores/voice';
 import { t } from '../../texts';
 
-interface Entry {
-  label: string;
-  checked?: boolean;
-  disabled?: boolean;
-  run: () => void;
-}
-type Entries = (Entry | '-')[];
-
-const openDialogWindow = (dialog: DialogView) => run(request('app:open-dialog-window', { view: dialog }));
-
 export function MenuBar() {
   const [open, setOpen] = useState<number | null>(null);
   const { active, list } = useStore(connections);
@@ -34,13 +26,16 @@ export function MenuBar() {
   const voiceState = useStore(voice);
   const { colorScheme } = useStore(settings);
 
-  const toggle = (label: string, part: Parameters<typeof toggleView>[0]): Entry => ({
+  const toggle = (label: string, part: Parameters<typeof toggleView>[0]): MenuEntry => ({
     label,
     checked: shown[part],
     run: () => toggleView(part),
   });
 
-  const menus: [string, Entries][] = [
+  const added = (menu: 'self' | 'extras' | 'help') =>
+    features.flatMap(({ menus }) => menus?.[menu]?.(active) ?? []);
+
+  const menus: [string, MenuEntries][] = [
     [
       t('menu.connections'),
       [
@@ -86,6 +81,7 @@ export function MenuBar() {
         '-',
         { label: t('menu.changeNickname'), disabled: !active, run: () => active && askNickname(active) },
         { label: t('menu.profiles'), run: () => run(request('app:open-profiles-window')) },
+        ...added('self'),
       ],
     ],
     [
@@ -111,18 +107,12 @@ export function MenuBar() {
     [
       t('menu.extras'),
       [
-        { label: t('menu.spatial'), run: () => openDialogWindow('spatial-3d') },
+        ...added('extras'),
         '-',
         { label: t('menu.settings'), run: () => run(request('app:open-settings-window', {})) },
       ],
     ],
-    [
-      t('menu.help'),
-      [
-        { label: t('menu.changelog'), run: () => openDialogWindow('changelog') },
-        { label: t('menu.about'), run: () => openDialogWindow('about') },
-      ],
-    ],
+    [t('menu.help'), added('help')],
   ];
 
   // An open menu covers the whole window unseen, so the titles cannot feel the pointer themselves.
@@ -170,7 +160,7 @@ export function MenuBar() {
   );
 }
 
-function menuEntry(entry: Entry | '-', i: number): ReactNode {
+function menuEntry(entry: MenuEntry | '-', i: number): ReactNode {
   if (entry === '-') return <Separator key={i} />;
   const { label, checked, disabled, run: action } = entry;
   return (

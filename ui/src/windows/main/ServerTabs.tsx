@@ -2,7 +2,7 @@ import { CircleAlert, CircleCheck, CircleDashed, Clock, Plus, X } from 'lucide-r
 import type { KeyboardEvent } from 'react';
 import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
-import type { ConnectionState, ConnectionSummary } from '../../backend/records';
+import type { ConnectionState, ConnectionSummary } from '../../backend/connection';
 import { neighbour, UnreadCount } from '../../components/tabs';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById } from '../../stores/servers';

@@ -1,7 +1,7 @@
 import { Star } from 'lucide-react';
 import { useState } from 'react';
 import { connect } from '../../actions/connect';
-import type { Bookmark } from '../../backend/records';
+import type { Bookmark } from '../../backend/bookmarks';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { useOnFocus } from '../../components/useOnFocus';
 import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';

@@ -2,7 +2,8 @@ import { connect, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveTreeWindow } from '../../actions/people';
 import { onEvent, quietly, request, send } from '../../backend/backend';
-import type { ConnectLink } from '../../backend/records';
+import type { ConnectLink } from '../../backend/app';
+import { features } from '../../features';
 import { type DialogButton, openDialog, run, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
@@ -13,7 +14,6 @@ import { t, translateFailure } from '../../texts';
 // What only one page may do, because every window hears every event: the main one does it.
 
 export function startDuties(): void {
-  onEvent('connection:on-poke', (poke) => run(request('app:open-poke-received-window', poke)));
   onEvent('chat:on-message', ({ own, targetMode }) => {
     if (!own && targetMode === 1 && !document.hasFocus()) send('app:flash-frame');
   });
@@ -47,7 +47,7 @@ export function startDuties(): void {
   };
   settings.subscribe(tellScheme);
   tellScheme();
-  send('app:prewarm-poke-window');
+  features.forEach(({ start }) => start?.());
   void connectFavorites();
 }
 

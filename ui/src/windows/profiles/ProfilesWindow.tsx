@@ -3,7 +3,7 @@ import './profiles.css';
 import { Check, ClipboardPaste, Copy, Download, KeyRound, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { request } from '../../backend/backend';
-import type { Identity } from '../../backend/records';
+import type { Identity } from '../../backend/identity';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog, run, showNotice } from '../../stores/dialogs';

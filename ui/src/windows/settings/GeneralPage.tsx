@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
-import type { Autostart } from '../../backend/records';
+import type { Autostart } from '../../backend/app';
 import { Setting, Switch } from '../../components/Setting';
 import { run } from '../../stores/dialogs';
 import { changeSettings, settings } from '../../stores/settings';

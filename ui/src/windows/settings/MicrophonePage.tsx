@@ -1,6 +1,6 @@
 import { sendHotkeys } from '../../actions/hotkeys';
 import { request } from '../../backend/backend';
-import type { VoiceActivationMode } from '../../backend/records';
+import type { VoiceActivationMode } from '../../backend/voice';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting, Slider, Switch } from '../../components/Setting';
 import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';

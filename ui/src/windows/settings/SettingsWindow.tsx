@@ -5,7 +5,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { startServers } from '../../stores/servers';
 import { startVoice } from '../../stores/voice';
 import { t, type TextKey } from '../../texts';
-import type { WindowProps } from '..';
+import type { WindowProps } from '../../features/feature';
 import { GeneralPage } from './GeneralPage';
 import { HotkeysPage } from './HotkeysPage';
 import { MicrophonePage } from './MicrophonePage';

@@ -1,7 +1,7 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { bindingLabel, sendHotkeys } from '../../actions/hotkeys';
-import type { WhisperHold } from '../../backend/records';
+import type { WhisperHold } from '../../backend/voice';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting } from '../../components/Setting';
 import { connections, type Server } from '../../stores/servers';

@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import { onEvent, quietly, request } from '../../backend/backend';
-import type { SpatialClient, SpatialRequest, SpatialState } from '../../backend/records';
+import type { SpatialClient, SpatialRequest, SpatialState } from '../../features/spatial/channels';
 import { Switch } from '../../components/Setting';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';

@@ -1,7 +1,7 @@
 import './about.css';
 import { useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
-import type { AboutInfo } from '../../backend/records';
+import type { AboutInfo } from '../../backend/app';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { formatDate, t } from '../../texts';

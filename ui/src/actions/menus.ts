@@ -1,0 +1,148 @@
+import type { ContextMenuItem } from '../backend/app';
+import { request } from '../backend/backend';
+import type { ClientNode, FlatChannel } from '../backend/tree';
+import { features } from '../features';
+import { isClient } from '../stores/channelTree';
+import { type Server } from '../stores/servers';
+import { settings } from '../stores/settings';
+import { t } from '../texts';
+import { disconnect } from './connect';
+import {
+  askDeleteChannel,
+  askKick,
+  askNickname,
+  createChannel,
+  joinChannel,
+  moveClients,
+  openPrivateChat,
+  setLocalAudio,
+  speakOnlyTo,
+} from './people';
+
+// A line of a menu, whether it opens from the menu bar or with the right mouse button; '-' parts groups.
+export interface MenuEntry {
+  label: string;
+  checked?: boolean; // present: the line is a switch
+  disabled?: boolean;
+  run?: () => void;
+  submenu?: MenuEntries;
+}
+export type MenuEntries = (MenuEntry | '-')[];
+
+function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
+  const others = selected.filter(({ meta }) => !meta.isSelf);
+  const [client] = others;
+  if (!client) return [{ label: t('context.changeNickname'), run: () => askNickname(server) }];
+  const { uid, nickname } = client.meta;
+  const ownChannel = server.tree.self.get()?.parentId;
+  const added = features.flatMap(({ menus }) => menus?.people?.(server, others) ?? []);
+  const forAll: MenuEntries = [
+    {
+      label: t('context.moveToMe'),
+      disabled: others.every(({ parentId }) => parentId === ownChannel),
+      run: () => ownChannel && moveClients(server, others, ownChannel),
+    },
+    {
+      label: t(others.length > 1 ? 'context.speakToPeople' : 'context.speakToPerson'),
+      run: () => speakOnlyTo(others.map(({ meta }) => meta.clid)),
+    },
+    '-',
+    { label: t('context.kickChannel'), run: () => askKick(server, others, 'channel') },
+    { label: t('context.kickServer'), run: () => askKick(server, others, 'server') },
+  ];
+  if (others.length > 1) return added.length > 0 ? [...added, '-', ...forAll] : forAll;
+  const audio = settings.get().people[uid ?? ''] ?? { volume: 100, muted: false };
+  return [
+    { label: t('context.privateChat'), run: () => openPrivateChat(server, client) },
+    ...added,
+    '-',
+    {
+      label: t('context.volume'),
+      disabled: !uid,
+      submenu: [25, 50, 75, 100, 125, 150, 200].map((volume) => ({
+        label: `${volume} %`,
+        checked: audio.volume === volume,
+        run: () => uid && setLocalAudio(uid, { volume }),
+      })),
+    },
+    {
+      label: t('context.muteForMe'),
+      checked: audio.muted,
+      disabled: !uid,
+      run: () => uid && setLocalAudio(uid, { muted: !audio.muted }),
+    },
+    '-',
+    ...forAll,
+    '-',
+    { label: t('context.copyName'), run: () => void navigator.clipboard.writeText(nickname) },
+  ];
+}
+
+function channelEntries(server: Server, channel: FlatChannel): MenuEntries {
+  const { id } = channel;
+  const isSpacer = channel.flags.includes('spacer');
+  const isOwn = server.tree.self.get()?.parentId === id;
+  return [
+    { label: t('context.join'), disabled: isOwn || isSpacer, run: () => joinChannel(server, id) },
+    {
+      label: t('context.speakToChannel'),
+      disabled: isSpacer,
+      run: () => speakOnlyTo([], [Number(id.replace('ch-', ''))]),
+    },
+    ...features.flatMap(({ menus }) => menus?.channel?.(server, channel) ?? []),
+    '-',
+    { label: t('context.createSubchannel'), run: () => createChannel(server, id) },
+    { label: t('context.deleteChannel'), run: () => askDeleteChannel(server, id) },
+  ];
+}
+
+function serverEntries(server: Server): MenuEntries {
+  return [
+    { label: t('context.createChannel'), run: () => createChannel(server) },
+    { label: t('context.changeNickname'), run: () => askNickname(server) },
+    ...features.flatMap(({ menus }) => menus?.server?.(server) ?? []),
+    '-',
+    { label: t('context.disconnect'), run: () => disconnect(server.id) },
+  ];
+}
+
+// The menu of a node; with several people selected it speaks of all of them.
+export async function showNodeMenu(
+  server: Server,
+  id: string,
+  selected: ReadonlySet<string>,
+  at: { x: number; y: number },
+): Promise<void> {
+  const node = server.tree.get(id);
+  if (!node) return;
+  const people = [...selected].map((each) => server.tree.client(each)).filter((each) => each !== undefined);
+  await showMenu(
+    isClient(node)
+      ? peopleEntries(server, selected.has(id) ? people : [node])
+      : node.type === 'channel'
+        ? channelEntries(server, node)
+        : serverEntries(server),
+    at,
+  );
+}
+
+// Shows the system's own menu and carries out what is chosen.
+async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {
+  const actions = new Map<string, () => void>();
+  const items = (list: MenuEntries, path: string): ContextMenuItem[] =>
+    list.map((entry, i) => {
+      if (entry === '-') return { type: 'separator' };
+      const id = `${path}${i}`;
+      const { label, checked, disabled = false, run: action, submenu } = entry;
+      if (action) actions.set(id, action);
+      return {
+        label,
+        enabled: !disabled,
+        ...(checked !== undefined && { type: 'checkbox', checked }),
+        ...(action && { id }),
+        ...(submenu && { submenu: items(submenu, `${id}.`) }),
+      };
+    });
+  const chosen = await request('context-menu:show', { items: items(entries, ''), ...at });
+  if (chosen) actions.get(chosen)?.();
+}

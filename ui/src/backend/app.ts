@@ -1,0 +1,96 @@
+export interface ConnectLink {
+  address: string;
+  password: string | null;
+  channelPassword: string | null;
+  defaultChannel: string | null;
+  nickname: string | null;
+  privilegeKey: string | null;
+  raw: string;
+}
+
+export interface ViewPreferences {
+  showToolbar: boolean;
+  showServerTabs: boolean;
+  showStatusBar: boolean;
+  showMasterVolume: boolean;
+  showHostBanner: boolean;
+  showInfoPanel: boolean;
+  showSeasonalEffects: boolean;
+  channelTreePoppedOut: boolean;
+}
+
+export interface ContextMenuItem {
+  type?: 'separator' | 'checkbox' | 'normal';
+  id?: string;
+  label?: string;
+  enabled?: boolean;
+  checked?: boolean;
+  icon?: string;
+  submenu?: ContextMenuItem[];
+}
+
+export interface Autostart {
+  supported: boolean;
+  enabled: boolean;
+  startHidden: boolean;
+}
+
+export interface AboutInfo {
+  productName: string;
+  version: string;
+  protocolVersion: string;
+  buildTimestamp: number; // Unix milliseconds
+  buildType: string;
+  channel: string;
+  shellVersion?: string;
+  webviewVersion: string;
+  os: string;
+  arch: string;
+  packages?: Record<string, string[]>;
+}
+
+declare module './channels' {
+  interface Requests {
+    'context-menu:show': [{ items: ContextMenuItem[]; x: number; y: number }, string | null];
+    'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
+    'app:get-autostart': [null, Autostart | null];
+    'app:set-autostart': [{ enabled: boolean }, Autostart];
+    'app:get-pending-connect-url': [null, ConnectLink | null];
+    'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];
+    'app:get-changelog': [string, string];
+    'app:get-about-info': [null, AboutInfo];
+    'app:consume-startup-auto-connect': [null, boolean];
+    'app:show-save-dialog': [{ title?: string; defaultPath?: string }, string];
+    'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
+    'app:set-color-scheme': [{ scheme: 'dark' | 'light' }, null];
+    'app:log-renderer-error': [{ window: string; kind: string; message: string; stack: string }, null];
+    'app:get-view-preferences': [null, ViewPreferences];
+    'app:patch-view-preferences': [Partial<ViewPreferences>, ViewPreferences];
+    'app:focus-main-window': [null, null];
+    'app:resize-current-window': [{ width?: number; height?: number }, Ok];
+    'app:flash-frame': [null, null];
+    'app:open-settings-window': [{ page?: string }, Ok];
+    'app:open-profiles-window': [null, Ok];
+    'app:open-profile-create-window': [null, Ok];
+    'app:open-connect-window': [null, null];
+    'app:open-channel-edit-window': [
+      OnServer<{ mode?: 'create' | 'edit'; channelId?: string; parentChannelId?: string; name?: string }>,
+      Ok,
+    ];
+    'app:open-dialog-window': [
+      { view: string; params?: Record<string, string | number | boolean | undefined> },
+      Ok,
+    ];
+    'app:open-url-preview': [{ url: string }, Ok];
+    'app:open-channel-tree-window': [null, Ok];
+    'app:close-channel-tree-window': [null, Ok];
+    'app:get-channel-tree-popout-state': [null, { open: boolean }];
+  }
+  interface Events {
+    'app:on-application-language-changed': { language: string };
+    'app:on-quit-confirm': null;
+    'app:on-connect-url': ConnectLink;
+    'app:on-view-preferences-changed': ViewPreferences;
+    'app:on-channel-tree-popout-changed': { open: boolean };
+  }
+}

@@ -1,0 +1,22 @@
+// A saved server. It can be handed to `connection:connect` as it is.
+export interface Bookmark {
+  id: string;
+  label: string;
+  address: string;
+  nickname?: string;
+  password?: string;
+  defaultChannel?: string;
+  channelPassword?: string;
+  identityId?: string;
+  autoConnect?: boolean;
+}
+
+declare module './channels' {
+  interface Requests {
+    'bookmarks:list': [null, Bookmark[]];
+    'bookmarks:save': [Bookmark, Bookmark[]];
+    'bookmarks:delete': [{ id: string }, Bookmark[]];
+    'bookmarks:export-file': [null, { count: number } | null];
+    'bookmarks:import-file': [null, Bookmark[] | null];
+  }
+}

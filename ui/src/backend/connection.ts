@@ -1,0 +1,128 @@
+import type { ServerNode, TreePatch } from './tree';
+
+export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'error';
+
+export interface ConnectionSummary {
+  id: string;
+  label: string;
+  address: string;
+  state: ConnectionState;
+  away: boolean;
+  awayMessage: string;
+}
+
+export interface ConnectionsSnapshot {
+  activeConnectionId: string | null;
+  connections: ConnectionSummary[];
+}
+
+export interface ServerInfo {
+  name: string;
+  address: string;
+  version: string;
+  platform: string;
+  license: string;
+  licenseId: number;
+  onlineSince: string;
+  currentClients: number;
+  maxClients: number;
+  channelCount: number;
+  bannerUrl: string | null;
+  bannerMode: number;
+  bannerLinkUrl: string | null;
+  bannerInterval: number;
+  hostButtonUrl: string | null;
+  hostButtonIconUrl: string | null;
+  hostButtonTooltip: string | null;
+  iconId: number;
+  uniqueId: string | null;
+}
+
+export interface ConnectPayload {
+  address: string;
+  identityId?: string;
+  nickname?: string;
+  password?: string;
+  defaultChannel?: string;
+  channelPassword?: string;
+  privilegeKey?: string;
+  label?: string;
+  newTab?: boolean;
+  reconnect?: string; // id of a lost connection: what is left out here is as it was there
+}
+
+export interface EventLogEntry {
+  id: string;
+  timestamp: number;
+  text: string;
+  level: 'info' | 'warn' | 'error' | 'system';
+  connectionId: string;
+}
+
+export interface DisconnectNotice {
+  title: string;
+  message: string;
+  reasonId: number | null;
+  reconnecting: boolean;
+  serverName: string;
+  timestamp: number;
+  connectionId: string;
+}
+
+export interface ChannelForm {
+  name?: string;
+  topic?: string;
+  description?: string;
+  phoneticName?: string;
+  iconId?: number;
+  neededTalkPower?: number;
+  codec?: number;
+  codecQuality?: number;
+  deleteDelay?: number;
+  password?: string;
+  channelType?: 'permanent' | 'semi-permanent' | 'temporary';
+  isDefault?: true;
+  orderAfterChannelId?: string;
+  encrypted?: boolean;
+  maxClients?: number | 'unlimited';
+  maxFamilyClients?: number | 'inherited' | 'unlimited';
+}
+
+declare module './channels' {
+  interface Requests {
+    'connection:list': [null, ConnectionsSnapshot];
+    'connection:set-active': [{ connectionId: string }, ConnectionsSnapshot];
+    'connection:get-tree': [OnServer, ServerNode[]];
+    'connection:get-server-info': [OnServer, ServerInfo | null];
+    'connection:connect': [ConnectPayload, string];
+    'connection:disconnect': [OnServer, string];
+    'connection:disconnect-all': [null, string];
+    'connection:get-quit-message': [null, string];
+    'connection:set-quit-message': [{ message: string }, null];
+    'connection:set-own-nickname': [OnServer<{ nickname: string }>, null];
+    'connection:set-recording': [OnServer<{ recording: boolean }>, { recording: boolean }];
+    'connection:kick-client': [OnServer<{ clientId: number; reasonId: 4 | 5; reason: string }>, null];
+    'connection:move-clients': [
+      OnServer<{ clientIds: number[]; channelId: string; password?: string }>,
+      null,
+    ];
+    'connection:join-channel': [OnServer<{ channelId: string; password?: string }>, null];
+    'connection:create-channel': [OnServer<ChannelForm & { parentChannelId?: string }>, null];
+    'connection:delete-channel': [OnServer<{ channelId: string }>, null];
+  }
+  interface Events {
+    'connection:on-connections-changed': ConnectionsSnapshot;
+    'connection:on-state-changed': { connectionId: string; state: ConnectionState; error?: string | null };
+    'connection:on-tree-changed': { connectionId: string; tree: ServerNode[] };
+    'connection:on-tree-patched': { connectionId: string } & TreePatch;
+    'connection:on-server-info-changed': { connectionId: string; serverInfo: ServerInfo };
+    'connection:on-talking-changed': {
+      connectionId: string;
+      clientId: number;
+      talking: boolean;
+      whispering: boolean;
+    };
+    'connection:on-event-log': EventLogEntry;
+    'connection:on-disconnect-notice': DisconnectNotice;
+  }
+}

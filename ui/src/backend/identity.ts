@@ -1,0 +1,28 @@
+export interface Identity {
+  id: string;
+  name: string;
+  securityLevel: number;
+  uniqueId?: string;
+  isDefault?: boolean;
+  hasPrivateKey: boolean;
+}
+
+export interface ImportCounts {
+  imported: number;
+  skipped: number;
+}
+
+declare module './channels' {
+  interface Requests {
+    'identity:list': [null, Identity[]];
+    'identity:get-active': [null, Identity];
+    'identity:set-active': [{ id: string }, Identity];
+    'identity:create': [{ name: string }, Identity];
+    'identity:import': [{ name: string; privateKey: string }, Identity];
+    'identity:delete': [{ id: string }, Identity[]];
+    'identity:rename': [{ id: string; name: string }, Identity];
+    'identity:import-file': [null, Identity | null];
+    'identity:export-file': [{ id: string }, Ok | null];
+    'identity:import-legacy': [null, ImportCounts];
+  }
+}

@@ -1,0 +1,111 @@
+export interface WhisperTarget {
+  listId?: string;
+  label?: string;
+  nickname?: string;
+  userId?: string;
+  clientIds?: number[];
+  channelIds?: number[];
+}
+
+export interface WhisperList {
+  clientIds: number[];
+  channelIds: number[];
+}
+
+export interface VoiceState {
+  muted: boolean;
+  deafened: boolean;
+  talking: boolean;
+  voiceActivation: boolean;
+  pushToTalk: boolean;
+  pttHeld: boolean;
+  micElsewhereActive: boolean;
+  whisperHeld: boolean;
+  nativeVoice: boolean;
+  inputDeviceId: string;
+  outputDeviceId: string;
+  activationThreshold: number | null;
+  whisperTarget: WhisperTarget | null;
+  whisperList?: WhisperList; // nobody else hears the user; absent = everybody in his channel does
+  audioError: string;
+}
+
+export interface AudioDevice {
+  id: string;
+  name: string;
+  driver: string;
+  isDefault: boolean;
+}
+
+export type VoiceActivationMode = 'volume-gate' | 'hybrid' | 'automatic';
+
+export interface AudioPreferences {
+  inputDeviceId: string;
+  outputDeviceId: string;
+  inputDeviceName: string;
+  outputDeviceName: string;
+  captureBackend: string;
+  playbackBackend: string;
+  masterVolume: number;
+  microphoneVolume: number;
+  playbackBoost: number;
+  voiceActivation: boolean;
+  pushToTalk: boolean;
+  activationThreshold: number;
+  rnnoise: boolean;
+  noiseSuppressionStrength: number;
+  autoGain: boolean;
+  echoCancellation: boolean;
+  voiceActivationMode: VoiceActivationMode;
+}
+
+export interface WhisperHold {
+  id: string;
+  binding: string;
+  label: string;
+  targetCount: number;
+  targetUids: string[];
+  targetChannelIds: number[];
+}
+
+declare module './channels' {
+  interface Requests {
+    'voice:get-state': [null, VoiceState];
+    'voice:set-muted': [boolean, VoiceState];
+    'voice:set-deafened': [boolean, VoiceState];
+    'voice:get-devices': [null, { inputs: AudioDevice[]; outputs: AudioDevice[] }];
+    'voice:set-input-device': [{ id: string; name: string }, VoiceState];
+    'voice:set-output-device': [{ id: string; name: string }, VoiceState];
+    'voice:set-master-volume': [number, null];
+    'voice:set-microphone-volume': [number, null];
+    'voice:set-playback-boost': [number, null];
+    'voice:set-noise-suppression-strength': [number, Ok];
+    'voice:set-auto-gain': [boolean, Ok];
+    'voice:set-echo-cancellation': [boolean, Ok];
+    'voice:set-voice-activation': [{ enabled?: boolean; threshold?: number; pushToTalk?: boolean }, null];
+    'voice:set-voice-activation-mode': [{ mode: VoiceActivationMode }, Ok];
+    'voice:get-persisted-audio-preferences': [null, AudioPreferences];
+    'voice:start-mic-level-test': [{ inputDeviceId?: string; inputDeviceName?: string }, null];
+    'voice:stop-mic-level-test': [null, null];
+    'voice:configure-ptt': [{ enabled: boolean; binding: string }, { backgroundCapable: boolean }];
+    'voice:configure-hotkey-actions': [
+      { actions: { id: string; binding: string }[] },
+      { globalCapable: boolean },
+    ];
+    'voice:configure-whisper-holds': [{ holds: WhisperHold[] }, { backgroundCapable: boolean }];
+    'voice:set-whisper-list': [WhisperList, null];
+    'voice:set-client-local-audio': [
+      OnServer<{ clientId: number; volume?: number; muted?: boolean; latencyMs?: number }>,
+      null,
+    ];
+    'voice:start-recording': [null, { recording: boolean }];
+    'voice:stop-recording': [{ discard?: boolean }, { empty: true } | { empty: false; data: Uint8Array }];
+    'voice:is-recording': [null, { recording: boolean }];
+  }
+  interface Events {
+    'voice:on-state-changed': VoiceState;
+    'voice:on-mic-level': { level: number };
+    'voice:on-hotkey-action': { action: string };
+    'voice:on-whisper-error': { code: string; message: string; targetCount: number };
+  }
+}

@@ -1,0 +1,50 @@
+import type { ReactNode } from 'react';
+import { tellWindow } from '../backend/backend';
+import { t } from '../texts';
+import { Failure } from './Failure';
+import { useWork } from './useWork';
+import { WindowFrame } from './WindowFrame';
+
+interface FormWindowProps {
+  title: string;
+  action: string; // on the button that does it
+  busyAction?: string; // the same while it takes its time
+  isReady: boolean;
+  submit: () => Promise<unknown>;
+  children: ReactNode;
+}
+
+// A window that asks for something and closes when that is done. A failure is shown in it, and it stays.
+export function FormWindow({
+  title,
+  action,
+  busyAction = action,
+  isReady,
+  submit,
+  children,
+}: FormWindowProps) {
+  const { busy, error, work } = useWork();
+  const close = () => tellWindow('plugin:window|close');
+  return (
+    <WindowFrame title={title} onlyClose>
+      <form
+        className="small-form"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (isReady && !busy) void work(submit).then((done) => done && close());
+        }}
+      >
+        <div className="form-fields">{children}</div>
+        <Failure text={error} />
+        <div className="button-row">
+          <button type="button" className="kq-btn" onClick={close}>
+            {t('common.cancel')}
+          </button>
+          <button className="kq-btn kq-btn-primary" disabled={busy || !isReady}>
+            {busy ? busyAction : action}
+          </button>
+        </div>
+      </form>
+    </WindowFrame>
+  );
+}

@@ -1,0 +1,27 @@
+import type { ComponentType } from 'react';
+import type { MenuEntries } from '../actions/menus';
+import type { ClientNode, FlatChannel } from '../backend/tree';
+import type { Server } from '../stores/servers';
+
+export interface WindowProps {
+  params: URLSearchParams;
+}
+export type Windows = Record<string, () => Promise<{ default: ComponentType<WindowProps> }>>;
+
+// What a feature adds to the pages. It is there from the start in every window, so whatever is large is imported
+// only when it is needed.
+export interface Feature {
+  // By the name in their route.
+  windows?: Windows;
+  // Called whenever the menu opens. The first three belong to the right mouse button, the others to the menu bar.
+  menus?: {
+    people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or several, never the user himself
+    channel?: (server: Server, channel: FlatChannel) => MenuEntries;
+    server?: (server: Server) => MenuEntries;
+    self?: (server: Server | null) => MenuEntries;
+    extras?: (server: Server | null) => MenuEntries;
+    help?: (server: Server | null) => MenuEntries;
+  };
+  // Called once, in the main window: for what only one page may do, since every window hears every event.
+  start?: () => void;
+}
