@@ -17,6 +17,7 @@
 #include "connection/server_address.h"
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
+#include "features/chat/chat.h"
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
 #include "features/server/server_requests.h"
@@ -117,7 +118,7 @@ int main(int argc, char** argv) {
     add_connect_request(router, connections, std::string(client_version));
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);
-    add_chat_requests(router, tabs);
+    add_chat(router, tabs);
     add_profile_requests(router, runtime, *desktop, data);
     add_voice_requests(router, runtime, voice, data,
                        {.set_muted = [&](bool muted) { set_input_muted(tabs, muted); },

@@ -225,17 +225,4 @@ std::string strip_bbcode(std::string_view text) {
     }
 }
 
-std::string percent_encode(std::string_view text) {
-    constexpr std::string_view digits = "0123456789ABCDEF";
-    std::string encoded;
-    for (unsigned char byte : text) {
-        bool is_letter = (byte | 32) >= 'a' && (byte | 32) <= 'z', is_digit = byte >= '0' && byte <= '9';
-        if (is_letter || is_digit || std::string_view("!'()*-._~").contains(char(byte)))
-            encoded += char(byte);
-        else
-            (encoded += '%') += {digits[byte >> 4], digits[byte & 15]};
-    }
-    return encoded;
-}
-
 }  // namespace kq

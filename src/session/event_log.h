@@ -30,6 +30,5 @@ std::string channel_display_name(const Session& session, std::int64_t cid);
 
 std::string format_duration_short(std::int64_t seconds);  // "1d 2h 3m 4s"
 std::string strip_bbcode(std::string_view text);
-std::string percent_encode(std::string_view text);
 
 }  // namespace kq

@@ -14,8 +14,6 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t kept_messages = 10'000;
-
 std::int64_t number(const Command& entry, const std::string& key) {
     return prop_i64(entry.params, key);
 }
@@ -229,41 +227,6 @@ void poked(Tab& tab, const Command& entry) {
                     {"timestamp", unix_milliseconds()}});
 }
 
-// Messages are filed by the other side of the conversation.
-std::string conversation_id(const Session& session, const Command& entry) {
-    auto mode = number(entry, "targetmode"), partner = number(entry, "invokerid");
-    if (mode == 1) {
-        auto unique_id = text(entry, "invokeruid");
-        if (partner == session.own_clid) {
-            partner = number(entry, "target");
-            auto client = session.clients.find(partner);
-            unique_id = client ? prop_text(*client, "client_unique_identifier") : "";
-        }
-        return unique_id.empty() ? "pm-" + std::to_string(partner) : "pm-uid-" + percent_encode(unique_id);
-    }
-    auto cid = number(entry, "cid") >= 1 ? number(entry, "cid") : session.own_cid;
-    return mode == 3 || cid < 1 ? "server-root" : "ch-" + std::to_string(cid);
-}
-
-void message_arrived(Tab& tab, const Command& entry) {
-    Session& session = tab.session;
-    auto author = number(entry, "invokerid");
-    Json message{{"id", "m-" + random_uuid()},
-                 {"channelId", conversation_id(session, entry)},
-                 {"timestamp", unix_milliseconds()},
-                 {"author", text(entry, "invokername")},
-                 {"text", text(entry, "msg")},
-                 {"targetMode", number(entry, "targetmode")},
-                 {"connectionId", session.id},
-                 {"authorClid", author},
-                 {"authorUid", text(entry, "invokeruid")},
-                 {"own", author == session.own_clid}};
-    session.chat_history.push_back(message);
-    if (session.chat_history.size() > kept_messages) session.chat_history.pop_front();
-    finish_publication(tab);
-    emit_tab_event(tab, "chat:on-message", std::move(message));
-}
-
 void server_group_assigned(Tab& tab, const Command& entry) {
     RecordList& clients = tab.session.clients;
     auto clid = number(entry, "clid");
@@ -330,7 +293,6 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
     {"notifyclientmoved", client_moved},
     {"notifyclientupdated", client_updated},
     {"notifyclientpoke", poked},
-    {"notifytextmessage", message_arrived},
     {"notifyservergroupclientadded", server_group_assigned},
     {"notifyservergroupclientdeleted", server_group_assigned},
     {"notifyclientchannelgroupchanged", channel_group_assigned},

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <set>
@@ -45,7 +44,6 @@ struct Session {
     RecordList staged_channels{"cid"};  // received before the connection was complete
     RecordList server_groups{"sgid"};
     RecordList channel_groups{"cgid"};
-    std::deque<Json> chat_history;  // the messages as the pages got them, the newest 10,000
     std::string privilege_key;
     std::vector<std::pair<std::string, std::string>> host_messages;  // (text, level), logged once connected
 

@@ -39,6 +39,8 @@ TEST(Text, TrimsUnicodeSpaceAndCutsBetweenCharacters) {
     EXPECT_EQ(lower("ÄÖ ẞ İ"), "äö ß i̇");
     EXPECT_EQ(first_characters("äöü", 2), "äö");
     EXPECT_EQ(split("a,,b", ','), (std::vector<std::string_view>{"a", "", "b"}));
+    EXPECT_EQ(percent_encode("ä b!/"), "%C3%A4%20b!%2F");
+    EXPECT_EQ(percent_decode(percent_encode("ä b!/")), "ä b!/");
 }
 
 TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {

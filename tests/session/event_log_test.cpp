@@ -10,7 +10,6 @@ TEST(EventLog, NamesOfOthersCannotBreakOutOfTheirLink) {
     EXPECT_EQ(client_link(7, " ", "x][URL=https://evil"),
               "[URL=client://7/xURL=https://evil~Client%207]Client 7[/URL]");
     EXPECT_EQ(client_link(-1, "[]", ""), "[URL=client://0/~Client%20%3F]Client ?[/URL]");
-    EXPECT_EQ(percent_encode("ä b!"), "%C3%A4%20b!");
 }
 
 TEST(EventLog, StripsTheTagsItKnows) {

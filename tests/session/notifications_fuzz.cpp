@@ -1,16 +1,30 @@
 #include "base/text.h"
+#include "features/chat/chat.h"
 #include "session/notifications.h"
 #include "session/publication.h"
 #include "session/registry.h"
 
+namespace {
+
+struct Client {
+    kq::Runtime runtime{kq::Runtime::Timing::simulated};
+    kq::Events events;
+    kq::TabRegistry registry{runtime, events, "/nonexistent"};
+    kq::Router router;
+
+    Client() {
+        events.connect([](auto) {});
+        add_chat(router, registry);
+    }
+};
+
+}  // namespace
+
 // Whatever a server says, line by line: the tree that has followed it is the one that a new look gives.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace kq;
-    static Runtime runtime{Runtime::Timing::simulated};
-    static Events events;
-    events.connect([](auto) {});
-    static TabRegistry registry{runtime, events, "/nonexistent"};
-    auto tab = add_tab(registry, "tab", "example.org", "me", "", false);
+    static Client client;
+    auto tab = add_tab(client.registry, "tab", "example.org", "me", "", false);
     tab->session.state = "connected";
 
     std::string_view input(reinterpret_cast<const char*>(data), size);
@@ -22,7 +36,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     ChannelTree fresh;
     fresh.update(tab->session);
     if (fresh.whole() != tree_json(*tab)) __builtin_trap();
-    close_tab(registry, "tab");
-    runtime.run_until_idle();
+    close_tab(client.registry, "tab");
+    client.runtime.run_until_idle();
     return 0;
 }

@@ -81,13 +81,6 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         {"notifyclientpoke invokerid=11 invokername=Bobby invokeruid=uid11 msg=[b]hey[\\/b]",
          {"info: <11 Bobby> poked you: hey", "poke [b]hey[/b]"}},
         {"notifyclientpoke invokerid=11 msg=[b]\\s[\\/b]", {"info: <11 Bobby> poked you.", "poke [b] [/b]"}},
-        {"notifytextmessage targetmode=1 msg=hi target=10 invokerid=11 invokeruid=a\\/b=",
-         {"chat pm-uid-a%2Fb%3D hi"}},
-        {"notifytextmessage targetmode=1 msg=ho target=11 invokerid=10 invokeruid=uid10",
-         {"chat pm-uid-uid11 ho"}},
-        {"notifytextmessage targetmode=1 msg=ho target=77 invokerid=10 invokeruid=uid10", {"chat pm-77 ho"}},
-        {"notifytextmessage targetmode=2 msg=all invokerid=11", {"chat ch-1 all"}},
-        {"notifytextmessage targetmode=3 msg=all invokerid=11", {"chat server-root all"}},
 
         // The user is moved; for a while after that the others' coming and going makes no sound.
         {"notifyclientmoved clid=10 ctid=2 reasonid=1 invokerid=11 invokername=Bobby",
@@ -97,7 +90,6 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
          {"info: <15 Fay> connected to your channel Rooms", "tree ch-2 u-15"}},
     };
     for (const Case& step : story) EXPECT_EQ(after(step.said), step.events) << step.said;
-    EXPECT_EQ(tab->session.chat_history.size(), 5u);
 }
 
 TEST_F(SessionTest, ABatchIsPublishedOnceAndBeforeWhatSpeaksOfIt) {
@@ -106,11 +98,11 @@ TEST_F(SessionTest, ABatchIsPublishedOnceAndBeforeWhatSpeaksOfIt) {
     handle(*tab, "notifyclientmoved clid=11 ctid=1 reasonid=0");
     handle(*tab, "notifycliententerview ctid=2 clid=13 client_nickname=Dan client_type_exact=3");
     handle(*tab, "notifyclientmoved clid=12 ctid=3 reasonid=2");
-    handle(*tab, "notifytextmessage targetmode=3 msg=here invokerid=12");
+    handle(*tab, "notifyclientpoke invokerid=12 msg=here");
     runtime.run_for(milliseconds(0));
     auto lines = short_events();
     std::erase_if(lines, [](auto& line) { return line.starts_with("sound") || line.starts_with("info"); });
-    EXPECT_THAT(lines, ElementsAre("tree ch-2 ch-3 u-12", "chat server-root here"));
+    EXPECT_THAT(lines, ElementsAre("tree ch-2 ch-3 u-12", "poke here"));
 }
 
 TEST_F(SessionTest, TheFirstSecondsOfAConnectionAreQuiet) {
@@ -188,9 +180,7 @@ TEST_F(SessionTest, EndlessTextsAreCutBetweenCharacters) {
     std::string endless = "x";
     for (int i = 0; i < 100'000; ++i) endless += "ä";
     handle(*tab, "notifyclientupdated clid=11 client_nickname=" + endless);
-    handle(*tab, "notifytextmessage targetmode=3 msg=" + endless);
     EXPECT_EQ(prop_text(*tab->session.clients.find(11), "client_nickname"), endless.substr(0, 16'383));
-    EXPECT_EQ(tab->session.chat_history[0]["text"], endless.substr(0, 16'383));
     handle(*tab, "notifyserveredited virtualserver_name=" + endless);
     EXPECT_EQ(tab->session.server_name.size(), 16'383u);
     after("notifyclientleftview clid=12 reasonid=8 reasonmsg=" + endless);
@@ -216,7 +206,7 @@ TEST_F(SessionTest, AClosedTabIsSilent) {
     auto next = connect("tab-1");
     settle();
     handle(*tab, "notifyclientmoved clid=11 ctid=2");
-    handle(*tab, "notifytextmessage targetmode=3 msg=ghost invokerid=11");
+    handle(*tab, "notifyclientpoke invokerid=11 msg=ghost");
     reset_session(*tab);
     publish_whole_session(*tab);
     runtime.run_for(seconds(1));

@@ -65,16 +65,14 @@ TEST_F(SessionTest, TheFirstClientListCompletesWhatIsKnownAlready) {
     EXPECT_FALSE(session.clients.find(77));
 }
 
-TEST_F(SessionTest, AResetForgetsTheServerAndKeepsTheChat) {
+TEST_F(SessionTest, AResetForgetsWhoIsOnTheServer) {
     std::string silenced;
     registry.voice.remove_connection = [&](const std::string& id) { silenced = id; };
-    handle(*tab, "notifytextmessage targetmode=3 msg=hi invokerid=11");
     reset_session(*tab);
     EXPECT_EQ(below("server-root"), "");
     EXPECT_EQ(silenced, "tab-1");
     EXPECT_EQ(tab->session.own_clid, 0);
     EXPECT_EQ(tab->session.server_name, "Home");
-    EXPECT_EQ(tab->session.chat_history.size(), 1u);
 }
 
 TEST_F(SessionTest, TheTabsAreListedInTheirOrder) {

@@ -13,7 +13,5 @@ void add_connect_request(Router& router, Connections& connections, std::string c
 void add_tab_requests(Router& router, TabRegistry& registry);
 // Moving, poking, kicking, channels.
 void add_action_requests(Router& router, TabRegistry& registry);
-// Sending messages, and what a tab keeps of them.
-void add_chat_requests(Router& router, TabRegistry& registry);
 
 }  // namespace kq

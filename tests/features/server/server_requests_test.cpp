@@ -14,7 +14,6 @@ struct ServerRequests : testing::Test, TestProgram {
     ServerRequests() {
         add_tab_requests(router, registry);
         add_action_requests(router, registry);
-        add_chat_requests(router, registry);
     }
     std::vector<std::string> open_ids() {
         std::vector<std::string> ids;
@@ -31,11 +30,9 @@ TEST_F(ServerRequests, WithoutATabTheAnswersAreNeutralOrSayWhatIsMissing) {
     EXPECT_EQ(ask("connection:get-server-info"), nullptr);
     EXPECT_EQ(ask("connection:disconnect"), "disconnected");
     EXPECT_EQ(ask("connection:set-recording", {{"recording", true}}), (Json{{"recording", true}}));
-    EXPECT_EQ(ask("chat:clear-messages"), nullptr);
     EXPECT_EQ(ask("connection:set-active", {{"connectionId", "x"}}), fail("Verbindung nicht gefunden"));
     EXPECT_EQ(ask("connection:join-channel", {{"channelId", 1}}), fail("Nicht mit einem Server verbunden"));
-    for (auto channel :
-         {"connection:poke", "connection:set-own-nickname", "connection:kick-client", "chat:send-message"})
+    for (auto channel : {"connection:poke", "connection:set-own-nickname", "connection:kick-client"})
         EXPECT_EQ(ask(channel), fail("Nicht verbunden")) << channel;
     EXPECT_TRUE(emitted.empty());
 }
@@ -130,30 +127,6 @@ TEST_F(ServerRequests, ARefusalEndsTheSeriesAndIsHandedOn) {
     EXPECT_EQ(ask("connection:poke", {{"clientId", 9}}), fail("nickname in use"));
     EXPECT_EQ(events_named("connection:on-event-log").size(), 1u);
     EXPECT_EQ(ask("connection:set-recording", {{"recording", true}}), (Json{{"recording", true}}));
-}
-
-TEST_F(ServerRequests, MessagesGoToTheConversationThatTheyAreMeantFor) {
-    auto tab = open_tab("a");
-    tab->session.clients.merge({{"clid", "5"}, {"client_unique_identifier", "a+b/c%="}});
-    auto target = [&](const char* conversation) {
-        commands.clear();
-        auto answer = ask("chat:send-message", {{"channelId", conversation}, {"text", "Hi"}});
-        return answer ? commands.at(0) : answer.error().text;
-    };
-    EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
-    EXPECT_EQ(target("pm-uid-nobody"), "Privatchat-Partner ist nicht online");
-    EXPECT_EQ(target("pm-6"), "sendtextmessage targetmode=1 target=6 msg=Hi");
-    EXPECT_EQ(target("server"), "sendtextmessage targetmode=3 target=0 msg=Hi");
-    EXPECT_EQ(target("server-root"), "sendtextmessage targetmode=3 target=0 msg=Hi");
-    EXPECT_EQ(target("ch-ch-4"), "sendtextmessage targetmode=2 target=4 msg=Hi");
-
-    auto& history = tab->session.chat_history;
-    history = {{{"channelId", "ch-1"}}, {{"channelId", "ch-2"}}, {{"channelId", "ch-1"}}};
-    EXPECT_EQ(ask("chat:get-messages", {{"channelId", "ch-2"}}), Json::array({history[1]}));
-    ask("chat:clear-messages", "ch-1");
-    EXPECT_THAT(history, ElementsAre(Json{{"channelId", "ch-2"}}));
-    ask("chat:clear-messages", Json::object());
-    EXPECT_TRUE(history.empty());
 }
 
 TEST(ChannelForm, BecomesChannelProperties) {

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <deque>
+
+#include "ipc/router.h"
+#include "session/registry.h"
+
+namespace kq {
+
+// What a tab keeps of its conversations.
+struct ChatState {
+    std::deque<Json> messages;  // as the pages got them, the newest 10,000
+};
+
+// The text messages of all tabs: what arrives is kept and shown, what the user writes is sent.
+void add_chat(Router& router, TabRegistry& registry);
+
+}  // namespace kq
