@@ -18,6 +18,7 @@
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
 #include "features/chat/chat.h"
+#include "features/info/info.h"
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
 #include "features/server/server_requests.h"
@@ -104,7 +105,8 @@ int main(int argc, char** argv) {
 
     // Connections.
     HttpClient http(runtime);
-    NicknameDirectory nicknames(runtime, std::ref(http), data, read_services(load_settings(data)).nicknames);
+    const auto services = read_services(load_settings(data));
+    NicknameDirectory nicknames(runtime, std::ref(http), data, services.nicknames);
     AddressResolver addresses(runtime,
                               [&](std::string name) { return nicknames.address_of(std::move(name)); });
     Connections connections(tabs);
@@ -119,6 +121,8 @@ int main(int argc, char** argv) {
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);
     add_chat(router, tabs);
+    const Info info{tabs, services.forum};
+    add_info_requests(router, info);
     add_profile_requests(router, runtime, *desktop, data);
     add_voice_requests(router, runtime, voice, data,
                        {.set_muted = [&](bool muted) { set_input_muted(tabs, muted); },

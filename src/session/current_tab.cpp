@@ -13,6 +13,12 @@ Result<std::shared_ptr<Tab>> current_tab(const TabRegistry& registry, const IpcR
     return fail("Nicht mit einem Server verbunden");
 }
 
+Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const IpcRequest& request) {
+    auto tab = TRY(current_tab(registry, request));
+    if (!tab->session.is_connected()) return fail("Nicht mit einem Server verbunden");
+    return tab;
+}
+
 bool update_group_property(Tab& tab, bool channel_group, std::int64_t group_id, const std::string& key,
                            std::int64_t value) {
     RecordList& groups = channel_group ? tab.session.channel_groups : tab.session.server_groups;

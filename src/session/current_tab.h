@@ -15,6 +15,8 @@ namespace kq {
 std::shared_ptr<Tab> find_current_tab(const TabRegistry& registry, const IpcRequest& request);
 // The same as a result: "Nicht mit einem Server verbunden".
 Result<std::shared_ptr<Tab>> current_tab(const TabRegistry& registry, const IpcRequest& request);
+// The same error while the tab is not logged in.
+Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const IpcRequest& request);
 
 // Changes one property of a group as the server will report it anyway. False when it has that value already
 // or there is no such group.

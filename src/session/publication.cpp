@@ -8,16 +8,9 @@
 namespace kq {
 namespace {
 
-std::string online_since(std::int64_t total) {
-    auto days = total / 86400;
-    return std::to_string(days) + (days == 1 ? " Tag " : " Tage ") + std::to_string(total % 86400 / 3600) +
-           " Stunden " + std::to_string(total % 3600 / 60) + " Minuten " + std::to_string(total % 60) +
-           " Sekunden";
-}
-
 std::string online_since(const Tab& tab) {
     auto total = server_uptime_secs(tab);
-    return total ? online_since(*total) : "";
+    return total ? duration_text(*total) : "";
 }
 
 Json server_info(const Tab& tab) {
@@ -119,6 +112,13 @@ void emit_server_uptime(Tab& tab) {
     Json text = online_since(tab);
     if (std::exchange(tab.last_server_info["onlineSince"], text) == text) return;
     emit_tab_event(tab, "connection:on-server-info-changed", {{"serverInfo", tab.last_server_info}});
+}
+
+std::string duration_text(std::int64_t total) {
+    auto days = total / 86400;
+    return std::to_string(days) + (days == 1 ? " Tag " : " Tage ") + std::to_string(total % 86400 / 3600) +
+           " Stunden " + std::to_string(total % 3600 / 60) + " Minuten " + std::to_string(total % 60) +
+           " Sekunden";
 }
 
 std::optional<std::int64_t> server_uptime_secs(const Tab& tab) {

@@ -29,6 +29,7 @@ Json tree_json(Tab& tab);
 // Once a second on a running connection: "onlineSince" moves on.
 void emit_server_uptime(Tab& tab);
 std::optional<std::int64_t> server_uptime_secs(const Tab& tab);
+std::string duration_text(std::int64_t seconds);  // "1 Tag 2 Stunden 3 Minuten 4 Sekunden"
 
 // Whether the user hears nothing on this server, as the server or the tab itself knows it.
 bool own_client_muted_flag(const Session& session);

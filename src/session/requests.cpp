@@ -14,9 +14,9 @@ Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command,
 }
 
 Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::string command, Parameters params,
-                                            std::vector<std::string> switches) {
+                                            std::vector<std::string> switches, seconds limit) {
     auto receiver = CO_TRY(begin_request(*tab, command, std::move(params), std::move(switches)));
-    auto reply = co_await receiver.wait(tab->registry.runtime.now() + seconds(15));
+    auto reply = co_await receiver.wait(tab->registry.runtime.now() + limit);
     if (reply) co_return std::move(*reply);
     co_return fail(receiver.timed_out() ? "Command timeout: " + command : "Verbindung geschlossen");
 }

@@ -29,10 +29,11 @@ struct Request {
 struct Disconnect {};
 using Outgoing = std::variant<Request, UplinkFrame, Disconnect>;
 
-// Sends a command and waits up to 15 seconds for the answer. Errors: "Verbindung geschlossen", "Command
-// timeout: <command>", or the server's own text.
+// Sends a command and waits for the answer. Errors: "Verbindung geschlossen", "Command timeout: <command>",
+// or the server's own text.
 Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::string command,
-                                            Parameters params = {}, std::vector<std::string> switches = {});
+                                            Parameters params = {}, std::vector<std::string> switches = {},
+                                            seconds limit = seconds(15));
 
 // The same without waiting: the command has its place in the order at once, the caller waits on the receiver
 // as long as he likes, or drops it.

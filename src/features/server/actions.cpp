@@ -105,11 +105,11 @@ void add_action_requests(Router& router, TabRegistry& registry) {
         co_return nullptr;
     });
 
-    router.add("connection:create-channel", [&](IpcRequest& request) {
-        auto params = map_channel_properties(request.payload);
+    router.add("connection:create-channel", [&](IpcRequest& request) -> Task<Json> {
+        auto params = CO_TRY(map_channel_properties(request.payload));
         auto parent = channel_id_from_payload(request.payload, "parentChannelId");
         params.emplace(params.begin(), "cpid", parent.empty() ? "0" : parent);
-        return run_tab_command(registry, request, "channelcreate", std::move(params));
+        co_return co_await run_tab_command(registry, request, "channelcreate", std::move(params));
     });
     router.add("connection:delete-channel", [&](IpcRequest& request) {
         return run_tab_command(

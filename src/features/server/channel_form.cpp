@@ -10,7 +10,7 @@ std::string channel_id_from_payload(const Json& payload, std::string_view key) {
     return id;
 }
 
-Parameters map_channel_properties(const Json& form) {
+Result<Parameters> map_channel_properties(const Json& form) {
     Parameters properties;
     auto add = [&](const char* name, std::string value) { properties.emplace_back(name, std::move(value)); };
     auto add_flag = [&](const char* name, bool value) { add(name, value ? "1" : "0"); };
@@ -27,9 +27,10 @@ Parameters map_channel_properties(const Json& form) {
                              {"deleteDelay", "channel_delete_delay"}})
         if (member(form, key)) add(name, std::to_string(integer_at(form, key).value_or(0)));
     if (member(form, "password")) {
-        auto password = text_at(form, "password");
-        add("channel_password", hash_password(password));
-        add_flag("channel_flag_password", !password.empty());
+        auto password = text_at(form, "password"), hash = hash_password(password);
+        if (hash.empty() && !password.empty()) return fail("Dieses Passwort ist nicht möglich");
+        add("channel_password", hash);
+        add_flag("channel_flag_password", !hash.empty());
     }
     if (member(form, "channelType")) {
         auto type = text_at(form, "channelType");

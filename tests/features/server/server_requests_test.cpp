@@ -141,7 +141,6 @@ TEST(ChannelForm, BecomesChannelProperties) {
         {{{"iconId", 12.0}, {"neededTalkPower", -5}},
          {{"channel_icon_id", "0"}, {"channel_needed_talk_power", "-5"}}},
         {{{"password", ""}}, {{"channel_password", ""}, {"channel_flag_password", "0"}}},
-        {{{"password", "  "}}, {{"channel_password", ""}, {"channel_flag_password", "1"}}},
         {{{"channelType", "semi-permanent"}, {"isDefault", true}},
          {{"channel_flag_permanent", "0"},
           {"channel_flag_semi_permanent", "1"},
@@ -162,6 +161,8 @@ TEST(ChannelForm, BecomesChannelProperties) {
           {"channel_maxfamilyclients", "3"}}},
     };
     for (const auto& [form, properties] : cases) EXPECT_EQ(map_channel_properties(form), properties) << form;
+    // What the server would take for no password at all.
+    for (auto password : {"  ", "optional"}) EXPECT_FALSE(map_channel_properties({{"password", password}}));
 }
 
 }  // namespace

@@ -1,0 +1,58 @@
+#include "features/info/channel_moves.h"
+
+#include <algorithm>
+
+#include "features/info/properties.h"
+#include "session/channel_order.h"
+
+namespace kq {
+namespace {
+
+bool lies_in(const RecordList& channels, std::int64_t cid, std::int64_t other) {
+    auto channel = channels.find(cid);
+    for (std::size_t i = 0; channel && i < channels.size(); ++i) {  // the parents may form a loop
+        auto parent = channel_parent_id(*channel);
+        if (parent == other) return true;
+        channel = channels.find(parent);
+    }
+    return false;
+}
+
+}  // namespace
+
+Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
+                                                    const std::vector<std::string>& ids,
+                                                    std::string_view target, std::string_view mode) {
+    auto target_id = node_number(target, "ch-");
+    if (!target_id) return fail("Ungültiger Ziel-Channel");
+    auto target_channel = channels.find(*target_id);
+    if (!target_channel) return fail("Ziel-Channel nicht gefunden");
+
+    std::vector<std::int64_t> named, moving;
+    for (const auto& id : ids)
+        if (auto cid = node_number(id, "ch-"); cid && *cid != *target_id && !std::ranges::count(named, *cid))
+            named.push_back(*cid);
+    for (auto cid : named)
+        if (!lies_in(channels, *target_id, cid) &&
+            std::ranges::none_of(named, [&](auto other) { return lies_in(channels, cid, other); }))
+            moving.push_back(cid);
+
+    ChannelMove next{.parent = channel_parent_id(*target_channel), .order = *target_id};
+    if (mode == "before") {
+        next.order = prop_int(*target_channel, "channel_order");
+        // The channel above may be on its way itself.
+        for (std::size_t i = 0; i < moving.size() && std::ranges::count(moving, next.order); ++i)
+            if (auto above = channels.find(next.order)) next.order = prop_int(*above, "channel_order");
+    } else if (mode != "after") {
+        next = {.parent = *target_id};
+    }
+    std::vector<ChannelMove> moves;
+    for (auto cid : moving) {
+        next.channel = cid;
+        moves.push_back(next);
+        next.order = cid;
+    }
+    return moves;
+}
+
+}  // namespace kq

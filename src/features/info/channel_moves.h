@@ -1,0 +1,21 @@
+#pragma once
+
+#include "base/result.h"
+#include "session/records.h"
+
+namespace kq {
+
+struct ChannelMove {
+    std::int64_t channel = 0;
+    std::int64_t parent = 0;  // 0 = top level
+    std::int64_t order = 0;   // the sibling above it, 0 = first
+    bool operator==(const ChannelMove&) const = default;
+};
+
+// Moves that bring the channels ("ch-5") together "before" or "after" the target, or else into it, in the
+// order in which they are named. A channel never moves into itself, and what lies in a moved one comes along.
+Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
+                                                    const std::vector<std::string>& ids,
+                                                    std::string_view target, std::string_view mode);
+
+}  // namespace kq

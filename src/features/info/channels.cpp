@@ -1,0 +1,218 @@
+#include "base/numbers.h"
+#include "base/payload.h"
+#include "base/translations.h"
+#include "features/info/channel_moves.h"
+#include "features/info/channel_view.h"
+#include "features/info/panel.h"
+#include "features/info/properties.h"
+#include "features/server/channel_form.h"
+#include "session/channel_order.h"
+#include "session/current_tab.h"
+#include "session/event_log.h"
+#include "session/publication.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::int64_t nothing_changed = 1283;  // the server's code for an edit that would change nothing
+
+bool is_done(const CommandReply& reply) {
+    return reply || reply.error().server_code == nothing_changed;
+}
+
+Result<std::int64_t> channel_at(const Json& payload, const char* key, const char* error) {
+    if (auto cid = node_number(text_at(payload, key), "ch-")) return *cid;
+    return fail(error);
+}
+Result<std::int64_t> channel_at(const Json& payload) {
+    return channel_at(payload, "channelId", "Ungültiger Channel");
+}
+
+void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyMap& fresh) {
+    for (const auto& [key, value] : fresh)
+        if (key.starts_with("channel_") && key != "channel_order") tab.session.channels.set(cid, key, value);
+    publish_session_state(tab);
+    refresh_panel(info, tab);
+}
+
+// What the server says of a channel now; the session learns it, too.
+Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
+    Parameters params{{"cid", std::to_string(cid)}};
+    auto description = begin_request(*tab, "channelgetdescription", params);
+    auto until = info.tabs.runtime.now() + 8s;
+    auto rows = CO_TRY(co_await send_request(tab, "channelinfo", params, {}, 10s));
+    PropertyMap channel = rows.empty() ? PropertyMap() : std::move(rows.front());
+    auto told = description ? co_await description->wait(until) : std::nullopt;
+    if (told && *told)
+        for (const auto& row : **told)
+            if (row.contains("channel_description"))
+                channel["channel_description"] = prop_text(row, "channel_description");
+    merge_channel(info, *tab, cid, channel);
+    co_return channel;
+}
+
+Task<Json> channel_info(const Info& info, IpcRequest& request) {
+    auto tab = find_current_tab(info.tabs, request);
+    auto cid = node_number(text_or_member(request.payload, "channelId"), "ch-");
+    co_return tab&& cid ? channel_view(tab->session, *cid) : Json();
+}
+
+Task<Json> refresh_channel(const Info& info, IpcRequest& request) {
+    auto tab = find_current_tab(info.tabs, request);
+    auto cid = node_number(text_or_member(request.payload, "channelId"), "ch-");
+    if (!tab || !cid || !tab->session.channels.find(*cid)) co_return nullptr;
+    if (tab->session.is_connected()) (void)co_await ask_for_channel(info, tab, *cid);
+    co_return channel_view(tab->session, *cid);
+}
+
+Task<Json> edit_details(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(current_tab(info.tabs, request));
+    auto cid = node_number(text_or_member(request.payload, "channelId"), "ch-");
+    if (!cid) co_return fail("Ungültiger Channel");
+    bool refresh = request.payload.is_string() || request.flag("refresh");
+    auto& powers = tab->of<InfoState>().needed_powers;
+    auto known = tab->session.channels.find(*cid);
+    PropertyMap channel = known ? *known : PropertyMap();
+    if ((refresh || !known) && tab->session.is_connected()) {
+        auto fresh = co_await ask_for_channel(info, tab, *cid);
+        if (!fresh && !known) co_return std::unexpected(fresh.error());
+        if (fresh)
+            for (auto& [key, value] : *fresh) channel[key] = value;
+        auto rows =
+            co_await send_request(tab, "channelpermlist", {{"cid", std::to_string(*cid)}}, {"permsid"}, 10s);
+        constexpr std::int64_t no_rows = 1281;
+        if (rows || rows.error().server_code == no_rows)
+            powers[*cid] = read_needed_powers(rows.value_or(std::vector<PropertyMap>()));
+    }
+    if (!channel.contains("channel_name"))
+        co_return fail("Channel-Eigenschaften konnten nicht geladen werden");
+    channel["cid"] = std::to_string(*cid);
+    auto found = powers.find(*cid);
+    co_return channel_form(tab->session, channel, found == powers.end() ? Json() : found->second);
+}
+
+void apply_edit(const Info& info, Tab& tab, std::int64_t cid, const Parameters& changes) {
+    auto& channels = tab.session.channels;
+    PropertyMap properties(changes.begin(), changes.end());
+    properties.erase("channel_password");
+    auto order = prop_int(properties, "channel_order");
+    auto channel = channels.find(cid);
+    if (channel && properties.contains("channel_order") && order != cid &&
+        order != prop_int(*channel, "channel_order")) {
+        auto parent = channel_parent_id(*channel);
+        unlink_channel_order(channels, cid);
+        move_channel_in_list(channels, cid, order, parent);
+    }
+    merge_channel(info, tab, cid, properties);
+}
+
+// The lines of those that could not be set.
+Task<std::vector<std::string>> set_needed_powers(std::shared_ptr<Tab> tab, std::int64_t cid, Json wanted) {
+    std::vector<std::string> failures;
+    for (auto [key, permission] : needed_powers) {
+        if (!number_at(wanted, key)) continue;
+        auto value = lenient_integer_at(wanted, key).value_or(0);
+        auto reply = co_await send_request(tab, "channeladdperm",
+                                           {{"cid", std::to_string(cid)},
+                                            {"permsid", permission},
+                                            {"permvalue", std::to_string(value)},
+                                            {"permnegated", "0"},
+                                            {"permskip", "0"}});
+        auto& known = tab->of<InfoState>().needed_powers;
+        if (!is_done(reply))
+            failures.push_back(std::string(permission) + ": " + reply.error().text);
+        else if (auto powers = known.find(cid); powers != known.end())
+            powers->second[key] = value;
+    }
+    co_return failures;
+}
+
+Task<Json> edit_channel(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    auto cid = CO_TRY(channel_at(request.payload));
+    auto changes = CO_TRY(map_channel_properties(request.payload));
+    if (!changes.empty()) {
+        auto params = changes;
+        params.emplace(params.begin(), "cid", std::to_string(cid));
+        auto reply = co_await send_request(tab, "channeledit", std::move(params));
+        if (!is_done(reply)) co_return std::unexpected(reply.error());
+        apply_edit(info, *tab, cid, changes);
+    }
+    auto powers = member(request.payload, "neededPowers");
+    auto failures = CO_TRY(co_await set_needed_powers(tab, cid, powers ? *powers : Json()));
+    if (!failures.empty()) {
+        std::string text = "Channel gespeichert, aber Needed Powers unvollständig:";
+        for (std::size_t i = 0; i < std::min<std::size_t>(failures.size(), 4); ++i)
+            text += "\n" + failures[i];
+        co_return fail(text);
+    }
+    emit_tab_event(*tab, "connection:on-sound-event", {{"key", "channel.edited.self"}});
+    log_event(*tab, lookup_translation("log.channelEdited"), "info");
+    co_return nullptr;
+}
+
+Task<Json> move_channel(std::shared_ptr<Tab> tab, ChannelMove move) {
+    auto reply = co_await send_request(tab, "channelmove",
+                                       {{"cid", std::to_string(move.channel)},
+                                        {"cpid", std::to_string(move.parent)},
+                                        {"order", std::to_string(move.order)}});
+    if (!is_done(reply)) co_return std::unexpected(reply.error());
+    co_return nullptr;
+}
+
+Task<Json> move_one_channel(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    ChannelMove move{.channel = CO_TRY(channel_at(request.payload))};
+    if (!request.text("parentChannelId").empty())
+        move.parent = CO_TRY(channel_at(request.payload, "parentChannelId", "Ungültiger Parent-Channel"));
+    if (!request.text("orderAfterChannelId").empty())
+        move.order = CO_TRY(channel_at(request.payload, "orderAfterChannelId", "Ungültiger Order-Channel"));
+    co_return co_await move_channel(tab, move);
+}
+
+Task<Json> move_channels(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(current_tab(info.tabs, request));
+    auto moves = CO_TRY(plan_channel_moves(tab->session.channels, texts_at(request.payload, "channelIds"),
+                                           request.text("targetChannelId"), request.text("mode")));
+    if (!moves.empty()) CO_TRY(connected_tab(info.tabs, request));
+    for (const auto& move : moves) CO_TRY(co_await move_channel(tab, move));
+    co_return nullptr;
+}
+
+Task<Json> subscribe(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    auto cid = CO_TRY(channel_at(request.payload));
+    bool on = request.flag("subscribe");
+    CO_TRY(co_await send_request(tab, on ? "channelsubscribe" : "channelunsubscribe",
+                                 {{"cid", std::to_string(cid)}}));
+    log_event(*tab,
+              lookup_translation(on ? "log.channelSubscribed" : "log.channelUnsubscribed",
+                                 {{"channel", channel_display_name(tab->session, cid)}}),
+              "info");
+    co_return nullptr;
+}
+
+Task<Json> subscribe_all(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    bool on = request.flag("subscribe");
+    CO_TRY(co_await send_request(tab, on ? "channelsubscribeall" : "channelunsubscribeall"));
+    log_event(*tab, lookup_translation(on ? "log.allSubscribed" : "log.allUnsubscribed"), "info");
+    co_return nullptr;
+}
+
+}  // namespace
+
+const InfoRequests channel_requests = {
+    {"connection:get-channel-info", channel_info},
+    {"connection:refresh-channel-info", refresh_channel},
+    {"connection:get-channel-edit-details", edit_details},
+    {"connection:edit-channel", edit_channel},
+    {"connection:move-channel", move_one_channel},
+    {"connection:move-channels", move_channels},
+    {"connection:subscribe-channel", subscribe},
+    {"connection:subscribe-all-channels", subscribe_all},
+};
+
+}  // namespace kq

@@ -1,0 +1,82 @@
+#include "features/info/panel.h"
+
+#include "base/moment.h"
+#include "features/info/channel_view.h"
+#include "features/info/client_view.h"
+#include "features/info/properties.h"
+#include "session/publication.h"
+
+namespace kq {
+namespace {
+
+void show_selection(const Info& info, Tab& tab) {
+    auto& state = tab.of<InfoState>();
+    state.refresh_due = false;
+    Json view = node_view(info, tab, state.selected);
+    if (view.is_null()) return;
+    Json known = view;
+    known.erase("onlineSince");  // the clock is no news
+    if (std::exchange(state.shown, known) == known) return;
+    finish_publication(tab);
+    if (state.selected.starts_with("u-"))
+        emit_tab_event(tab, "connection:on-user-info-changed", {{"userInfo", std::move(view)}});
+    else
+        emit_tab_event(tab, "connection:on-channel-info-changed", {{"channelInfo", std::move(view)}});
+}
+
+void follow_news(const Info& info) {
+    auto& tabs = info.tabs;
+    tabs.follow("initserver", [](Tab& tab, const Command& news) {
+        tab.of<InfoState>() = {};
+        keep_server_properties(tab, news.params);
+    });
+    for (auto name : {"notifyserveredited", "notifyserverupdated"})
+        tabs.follow(name, [](Tab& tab, const Command& news) { keep_server_properties(tab, news.params); });
+
+    tabs.follow("notifychanneldescriptionchanged", [&](Tab& tab, const Command& news) {
+        if (news.params.contains("channel_description"))
+            tab.session.channels.set(prop_int(news.params, "cid"), "channel_description",
+                                     prop_text(news.params, "channel_description"));
+        refresh_panel(info, tab);
+    });
+    tabs.follow("notifyclientleftview", [&](Tab& tab, const Command& news) {
+        tab.of<InfoState>().client_connections.erase(prop_int(news.params, "clid"));
+        refresh_panel(info, tab);
+    });
+    for (auto name :
+         {"notifychannelmoved", "notifychanneledited", "notifychannelcreated", "notifychannelpasswordchanged",
+          "notifyclientupdated", "notifyclientmoved", "notifycliententerview", "notifyservergroupclientadded",
+          "notifyservergroupclientdeleted", "notifyclientchannelgroupchanged", "notifyservergrouplist",
+          "notifychannelgrouplist"})
+        tabs.follow(name, [&](Tab& tab, const Command&) { refresh_panel(info, tab); });
+}
+
+}  // namespace
+
+void keep_server_properties(Tab& tab, const PropertyMap& properties) {
+    for (const auto& [key, value] : properties)
+        if (key.starts_with("virtualserver_") && key != "virtualserver_password")
+            tab.of<InfoState>().server[key] = limited_text(value);
+}
+
+Json node_view(const Info& info, const Tab& tab, std::string_view node) {
+    if (auto cid = node_number(node, "ch-")) return channel_view(tab.session, *cid);
+    if (auto clid = node_number(node, "u-"))
+        return client_view(tab.session, *clid, unix_milliseconds() / 1000, info.badge_service);
+    return nullptr;
+}
+
+void refresh_panel(const Info& info, Tab& tab) {
+    auto& state = tab.of<InfoState>();
+    if (state.selected.empty() || std::exchange(state.refresh_due, true)) return;
+    tab.registry.runtime.post([&info, kept = tab.shared_from_this()] { show_selection(info, *kept); });
+}
+
+void add_info_requests(Router& router, const Info& info) {
+    follow_news(info);
+    for (auto* requests : {&server_requests, &channel_requests, &people_requests})
+        for (auto [channel, handler] : *requests)
+            router.add(channel, [&info, handler](IpcRequest& request) { return handler(info, request); });
+}
+
+}  // namespace kq

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "features/info/info.h"
+#include "features/info/polled_view.h"
+
+namespace kq {
+
+// What this feature keeps of one login.
+struct InfoState {
+    std::string selected;  // the tree node that the pages' info panel shows
+    Json shown;            // what they know of it
+    bool refresh_due = false;
+
+    PropertyMap server;                                    // "virtualserver_…", as far as the server has told
+    std::unordered_map<std::int64_t, Json> needed_powers;  // by channel
+    std::shared_ptr<PolledView> server_connection = std::make_shared<PolledView>();
+    std::unordered_map<std::int64_t, std::shared_ptr<PolledView>> client_connections;
+};
+
+void keep_server_properties(Tab& tab, const PropertyMap& properties);  // never the password
+
+// The view of the channel ("ch-5") or person ("u-7"); null for anything else.
+Json node_view(const Info& info, const Tab& tab, std::string_view node);
+
+// Tells the pages when the selected node looks different now. Costs little, however often it is called.
+void refresh_panel(const Info& info, Tab& tab);
+
+using InfoRequests = std::unordered_map<std::string, Task<Json> (*)(const Info& info, IpcRequest& request)>;
+extern const InfoRequests server_requests, channel_requests, people_requests;
+
+}  // namespace kq

@@ -1,0 +1,164 @@
+#include "base/payload.h"
+#include "base/translations.h"
+#include "features/info/panel.h"
+#include "features/info/properties.h"
+#include "session/current_tab.h"
+#include "session/event_log.h"
+#include "session/mute.h"
+#include "session/publication.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string id_at(const IpcRequest& request, const char* key) {
+    return std::to_string(lenient_integer_at(request.payload, key).value_or(0));
+}
+
+const char* flag(bool value) {
+    return value ? "1" : "0";
+}
+
+// A command whose answer says only whether it was carried out.
+Task<Json> order(const Info& info, IpcRequest& request, std::string command, Parameters params) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    CO_TRY(co_await send_request(tab, std::move(command), std::move(params)));
+    co_return nullptr;
+}
+
+// What the server says of somebody now, and how long his packets take.
+Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
+    Parameters params{{"clid", std::to_string(clid)}};
+    auto until = tab->registry.runtime.now() + 2s;
+    auto figures = begin_request(*tab, "getconnectioninfo", params);
+    auto rows = co_await send_request(tab, "clientinfo", params, {}, 5s);
+    auto told = figures ? co_await figures->wait(until) : std::nullopt;
+
+    Session& session = tab->session;
+    auto learn = [&](const std::string& key, const std::string& value) {
+        session.clients.set(clid, key, value);
+    };
+    if (rows)
+        for (const auto& row : *rows)
+            for (const auto& [key, value] : row)
+                if (key != "cid" && key != "clid" && key != "ctid" && key != "client_flag_talking" &&
+                    (key != "client_badges" || clid != session.own_clid))
+                    learn(key, value);
+    if (told && *told)
+        for (const auto& row : **told)
+            if (auto ping = number_of(row, "connection_ping", -1); ping >= 0)
+                learn("connection_ping", std::to_string(ping < 1 ? 0 : std::llround(ping)));
+    publish_session_state(*tab);
+    co_return Result<>();
+}
+
+Task<Json> user_info(const Info& info, IpcRequest& request) {
+    auto tab = find_current_tab(info.tabs, request);
+    auto node = text_or_member(request.payload, "userId");
+    co_return tab&& node.starts_with("u-") ? node_view(info, *tab, node) : Json();
+}
+
+Task<Json> refresh_user(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(current_tab(info.tabs, request));
+    auto node = text_or_member(request.payload, "userId");
+    auto clid = node_number(node, "u-");
+    if (!clid || !tab->session.clients.find(*clid)) co_return nullptr;
+    if (tab->session.is_connected()) CO_TRY(co_await ask_for_client(tab, *clid));
+    refresh_panel(info, *tab);
+    co_return node_view(info, *tab, node);
+}
+
+Task<Json> set_talker(const Info& info, IpcRequest& request) {
+    return order(info, request, "clientedit",
+                 {{"clid", id_at(request, "clientId")}, {"client_is_talker", flag(request.flag("enabled"))}});
+}
+
+Task<Json> request_talk_power(const Info& info, IpcRequest& request) {
+    bool wanted = flag_at(request.payload, "enabled", true);
+    auto message = trimmed_text_at(request.payload, "message");
+    Parameters params{{"client_talk_request", flag(wanted)}};
+    if (wanted && !message.empty()) params.emplace_back("client_talk_request_msg", message);
+    return order(info, request, "clientupdate", std::move(params));
+}
+
+Task<Json> set_commander(const Info& info, IpcRequest& request) {
+    return order(info, request, "clientupdate",
+                 {{"client_is_channel_commander", flag(request.flag("enabled"))}});
+}
+
+Task<Json> edit_description(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    auto clid = lenient_integer_at(request.payload, "clientId").value_or(0);
+    auto description = request.text("description");
+    CO_TRY(co_await send_request(tab, "clientedit",
+                                 {{"clid", std::to_string(clid)}, {"client_description", description}}));
+    tab->session.clients.set(clid, "client_description", description);
+    refresh_panel(info, *tab);
+    log_event(*tab,
+              lookup_translation("log.descriptionEdited",
+                                 {{"name", client_display_name_by_id(tab->session, clid)}}),
+              "info");
+    co_return nullptr;
+}
+
+Task<Json> set_channel_group(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    auto cid = node_number(request.text("channelId"), "ch-");
+    if (!cid) co_return fail("Ungültiger Channel");
+    CO_TRY(co_await send_request(tab, "setclientchannelgroup",
+                                 {{"cldbid", id_at(request, "clientDatabaseId")},
+                                  {"cgid", id_at(request, "channelGroupId")},
+                                  {"cid", std::to_string(*cid)}}));
+    log_event(*tab, lookup_translation("log.channelGroupSet"), "info");
+    co_return nullptr;
+}
+
+void set_away(const Info& info, Tab& tab, bool away, const std::string& message) {
+    Session& session = tab.session;
+    bool was_away = std::exchange(session.away, away);
+    // Who goes away again without a word keeps the one he has.
+    if (!away || !message.empty()) session.away_message = message;
+    if (session.is_connected()) {
+        if (away != was_away)
+            emit_tab_event(tab, "connection:on-sound-event",
+                           {{"key", away ? "away_activated" : "away_deactivated"}});
+        session.clients.set(session.own_clid, "client_away", flag(away));
+        session.clients.set(session.own_clid, "client_away_message", session.away_message);
+        publish_session_state(tab);
+        refresh_panel(info, tab);
+    }
+    if (away)
+        mute_for_away(tab);
+    else if (was_away)
+        restore_mute_after_away(tab, true);
+    if (session.is_connected())
+        send_command(tab, "clientupdate",
+                     {{"client_away", flag(away)}, {"client_away_message", session.away_message}});
+}
+
+Task<Json> change_away(const Info& info, IpcRequest& request) {
+    bool away = request.flag("away");
+    auto message = away ? request.text("message") : "";
+    auto tabs = info.tabs.tabs;
+    if (!request.flag("alltabs")) tabs = {CO_TRY(current_tab(info.tabs, request))};
+    if (tabs.empty()) co_return fail("Nicht mit einem Server verbunden");
+    for (const auto& tab : tabs) set_away(info, *tab, away, message);
+    emit_connections_changed(info.tabs);
+    co_return nullptr;
+}
+
+}  // namespace
+
+const InfoRequests people_requests = {
+    {"connection:get-user-info", user_info},
+    {"connection:refresh-user-info", refresh_user},
+    {"connection:set-client-talker", set_talker},
+    {"connection:request-talk-power", request_talk_power},
+    {"connection:set-own-channel-commander", set_commander},
+    {"connection:edit-client-description", edit_description},
+    {"connection:set-client-channel-group", set_channel_group},
+    {"connection:set-away", change_away},
+};
+
+}  // namespace kq

@@ -1,0 +1,54 @@
+#include "features/info/properties.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+template <class T>
+T leading_value(const PropertyMap& map, const std::string& key, T fallback) {
+    auto found = map.find(key);
+    if (found == map.end()) return fallback;
+    auto text = trim(found->second);
+    if (text.starts_with('+')) text.remove_prefix(text.starts_with("+-") ? text.size() : 1);
+    T value{};
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    return error == std::errc{} ? value : fallback;
+}
+
+}  // namespace
+
+std::int64_t integer_of(const PropertyMap& map, const std::string& key, std::int64_t fallback) {
+    return leading_value(map, key, fallback);
+}
+
+double number_of(const PropertyMap& map, const std::string& key, double fallback) {
+    auto value = leading_value(map, key, fallback);
+    return std::isfinite(value) ? value : fallback;
+}
+
+bool is_set(const PropertyMap& map, const std::string& key) {
+    auto found = map.find(key);
+    if (found == map.end()) return false;
+    auto word = ascii_lower(trim(found->second));
+    return word == "1" || word == "true" || word == "yes";
+}
+
+Json json_number(double value) {
+    if (!std::isfinite(value)) return nullptr;
+    if (std::trunc(value) == value && std::abs(value) < 9e15) return std::int64_t(value);
+    return value;
+}
+
+Json limit_of(const PropertyMap& map, const std::string& key) {
+    auto limit = integer_of(map, key, -1);
+    return limit < 0 ? Json("unlimited") : Json(limit);
+}
+
+std::optional<std::int64_t> node_number(std::string_view node, std::string_view prefix) {
+    if (!node.starts_with(prefix)) return {};
+    return parse_integer(node.substr(prefix.size()));
+}
+
+}  // namespace kq

@@ -1,0 +1,93 @@
+#include "base/payload.h"
+#include "base/translations.h"
+#include "features/info/connection_view.h"
+#include "features/info/panel.h"
+#include "features/info/server_form.h"
+#include "session/current_tab.h"
+#include "session/event_log.h"
+#include "session/server_properties.h"
+
+// The server as a whole, and the connections to it.
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+Task<Json> select_node(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(current_tab(info.tabs, request));
+    auto& state = tab->of<InfoState>();
+    state.selected = text_or_member(request.payload, "nodeId");
+    state.shown = nullptr;
+    refresh_panel(info, *tab);
+    co_return state.selected;
+}
+
+Task<Json> editable_properties(const Info& info, IpcRequest& request) {
+    auto tab = find_current_tab(info.tabs, request);
+    if (!tab || !tab->session.is_connected()) co_return nullptr;
+    auto& server = tab->of<InfoState>().server;
+    // The greeting names only some of the settings.
+    if (!server.contains("virtualserver_antiflood_points_tick_reduce"))
+        for (const auto& row : CO_TRY(co_await send_request(tab, "servergetvariables", {}, {}, 8s)))
+            keep_server_properties(*tab, row);
+    co_return server_form(server, tab->session.server_name);
+}
+
+Task<Json> edit_server(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    auto changes = CO_TRY(server_changes(request.payload));
+    auto reply = co_await send_request(tab, "serveredit", changes);
+    if (!reply)
+        co_return std::unexpected(
+            Error{"Serveredit fehlgeschlagen: " + reply.error().text, reply.error().server_code});
+    PropertyMap properties(changes.begin(), changes.end());
+    keep_server_properties(*tab, properties);
+    apply_server_properties(*tab, properties);
+    log_event(*tab, lookup_translation("log.serverEdited"), "info");
+    emit_connections_changed(info.tabs);
+    co_return nullptr;
+}
+
+Task<Json> server_connection_info(const Info& info, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(info.tabs, request));
+    auto polled = tab->of<InfoState>().server_connection;
+    co_return co_await polled->get(info.tabs.runtime, 1s, [tab]() -> Task<Json> {
+        auto rows = CO_TRY(co_await send_request(tab, "serverrequestconnectioninfo", {}, {}, 5s));
+        co_return server_connection_view(*tab, rows.empty() ? PropertyMap() : rows.front());
+    });
+}
+
+Task<Json> client_connection_info(const Info& info, IpcRequest& request) {
+    auto tab = find_current_tab(info.tabs, request);
+    auto clid = lenient_integer_at(request.payload, "clientId").value_or(0);
+    if (!tab || !tab->session.is_connected() || !tab->session.clients.find(clid)) co_return nullptr;
+    auto& state = tab->of<InfoState>();
+    auto& place = state.client_connections[clid];
+    if (!place) place = std::make_shared<PolledView>();
+    auto polled = place;
+    auto view = co_await polled->get(info.tabs.runtime, 2500ms, [tab, clid]() -> Task<Json> {
+        auto rows =
+            CO_TRY(co_await send_request(tab, "getconnectioninfo", {{"clid", std::to_string(clid)}}, {}, 5s));
+        if (rows.empty()) co_return fail("no figures");
+        auto client = tab->session.clients.find(clid);
+        if (client) rows.front().insert(client->begin(), client->end());
+        co_return client_connection_view(clid, rows.front(), tab->of<InfoState>().server);
+    });
+    if (view) co_return view;
+    if (!polled->last().is_null()) co_return polled->last();
+    auto client = tab->session.clients.find(clid);
+    co_return client ? client_connection_view(clid, *client, state.server) : Json();
+}
+
+}  // namespace
+
+const InfoRequests server_requests = {
+    {"connection:select-node", select_node},
+    {"connection:get-editable-server-properties", editable_properties},
+    {"connection:edit-server", edit_server},
+    {"connection:get-server-connection-info", server_connection_info},
+    {"connection:get-client-connection-info", client_connection_info},
+};
+
+}  // namespace kq

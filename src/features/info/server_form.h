@@ -1,0 +1,15 @@
+#pragma once
+
+#include "base/json.h"
+#include "protocol/command.h"
+
+namespace kq {
+
+// The settings of a server as its form shows them, under their names in the protocol. What the server has not
+// told has its usual value; the password is never there.
+Json server_form(const PropertyMap& server, const std::string& fallback_name);
+
+// What to send with "serveredit" for the members that the user has changed.
+Result<Parameters> server_changes(const Json& form);
+
+}  // namespace kq

@@ -1,0 +1,237 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "features/info/channel_moves.h"
+#include "features/info/channel_view.h"
+#include "features/info/client_view.h"
+#include "features/info/connection_view.h"
+#include "features/info/properties.h"
+#include "features/info/server_form.h"
+
+namespace kq {
+namespace {
+
+TEST(Properties, AreReadAsFarAsTheyMakeSense) {
+    struct Case {
+        const char* text;
+        std::int64_t integer;
+        double number;
+    };
+    const Case cases[] = {{" 64", 64, 64}, {"64 slots", 64, 64},
+                          {"+7", 7, 7},    {"-7.5\n", -7, -7.5},
+                          {"1e2", 1, 100}, {"", 99, 99},
+                          {"abc", 99, 99}, {"+-5", 99, 99},
+                          {"--5", 99, 99}, {"99999999999999999999", 99, 1e20},
+                          {"inf", 99, 99}, {"nan", 99, 99},
+                          {"1e999", 1, 99}};
+    for (auto& [text, integer, number] : cases) {
+        EXPECT_EQ(integer_of({{"key", text}}, "key", 99), integer) << text;
+        EXPECT_EQ(number_of({{"key", text}}, "key", 99), number) << text;
+    }
+    EXPECT_EQ(json_number(42).dump(), "42");
+    EXPECT_EQ(json_number(-12.5).dump(), "-12.5");
+    EXPECT_EQ(limit_of({}, "key"), "unlimited");
+    EXPECT_EQ(limit_of({{"key", "0"}}, "key"), 0);
+    EXPECT_EQ(node_number("ch-12", "ch-"), 12);
+    for (auto node : {"ch-", "ch- 1", "ch-1a", "u-1", "CH-1"}) EXPECT_FALSE(node_number(node, "ch-")) << node;
+}
+
+TEST(ServerForm, ShowsWhatTheServerHasToldAndNeverThePassword) {
+    auto empty = server_form({}, "Home");
+    EXPECT_EQ(empty.size(), 42u);
+    EXPECT_EQ(empty["virtualserver_name"], "Home");
+    EXPECT_EQ(empty["virtualserver_maxclients"], 32);
+    EXPECT_EQ(empty["virtualserver_log_query"], true);
+    auto form = server_form({{"virtualserver_name", ""},
+                             {"virtualserver_password", "secret"},
+                             {"virtualserver_icon_id", "-1"},
+                             {"virtualserver_log_query", "0"},
+                             {"virtualserver_weblist_enabled", "1"},
+                             {"virtualserver_priority_speaker_dimm_modificator", "-12.5"}},
+                            "Home");
+    EXPECT_EQ(form["virtualserver_name"], "");
+    EXPECT_EQ(form["virtualserver_password"], "");
+    EXPECT_EQ(form["virtualserver_icon_id"], 4294967295);
+    EXPECT_EQ(form["virtualserver_log_query"], false);
+    EXPECT_EQ(form["virtualserver_weblist_enabled"], true);
+    EXPECT_EQ(form["virtualserver_priority_speaker_dimm_modificator"], -12.5);
+}
+
+TEST(ServerForm, BecomesTheParametersOfAnEdit) {
+    EXPECT_EQ(server_changes({{"connectionId", "3"},
+                              {"virtualserver_name", "A"},
+                              {"virtualserver_maxclients", 50},
+                              {"virtualserver_weblist_enabled", true},
+                              {"virtualserver_welcomemessage", ""},
+                              {"virtualserver_icon_id", -1},
+                              {"virtualserver_priority_speaker_dimm_modificator", -12.5},
+                              {"virtualserver_download_quota", 1e21},
+                              {"virtualserver_hostmessage", nullptr},
+                              {"virtualserver_unique_identifier", "x"},
+                              {"virtualserver_password", " typed "}}),
+              (Parameters{{"virtualserver_download_quota", "1000000000000000000000"},
+                          {"virtualserver_icon_id", "4294967295"},
+                          {"virtualserver_maxclients", "50"},
+                          {"virtualserver_name", "A"},
+                          {"virtualserver_priority_speaker_dimm_modificator", "-12.5"},
+                          {"virtualserver_weblist_enabled", "1"},
+                          {"virtualserver_welcomemessage", ""},
+                          {"virtualserver_password", " typed "}}));
+    for (const Json& form : {Json("text"), Json{{"connectionId", "3"}}, Json{{"virtualserver_password", ""}}})
+        EXPECT_FALSE(server_changes(form)) << form;
+}
+
+TEST(ChannelView, SumsUpAChannel) {
+    Session session;
+    session.channels.merge({{"cid", "5"}, {"channel_name", "Hall"}});
+    for (auto clid : {"1", "2"}) session.clients.merge({{"clid", clid}, {"cid", "5"}});
+    session.clients.merge({{"clid", "3"}, {"cid", "6"}});
+    auto view = channel_view(session, 5);
+    EXPECT_EQ(view["codec"], "Opus Voice (Qualität 6)");
+    EXPECT_EQ(view["maxClients"], "unlimited");
+    EXPECT_EQ(view["properties"], Json::array());
+    EXPECT_EQ(view["currentClients"], 2);
+
+    session.channels.merge({{"cid", "5"},
+                            {"channel_codec", "7"},
+                            {"channel_flag_default", "1"},
+                            {"channel_flag_permanent", "0"},
+                            {"channel_flag_password", "1"},
+                            {"channel_codec_is_unencrypted", "0"},
+                            {"channel_flag_maxclients_unlimited", "0"},
+                            {"channel_maxclients", "20"},
+                            {"channel_needed_talk_power", "1"}});
+    view = channel_view(session, 5);
+    EXPECT_EQ(view["codec"], "Codec 7 (Qualität 6)");
+    EXPECT_EQ(view["maxClients"], 20);
+    EXPECT_EQ(view["moderated"], true);
+    EXPECT_EQ(view["properties"], (Json{"Standard", "Temporär", "Passwort", "Verschlüsselt"}));
+    EXPECT_EQ(channel_view(session, 9), nullptr);
+}
+
+TEST(ChannelForm, OffersTheSiblingsAsTheyStand) {
+    Session session;
+    // Top level: Hall (9), Yard (4), Attic (7); Cellar (2) lies in Hall.
+    for (auto [cid, pid, order, name] : {std::tuple("7", "0", "4", "Attic"),
+                                         {"9", "0", "0", "Hall"},
+                                         {"4", "0", "9", "Yard"},
+                                         {"2", "9", "0", "Cellar"}})
+        session.channels.merge(
+            {{"cid", cid}, {"pid", pid}, {"channel_order", order}, {"channel_name", name}});
+    auto form = channel_form(session, *session.channels.find(4), nullptr);
+    EXPECT_EQ(form["siblings"],
+              (Json{{{"channelId", "ch-9"}, {"name", "Hall"}}, {{"channelId", "ch-7"}, {"name", "Attic"}}}));
+    EXPECT_EQ(form["orderAfterChannelId"], "ch-9");
+    EXPECT_EQ(form["channelType"], "temporary");
+    EXPECT_EQ(form["maxFamilyClients"], "unlimited");
+    EXPECT_EQ(form["neededPowers"], nullptr);
+}
+
+TEST(NeededPowers, ComeFromTheChannelsPermissions) {
+    auto powers = read_needed_powers({{{"permsid", "i_ft_needed_file_upload_power"}, {"permvalue", "35"}},
+                                      {{"permname", "i_channel_needed_join_power"}, {"value", "75"}},
+                                      {{"permsid", "i_icon_id"}, {"permvalue", "9"}}});
+    EXPECT_EQ(powers.size(), 11u);
+    EXPECT_EQ(powers["upload"], 35);
+    EXPECT_EQ(powers["join"], 75);
+    EXPECT_EQ(powers["view"], 0);
+}
+
+TEST(ChannelMoves, KeepTheMovedOnesTogether) {
+    // 1, 2, 3, 4, 5 at the top; 6 and then 7 in 2; 8 in 7.
+    RecordList channels("cid");
+    for (auto [cid, pid, order] :
+         {std::tuple(1, 0, 0), {2, 0, 1}, {3, 0, 2}, {4, 0, 3}, {5, 0, 4}, {6, 2, 0}, {7, 2, 6}, {8, 7, 0}})
+        channels.merge({{"cid", std::to_string(cid)},
+                        {"pid", std::to_string(pid)},
+                        {"channel_order", std::to_string(order)}});
+    struct Case {
+        std::vector<std::string> ids;
+        const char *target, *mode;
+        std::vector<ChannelMove> moves;
+    };
+    const Case cases[] = {
+        {{"ch-4", "x", "ch-4", "ch-1"}, "ch-1", "after", {{4, 0, 1}}},
+        {{"ch-1", "ch-5"}, "ch-3", "after", {{1, 0, 3}, {5, 0, 1}}},
+        {{"ch-5"}, "ch-7", "before", {{5, 2, 6}}},
+        {{"ch-5", "ch-1"}, "ch-2", "into", {{5, 2, 0}, {1, 2, 5}}},
+        {{"ch-6", "ch-2"}, "ch-4", "after", {{2, 0, 4}}},              // comes along
+        {{"ch-2"}, "ch-8", "into", {}},                                // never into itself
+        {{"ch-3", "ch-2"}, "ch-4", "before", {{3, 0, 1}, {2, 0, 3}}},  // those above the target are moving
+    };
+    for (auto& [ids, target, mode, moves] : cases)
+        EXPECT_EQ(plan_channel_moves(channels, ids, target, mode), moves) << target << " " << mode;
+    EXPECT_EQ(plan_channel_moves(channels, {}, "99", ""), fail("Ungültiger Ziel-Channel"));
+    EXPECT_EQ(plan_channel_moves(channels, {}, "ch-99", ""), fail("Ziel-Channel nicht gefunden"));
+}
+
+TEST(ClientView, TellsWhatIsKnown) {
+    Session session;
+    session.own_clid = 7;
+    session.channels.merge({{"cid", "1"}, {"channel_name", "Hall"}});
+    session.server_groups.merge({{"sgid", "6"}, {"name", "Admin"}});
+    session.clients.merge({{"clid", "7"}});
+    auto view = client_view(session, 7, 1000, "");
+    for (auto key : {"channelName", "country", "version", "onlineSince", "channelGroup"})
+        EXPECT_EQ(view[key], "Unbekannt") << key;
+    EXPECT_EQ(view["ping"], nullptr);
+    EXPECT_EQ(view["isOwnClient"], true);
+    for (auto key : {"databaseId", "platform", "lastConnectedAt", "forumAccount", "uniqueId", "avatarHash"})
+        EXPECT_FALSE(view.contains(key)) << key;
+
+    constexpr std::int64_t now = 1'000'000;
+    session.clients.merge({{"clid", "7"},
+                           {"cid", "1"},
+                           {"connection_ping", "12.5"},
+                           {"client_lastconnected", std::to_string(now - 90061)},
+                           {"client_servergroups", ", 6 ,,9"},
+                           {"client_channel_group_id", "12"},
+                           {"client_ostforo_id", "5"},
+                           {"client_ostforo_flags", "6"},
+                           {"client_badges", "overwolf=0:fnm=3:Old_friend:.JPEG, 2 ,0:x,word,4::bmp"},
+                           {"client_flag_avatar", " "}});
+    view = client_view(session, 7, now, "https://forum.example.org");
+    EXPECT_EQ(view["channelName"], "Hall");
+    EXPECT_EQ(view["ping"], 13);
+    EXPECT_EQ(view["onlineSince"], "1 Tag 1 Stunden 1 Minuten 1 Sekunden");
+    EXPECT_EQ(view["serverGroups"], (Json{"Admin", "9"}));
+    EXPECT_EQ(view["channelGroup"], "12");
+    EXPECT_EQ(view["forumAccount"], "Talvori Forum #5 (Stuff) (Premium)");
+    EXPECT_FALSE(view.contains("avatarHash"));
+    std::vector<std::string> badges;
+    for (auto& badge : view["badges"])
+        badges.push_back(badge["name"].get<std::string>() + " " + badge["imageUrl"].get<std::string>());
+    const std::string pictures = "https://forum.example.org/uploads/badges/badge-";
+    EXPECT_THAT(badges,
+                testing::ElementsAre("Old friend " + pictures + "3.jpg", "Badge 2 " + pictures + "2.png",
+                                     "Badge 4 " + pictures + "4.png"));
+    EXPECT_EQ(client_view(session, 8, now, ""), nullptr);
+}
+
+TEST(ConnectionView, MarksWhatNobodyHasTold) {
+    PropertyMap connection{{"connection_ping", "-5"},
+                           {"client_ping", "40"},
+                           {"connection_client_ip", "192.0.2.7"},
+                           {"connection_client_port", "9987"},
+                           {"connection_server2client_packetloss_speech", "0.05"},
+                           {"connection_client2server_packetloss_speech", "3"},
+                           {"connection_server2client_packetloss_control", "1"},
+                           {"connection_packets_sent_speech", "10"},
+                           {"connection_packets_sent_keepalive", "5"}};
+    auto view = client_connection_view(7, connection, {{"virtualserver_upload_quota", "0"}});
+    EXPECT_EQ(view.size(), 17u);
+    EXPECT_EQ(view["nickname"], "Client 7");
+    EXPECT_EQ(view["pingMs"], 0);
+    EXPECT_EQ(view["address"], "192.0.2.7:9987");
+    EXPECT_EQ(view["speech"]["packetLossTotalPercent"], 4);
+    EXPECT_EQ(view["control"]["packetLossIncomingPercent"], 100);
+    EXPECT_EQ(view["control"]["packetLossTotalPercent"], -1);
+    EXPECT_EQ(view["total"]["packetsSent"], 15);
+    EXPECT_EQ(view["total"]["packetsReceived"], -1);
+    EXPECT_EQ(view["downloadQuota"], "unlimited");
+    EXPECT_EQ(view["uploadQuota"], 0);
+    EXPECT_EQ(client_connection_view(7, {{"client_nickname", "Ann"}}, {}), nullptr);
+}
+
+}  // namespace
+}  // namespace kq
