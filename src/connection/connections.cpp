@@ -3,7 +3,6 @@
 #include <stop_token>
 
 #include "base/log.h"
-#include "base/text.h"
 #include "base/translations.h"
 #include "connection/failures.h"
 #include "connection/live_link.h"
@@ -21,8 +20,6 @@ constexpr seconds request_limit(12);  // for each answer of the login
 constexpr seconds first_delay(1);     // before the first new attempt; doubles with each
 constexpr seconds longest_delay(30);
 constexpr int most_attempts = 60;  // half an hour without the server
-
-constexpr const char* forum_rejected = "forum identity rejected";
 
 // One tab's way from its address to a living link and back to a new one.
 class Connection : public std::enable_shared_from_this<Connection> {
@@ -45,9 +42,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Task<> read_server();
     void greet();
     void remember_place();
+    void forget_place();
     std::string own_name() const;
     Task<> reach_security_level(int level);
-    bool ends_for_good(const std::string& failure, bool was_connected, bool had_link);
+    bool ends_for_good(const Error& failure, bool was_connected);
 
     Connections& connections;
     Runtime& runtime;
@@ -76,15 +74,14 @@ Task<> Connection::run() {
         session.staged_channels.clear();
         session.clients.clear();
         auto started = runtime.now();
-        auto failure = (co_await connect()).error().text;
+        auto failure = (co_await connect()).error();
         bool was_connected = session.is_connected();
-        bool had_link = link != nullptr;
         admitted = false;
         if (link) link->leave();
         link.reset();
         if (has_left) break;
 
-        if (failure == forum_rejected && !options.forum_data.empty()) {
+        if (failure.kind == failure::forum_identity && !options.forum_data.empty()) {
             log_event(*tab,
                       "Die Forum-Identität wurde vom Server nicht angenommen – verbinde mit der normalen "
                       "Identität …",
@@ -101,15 +98,14 @@ Task<> Connection::run() {
             log_event(*tab, reached.error().text, "error");
         }
 
-        if (ends_for_good(failure, was_connected, had_link)) break;
+        if (ends_for_good(failure, was_connected)) break;
         if (was_connected && runtime.now() - started > seconds(60)) attempts = 0;
         if (attempts == most_attempts) {
             report_reconnecting_given_up(*tab);
             finish_disconnect(*tab, "disconnected");
             break;
         }
-        auto delay = std::max(std::min(first_delay * (1 << std::min(attempts, 5)), longest_delay),
-                              ban_reconnect_delay(failure));
+        auto delay = std::min(first_delay * (1 << std::min(attempts, 5)), longest_delay);
         ++attempts;
         set_tab_state(*tab, "reconnecting");
         sync_voice_routing(connections.registry);
@@ -183,6 +179,14 @@ void Connection::remember_place() {
     if (name != name_at_login) options.nickname = name;
 }
 
+// The next attempt does without the channel that did not let us in.
+void Connection::forget_place() {
+    if (last_channel > 0)
+        last_channel = 0;
+    else
+        options.default_channel.clear();
+}
+
 std::string Connection::own_name() const {
     auto* self = tab->session.clients.find(tab->session.own_clid);
     return self ? prop_text(*self, "client_nickname") : options.nickname;
@@ -191,9 +195,12 @@ std::string Connection::own_name() const {
 Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
                                                   std::string_view command) {
     auto reply = co_await receiver.wait(runtime.now() + request_limit);
-    if (reply) co_return std::move(*reply);
-    if (link->end()) co_return std::unexpected(*link->end());
-    co_return fail("Command timeout: " + std::string(command));
+    if (!reply) {
+        if (link->end()) co_return std::unexpected(*link->end());
+        co_return fail("Command timeout: " + std::string(command), failure::silence);
+    }
+    if (!*reply) reply->error().kind = login_failure(reply->error());
+    co_return std::move(*reply);
 }
 
 Task<> Connection::log_in() {
@@ -219,7 +226,7 @@ Task<> Connection::log_in() {
     link->forum_proof = options.forum_proof;
     auto reply = co_await answer(link->begin_request("clientinit", std::move(login)), "clientinit");
     if (!reply) {
-        if (ascii_lower(reply.error().text).contains("channel")) last_channel = 0;  // gone, or full
+        if (reply.error().kind == failure::channel) forget_place();
         co_return std::unexpected(reply.error());
     }
     admitted = true;
@@ -295,14 +302,13 @@ Task<> Connection::reach_security_level(int level) {
 }
 
 // Tells the user why the link or the attempt has ended. True when there will be no other.
-bool Connection::ends_for_good(const std::string& failure, bool was_connected, bool had_link) {
+bool Connection::ends_for_good(const Error& failure, bool was_connected) {
     if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
         if (report_removal(*tab, *reason)) return false;
         finish_disconnect(*tab, "disconnected");
         return true;
     }
-    // Without a link the text is not the server's. It names the address, which may read like a refusal.
-    bool again = !had_link || is_retryable_failure(failure);
+    bool again = is_retryable(failure);
     if (was_connected) {
         report_lost_link(*tab, failure, again);
     } else {

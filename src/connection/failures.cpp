@@ -8,63 +8,86 @@
 namespace kq {
 namespace {
 
-constexpr std::string_view level_word = "Sicherheitslevel";
+constexpr std::int64_t level_too_low = 519;
 
-bool contains_any(std::string_view text, std::initializer_list<std::string_view> words) {
-    return std::ranges::any_of(words, [&](auto word) { return text.contains(word); });
+std::string_view kind_of_number(std::int64_t number) {
+    switch (number) {
+        case 520:
+            return failure::password;
+        case 768:  // unknown
+        case 777:  // full
+        case 781:  // wrong password
+            return failure::channel;
+        case insufficient_permissions:
+            return failure::not_allowed;
+        case 3329:
+        case 3331:  // for flooding
+            return failure::banned;
+        default:
+            return {};
+    }
 }
 
-std::string_view take_digits(std::string_view& text) {
-    auto end = std::min(text.find_first_not_of("0123456789"), text.size());
-    auto digits = text.substr(0, end);
-    text.remove_prefix(end);
-    return digits;
+bool has_word(const std::string& text, const char* word) {
+    auto letters = QString::fromStdString(text);
+    auto length = qsizetype(std::string_view(word).size());
+    auto is_letter = [&](qsizetype at) {
+        return at >= 0 && at < letters.size() && letters[at].isLetterOrNumber();
+    };
+    for (qsizetype at = -1; (at = letters.indexOf(word, at + 1)) >= 0;)
+        if (!is_letter(at - 1) && !is_letter(at + length)) return true;
+    return false;
 }
 
-// The number in "... ban expires in 30 seconds"; as large as it gets when it is larger than that.
-std::optional<std::uint64_t> ban_expiry(std::string_view text, std::string_view unit) {
-    constexpr std::string_view words = "ban expires in";
-    auto at = text.find(words);
-    if (at == text.npos) return {};
-    text = trim(text.substr(at + words.size()));
-    auto digits = take_digits(text);
-    if (digits.empty() || !trim(text).starts_with(unit)) return {};
-    return parse_integer<std::uint64_t>(digits).value_or(std::numeric_limits<std::uint64_t>::max());
+std::string_view kind_of_words(const std::string& text) {
+    auto lowered = ascii_lower(text);
+    auto speaks_of = [&](std::initializer_list<std::string_view> words) {
+        return std::ranges::any_of(words, [&](auto word) { return lowered.contains(word); });
+    };
+    if (text == "forum identity rejected") return failure::forum_identity;
+    if (speaks_of({"channel"})) return failure::channel;
+    if (speaks_of({"banned", "flood ban", "flooding too much"}) || has_word(lowered, "ban"))
+        return failure::banned;
+    if (speaks_of({"password", "passwort"})) return failure::password;
+    if (speaks_of({"kicked", "blacklist", "forbidden", "invalid identity", "permission"}))
+        return failure::not_allowed;
+    return {};
 }
 
 }  // namespace
 
-bool is_retryable_failure(std::string_view text) {
-    auto lowered = ascii_lower(text);
-    if (contains_any(lowered, {"kicked", "banned", "blacklist", "forbidden", "invalid identity", "permission",
-                               "password", "3331", "flood ban", "flooding too much"}))
-        return false;
-    // "ban" as a word of its own
-    auto letters = QString::fromStdString(lowered);
-    auto is_word = [&](qsizetype at) {
-        return at >= 0 && at < letters.size() && letters[at].isLetterOrNumber();
+Error server_error(const PropertyMap& line) {
+    auto value = [&](const char* key) {
+        auto found = line.find(key);
+        return found == line.end() ? std::string() : found->second;
     };
-    for (qsizetype at = -1; (at = letters.indexOf("ban", at + 1)) >= 0;)
-        if (!is_word(at - 1) && !is_word(at + 3)) return false;
-    return true;
+    Error error{.text = value("msg"),
+                .server_code = parse_integer<std::int64_t>(value("id")).value_or(0),
+                .detail = value("extra_msg")};
+    if (error.server_code == level_too_low) {
+        auto level = required_security_level(error);
+        error.text = level ? "Server verlangt Identitäts-Sicherheitslevel " + std::to_string(*level)
+                           : "Server konnte die Identität nicht validieren";
+        return error;
+    }
+    if (error.text.empty()) error.text = "error " + value("id");
+    if (!error.detail.empty()) error.text += " (" + error.detail + ")";
+    return error;
 }
 
-std::chrono::seconds ban_reconnect_delay(std::string_view text) {
-    auto lowered = lower(text);
-    if (!contains_any(lowered, {"3331", "flood ban", "flooding too much", "you are banned"})) return {};
-    constexpr std::uint64_t century = 3'155'760'000;  // a server may say anything; timers end somewhere
-    if (auto minutes = ban_expiry(lowered, "minute"))
-        return std::chrono::seconds(std::min(*minutes, century / 60) * 60 + 15);
-    if (auto seconds = ban_expiry(lowered, "second"))
-        return std::chrono::seconds(std::min(*seconds, century) + 5);
-    return std::chrono::seconds(600);
+std::string_view login_failure(const Error& refusal) {
+    auto kind = kind_of_number(refusal.server_code);
+    return kind.empty() ? kind_of_words(refusal.text) : kind;
 }
 
-std::optional<int> required_security_level(std::string_view text) {
-    auto at = text.find(level_word);
-    if (at == text.npos) return {};
-    text = trim(text.substr(at + level_word.size()));
-    return parse_integer<std::uint8_t>(take_digits(text));
+bool is_retryable(const Error& failure) {
+    return failure.kind != failure::password && failure.kind != failure::banned &&
+           failure.kind != failure::not_allowed;
+}
+
+std::optional<int> required_security_level(const Error& failure) {
+    if (failure.server_code != level_too_low) return {};
+    return parse_integer<std::uint8_t>(failure.detail);
 }
 
 }  // namespace kq

@@ -2,14 +2,15 @@
 
 #include "base/log.h"
 #include "base/translations.h"
+#include "connection/failures.h"
 #include "session/event_log.h"
 #include "session/notifications.h"
 
 namespace kq {
 namespace {
 
-constexpr milliseconds slice(4);        // of work on commands before others have their turn
-constexpr milliseconds farewell(2500);  // how long a good-bye may take to arrive
+constexpr milliseconds slice(4);                      // of work on commands before others have their turn
+constexpr milliseconds farewell(2500);                // how long a good-bye may take to arrive
 constexpr std::size_t most_waiting_bytes = 16 << 20;  // of commands that we have not come to yet
 
 // Commands whose refusal is worth a line in the event log.
@@ -154,8 +155,7 @@ void LiveLink::log_refusal(const Command& error) {
     if (id == 0 || !logged_commands.contains(requests.answered_command(error))) return;
     auto permission = prop_i64(error.params, "failed_permid");
     if (permission <= 0 && id != insufficient_permissions) {
-        log_event(*tab,
-                  lookup_translation("log.commandError", {{"error", describe_server_error(error.params)}}),
+        log_event(*tab, lookup_translation("log.commandError", {{"error", server_error(error.params).text}}),
                   "error");
         return;
     }

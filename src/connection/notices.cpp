@@ -72,7 +72,7 @@ void emit_notice(Tab& tab, const char* title, std::string message, Json reason_i
 
 }  // namespace
 
-void set_tab_state(Tab& tab, std::string state, std::string error) {
+void set_tab_state(Tab& tab, std::string state, Error error) {
     auto& session = tab.session;
     session.state = std::move(state);
     session.error = std::move(error);
@@ -85,7 +85,7 @@ void set_tab_state(Tab& tab, std::string state, std::string error) {
     publish_whole_session(tab);
 }
 
-void finish_disconnect(Tab& tab, std::string state, std::string error) {
+void finish_disconnect(Tab& tab, std::string state, Error error) {
     if (!tab.closed) {
         reset_session(tab);
         tab.session.away = false;
@@ -105,25 +105,18 @@ bool report_removal(Tab& tab, const Session::LeaveReason& reason) {
     return !unwanted;
 }
 
-void report_lost_link(Tab& tab, const std::string& failure, bool reconnecting) {
-    auto lowered = ascii_lower(failure);
-    bool silence = lowered.contains("timeout");
-    bool ban = ban_reconnect_delay(failure).count() > 0 || lowered.contains("banned");
-    auto text = silence
-                    ? lookup_translation("disconnect.notice.timeoutLog")
-                    : lookup_translation("disconnect.notice.disconnectedWithReason", {{"reason", failure}});
+void report_lost_link(Tab& tab, const Error& failure, bool reconnecting) {
+    bool silence = failure.kind == failure::silence;
+    auto text =
+        silence ? lookup_translation("disconnect.notice.timeoutLog")
+                : lookup_translation("disconnect.notice.disconnectedWithReason", {{"reason", failure.text}});
     log_event(tab, text, "error");
-    emit_notice(tab,
-                removal_title(silence ? Reason::timed_out
-                              : ban   ? Reason::banned
-                                      : 0),
-                text, nullptr, reconnecting);
+    emit_notice(tab, removal_title(silence ? Reason::timed_out : 0), text, nullptr, reconnecting);
 }
 
-void report_failed_attempt(Tab& tab, const std::string& failure) {
-    log_event(tab, lookup_translation("log.connectFailed", {{"reason", failure}}), "error");
-    auto lowered = ascii_lower(failure);
-    if (lowered.contains("password") || lowered.contains("passwort"))
+void report_failed_attempt(Tab& tab, const Error& failure) {
+    log_event(tab, lookup_translation("log.connectFailed", {{"reason", failure.text}}), "error");
+    if (failure.kind == failure::password)
         log_event(tab, lookup_translation("log.serverRequiresPassword"), "error");
 }
 

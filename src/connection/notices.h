@@ -10,16 +10,16 @@ namespace kq {
 // show when a link ends ("connection:on-disconnect-notice").
 
 // A tab that ends in "error" or "disconnected" falls silent: nobody on it is heard or marked as talking.
-void set_tab_state(Tab& tab, std::string state, std::string error = "");
+void set_tab_state(Tab& tab, std::string state, Error error = {});
 
 // The end for good: forgets what was on the server, sets the state and gives the microphone to another tab.
-void finish_disconnect(Tab& tab, std::string state, std::string error = "");
+void finish_disconnect(Tab& tab, std::string state, Error error = {});
 
 // The server has removed us: a kick, a ban, its own end. True when we may come back.
 bool report_removal(Tab& tab, const Session::LeaveReason& reason);
 // A link that worked has failed.
-void report_lost_link(Tab& tab, const std::string& failure, bool reconnecting);
-void report_failed_attempt(Tab& tab, const std::string& failure);
+void report_lost_link(Tab& tab, const Error& failure, bool reconnecting);
+void report_failed_attempt(Tab& tab, const Error& failure);
 void report_reconnecting_given_up(Tab& tab);
 
 }  // namespace kq

@@ -1,6 +1,7 @@
 #include "connection/open_requests.h"
 
 #include "base/numbers.h"
+#include "connection/failures.h"
 #include "session/records.h"
 
 namespace kq {
@@ -50,6 +51,9 @@ void OpenRequests::take(const Command& command) {
         if (request != requests.end()) complete(request, command.params);
         return;
     }
+    if (number && !std::exchange(rows_have_codes, true))
+        for (auto& [other, open] : requests) open.rows.clear();
+    if (!number && rows_have_codes) return;
     // Without a code the row belongs to the oldest request that can take it: the server answers in order.
     if (request == requests.end()) {
         if (number) return;  // its caller has given up
@@ -65,9 +69,8 @@ void OpenRequests::take(const Command& command) {
 void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator request,
                             const PropertyMap& error) {
     auto& open = request->second;
-    auto code = prop_i64(error, "id");
-    open.reply.send(code ? CommandReply(std::unexpected(Error{describe_server_error(error), code}))
-                         : CommandReply(std::move(open.rows)));
+    open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(server_error(error)))
+                                          : CommandReply(std::move(open.rows)));
     // What is older, and given up by its caller, will not be answered any more. Left here it would take the
     // rows of those who still wait.
     for (auto older = requests.begin(); older != request;)

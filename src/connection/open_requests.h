@@ -34,6 +34,7 @@ class OpenRequests {
     };
     std::map<std::uint64_t, OpenRequest> requests;  // by the number in their return code, so oldest first
     std::uint64_t last_number = 0;
+    bool rows_have_codes = false;  // as soon as one had it: what comes without is news from then on
 
     void complete(std::map<std::uint64_t, OpenRequest>::iterator request, const PropertyMap& error);
 };

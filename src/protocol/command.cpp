@@ -129,20 +129,4 @@ std::string unescape_value(std::string_view value) {
     return text;
 }
 
-std::string describe_server_error(const PropertyMap& error) {
-    auto value = [&](const char* key) {
-        auto found = error.find(key);
-        return found == error.end() ? std::string() : found->second;
-    };
-    if (value("id") == "519") {
-        auto level = parse_integer<std::uint64_t>(value("extra_msg"));
-        if (!level) return "Server konnte die Identität nicht validieren";
-        return "Server verlangt Identitäts-Sicherheitslevel " + std::to_string(*level);
-    }
-    auto text = value("msg");
-    if (text.empty()) text = "error " + value("id");
-    if (auto extra = value("extra_msg"); !extra.empty()) text += " (" + extra + ")";
-    return text;
-}
-
 }  // namespace kq

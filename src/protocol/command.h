@@ -51,7 +51,4 @@ struct Reason {
 
 constexpr std::int64_t insufficient_permissions = 2568;  // an "id" of "error" lines
 
-// What an "error" line says, in words for the user.
-std::string describe_server_error(const PropertyMap& error);
-
 }  // namespace kq

@@ -25,6 +25,8 @@ constexpr auto silence_limit = 15s;
 constexpr auto longest_resend_delay = 2s;
 constexpr auto good_bye_time = 2s;
 
+const Error no_answer{.text = "Timeout: Die Gegenseite antwortet nicht", .kind = failure::silence};
+
 }  // namespace
 
 Conversation::Conversation(const SessionKeys& keys, LinkTime now)
@@ -51,7 +53,7 @@ Result<> Conversation::send_command(std::string_view text, LinkTime time) {
     if (closed || good_bye_by != LinkTime::max()) return fail("Nicht verbunden");
     if (text.size() > max_command_size) return fail("Der Befehl ist zu lang");
     if (queued_bytes > max_queued_bytes) {
-        finish("Timeout: Die Gegenseite nimmt nichts mehr an");
+        finish({.text = "Timeout: Die Gegenseite nimmt nichts mehr an", .kind = failure::silence});
         return fail("Nicht verbunden");
     }
     std::string length;
@@ -84,9 +86,9 @@ void Conversation::close(LinkTime time) {
     if (good_bye_by == LinkTime::max()) good_bye_by = now + good_bye_time;
 }
 
-void Conversation::finish(std::string reason) {
+void Conversation::finish(Error reason) {
     if (std::exchange(closed, true)) return;
-    output.arrivals.push_back(LinkOutput::Closed{{std::move(reason)}});
+    output.arrivals.push_back(LinkOutput::Closed{std::move(reason)});
 }
 
 // Sends every piece that is due, the oldest first, with no more than `window` on their way at once.
@@ -103,7 +105,7 @@ void Conversation::send_pieces() {
             wake_by(piece.resend_at);
             continue;
         }
-        if (piece.sent == max_attempts) return finish("Timeout: Die Gegenseite antwortet nicht");
+        if (piece.sent == max_attempts) return finish(no_answer);
         lost |= piece.sent > 0;
         auto delay = (ping + 4 * ping_deviation + 100ms) * (1 << std::min(piece.sent, 8));
         ++piece.sent;
@@ -151,7 +153,7 @@ void Conversation::read_stream(std::string_view bytes) {
     while (reader.rest.size() >= 4) {
         auto command = reader;
         auto length = command.number(4);
-        if (length > max_command_size) return finish("Die Gegenseite hat einen zu langen Befehl gesendet");
+        if (length > max_command_size) return finish({"Die Gegenseite hat einen zu langen Befehl gesendet"});
         if (command.rest.size() < length) break;
         output.arrivals.push_back(std::string(command.take(length)));
         reader = command;
@@ -259,7 +261,7 @@ bool Conversation::receive(std::string_view datagram, LinkTime time) {
                 output.arrivals.push_back(*std::move(voice));
             break;
         case PacketType::close:
-            finish("Die Gegenseite hat die Verbindung beendet");
+            finish({"Die Gegenseite hat die Verbindung beendet"});
             break;
         default:
             break;
@@ -268,7 +270,7 @@ bool Conversation::receive(std::string_view datagram, LinkTime time) {
 }
 
 void Conversation::keep_alive() {
-    if (now - last_received >= silence_limit) return finish("Timeout: Die Gegenseite antwortet nicht");
+    if (now - last_received >= silence_limit) return finish(no_answer);
     wake_by(last_received + silence_limit);
     if (now >= next_ping) {
         std::string payload;
@@ -303,7 +305,7 @@ LinkOutput Conversation::take_output() {
     if (!closed && good_bye_by != LinkTime::max()) {
         if (pieces.empty() || now >= good_bye_by) {
             for (int i = 0; i < 3; ++i) send(PacketType::close, {});  // nobody acknowledges it
-            finish("Getrennt");
+            finish({"Getrennt"});
         }
         wake_by(good_bye_by);
     }

@@ -48,7 +48,7 @@ class Conversation {
     void send_acknowledgement();
     void send_less(double at_least);
     void keep_alive();
-    void finish(std::string reason);
+    void finish(Error reason);
     void read_piece(std::string_view payload);
     void read_stream(std::string_view bytes);
     void read_acknowledgement(std::string_view payload);

@@ -39,11 +39,12 @@ class Opening {
         return false;
     }
 
-    void give_up(std::string reason) { end = LinkOutput::Closed{{std::move(reason)}}; }
+    void give_up(Error reason) { end = LinkOutput::Closed{std::move(reason)}; }
 
     LinkOutput take_output(LinkTime now) {
         LinkOutput output;
-        if (now >= give_up_at) give_up("Timeout: Der Server antwortet nicht");
+        if (now >= give_up_at)
+            give_up({.text = "Timeout: Der Server antwortet nicht", .kind = failure::silence});
         if (end) {
             output.arrivals.push_back(*end);
             return output;
@@ -174,7 +175,7 @@ void Link::close(LinkTime now) {
     if (state->conversation)
         state->conversation->close(now);
     else if (state->opening)
-        state->opening->give_up("Getrennt");
+        state->opening->give_up({"Getrennt"});
 }
 
 void Link::set_client_id(std::uint16_t id) {

@@ -14,6 +14,10 @@ namespace kq {
 
 using LinkTime = std::chrono::steady_clock::time_point;
 
+namespace failure {
+constexpr std::string_view silence = "silence";  // the other side does not answer
+}
+
 // What a link wants from the one who drives it. The rule: after every call on a link, take its output, send
 // the datagrams, look at what arrived, and call tick() again no later than `wake_at`.
 struct LinkOutput {
@@ -21,7 +25,7 @@ struct LinkOutput {
         bool operator==(const Opened&) const = default;
     };
     struct Closed {
-        Error reason;  // "Getrennt" after our own close(); "Timeout: ..." when the other side fell silent
+        Error reason;  // "Getrennt" after our own close()
         bool operator==(const Closed&) const = default;
     };
     using Arrival = std::variant<Opened, std::string /* one command text */, VoicePacket, Closed>;

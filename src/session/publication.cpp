@@ -41,7 +41,8 @@ Json server_info(const Tab& tab) {
 void publish(Tab& tab, bool whole) {
     tab.publication_due = false;
     if (tab.closed) return;
-    Json state{{"state", tab.session.state}, {"error", tab.session.error}};
+    const Error& error = tab.session.error;
+    Json state{{"state", tab.session.state}, {"error", error.text}, {"errorKind", error.kind}};
     Json info = server_info(tab);
     tab.tree.update(tab.session);
 

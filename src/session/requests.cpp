@@ -1,5 +1,6 @@
 #include "session/requests.h"
 
+#include "protocol/link.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -18,7 +19,8 @@ Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::strin
     auto receiver = CO_TRY(begin_request(*tab, command, std::move(params), std::move(switches)));
     auto reply = co_await receiver.wait(tab->registry.runtime.now() + limit);
     if (reply) co_return std::move(*reply);
-    co_return fail(receiver.timed_out() ? "Command timeout: " + command : "Verbindung geschlossen");
+    if (receiver.timed_out()) co_return fail("Command timeout: " + command, failure::silence);
+    co_return fail("Verbindung geschlossen");
 }
 
 void send_command(Tab& tab, std::string command, Parameters params) {

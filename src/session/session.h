@@ -27,7 +27,7 @@ struct Session {
     std::string label;
     std::string nickname;              // as asked for at connect
     std::string state = "connecting";  // "connecting", "connected", "reconnecting", "disconnected", "error"
-    std::string error;
+    Error error;                       // why the state is "error"
     std::string away_message;
     std::string server_name;
     std::string server_uid;

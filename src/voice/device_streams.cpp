@@ -89,35 +89,36 @@ DeviceStreams::Choice DeviceStreams::choose(const AudioPrefs& prefs) const {
 }
 
 void DeviceStreams::open_output() {
-    if (chosen.output.empty()) return report(Side::output, "Kein Wiedergabegerät gefunden");
+    if (chosen.output.empty()) return report(failure::loudspeaker, "Kein Wiedergabegerät gefunden");
     auto feed = std::make_shared<PlaybackFeed>(mix);
     auto stream = audio.open_output(
         chosen.output,
         [feed](std::span<float> samples, AudioFormat format) { return feed->fill(samples, format); },
         on_lost("output"));
-    if (!stream) return report(Side::output, "Wiedergabe fehlgeschlagen: " + stream.error().text);
+    if (!stream) return report(failure::loudspeaker, "Wiedergabe fehlgeschlagen: " + stream.error().text);
     output = std::move(*stream);
     AudioFormat format = output->format();
     log_info(fmt::format("[audio] output {} @ {} Hz × {}", chosen.output, format.rate, format.channels));
-    report(Side::output, "");
+    report(failure::loudspeaker, "");
 }
 
 void DeviceStreams::open_input(bool wanted) {
     input.reset();
     if (!wanted) return;
-    if (chosen.input.empty()) return report(Side::input, "Kein Mikrofon gefunden");
+    if (chosen.input.empty()) return report(failure::microphone, "Kein Mikrofon gefunden");
     auto stream = audio.open_input(chosen.input, record, on_lost("input"));
-    if (!stream) return report(Side::input, "Mikrofon fehlgeschlagen: " + stream.error().text);
+    if (!stream) return report(failure::microphone, "Mikrofon fehlgeschlagen: " + stream.error().text);
     input = std::move(*stream);
     AudioFormat format = input->format();
     log_info(fmt::format("[audio] input {} @ {} Hz × {}", chosen.input, format.rate, format.channels));
-    report(Side::input, "");
+    report(failure::microphone, "");
 }
 
-void DeviceStreams::report(Side side, std::string text) {
-    if (text.empty() && error_side != side) return;  // the other side's trouble goes on
-    error_text = std::move(text);
-    error_side = side;
+void DeviceStreams::report(std::string_view side, std::string text) {
+    if (!text.empty())
+        trouble = {.text = std::move(text), .kind = side};
+    else if (trouble.kind == side)  // the other side's goes on
+        trouble = {};
 }
 
 StreamLost DeviceStreams::on_lost(const char* which) {

@@ -15,6 +15,10 @@
 
 namespace kq {
 
+namespace failure {
+constexpr std::string_view microphone = "microphone", loudspeaker = "loudspeaker";
+}
+
 // The next 10 ms at 48 kHz; false = silence, and nothing else in sight.
 using Mix = std::function<bool(std::span<float, 480> left, std::span<float, 480> right)>;
 
@@ -51,19 +55,18 @@ class DeviceStreams {
         if (output) output->wake();
     }
     bool microphone_runs() const { return input != nullptr; }
-    const std::string& error() const { return error_text; }  // for the user; empty = all is well
+    const Error& error() const { return trouble; }  // without text: all is well
 
   private:
     struct Choice {
         std::string input, output;
         bool operator==(const Choice&) const = default;
     };
-    enum class Side { input, output };
 
     Choice choose(const AudioPrefs& prefs) const;
     void open_output();
     void open_input(bool wanted);
-    void report(Side side, std::string text);  // empty = it works
+    void report(std::string_view side, std::string text);  // empty = it works
     StreamLost on_lost(const char* which);
 
     struct Losses {
@@ -81,8 +84,7 @@ class DeviceStreams {
     bool microphone_was_wanted = false;
     std::optional<Time> reopen_at;
     Time looked_at{};
-    std::string error_text;
-    Side error_side = Side::output;
+    Error trouble;
 };
 
 }  // namespace kq

@@ -434,13 +434,13 @@ void VoiceEngine::run_devices() {
     }
 }
 
-void VoiceEngine::set_audio_error(std::string text) {
+void VoiceEngine::set_audio_error(const Error& error) {
     {
         std::lock_guard guard(error_lock);
-        if (text == audio_error) return;
-        audio_error = text;
+        if (error == audio_error) return;
+        audio_error = error;
     }
-    if (!text.empty()) log_warning("[audio] " + text);
+    if (!error.text.empty()) log_warning("[audio] " + error.text);
     emit_state();
 }
 
@@ -499,7 +499,8 @@ Json VoiceEngine::state() const {
                                     {"channelIds", whisper_list.channel_ids}};
     }
     std::lock_guard guard(error_lock);
-    state["audioError"] = audio_error;
+    state["audioError"] = audio_error.text;
+    state["audioErrorKind"] = audio_error.kind;
     return state;
 }
 

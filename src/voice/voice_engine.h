@@ -89,7 +89,7 @@ class VoiceEngine {
 
   private:
     std::shared_ptr<const AudioPrefs> current_prefs() const;
-    void set_audio_error(std::string text);
+    void set_audio_error(const Error& error);
 
     void run_devices();
     void run_microphone();
@@ -125,7 +125,7 @@ class VoiceEngine {
     std::string transmit;  // the connection on which these ids mean something
 
     mutable std::mutex error_lock;
-    std::string audio_error;
+    Error audio_error;
 
     // From the microphone.
     CaptureQueue captured;

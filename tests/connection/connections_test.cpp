@@ -56,7 +56,7 @@ struct ConnectionsTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> connect(ConnectOptions options = {}, const std::string& id = "a") {
         auto tab = start(std::move(options), id);
         runtime.run_for(2s);
-        EXPECT_EQ(tab->session.state, "connected") << tab->session.error;
+        EXPECT_EQ(tab->session.state, "connected") << tab->session.error.text;
         return tab;
     }
     CommandReply request(std::shared_ptr<Tab> tab, std::string command, Parameters params = {}) {
@@ -140,7 +140,7 @@ TEST_F(ConnectionsTest, AFirstFailureEndsWithItsReasonAndLeavesATabToTryAgain) {
         auto tab = start({.address = name == cases[0].name ? "nowhere" : "voice.example.org"}, name);
         runtime.run_for(30s);
         EXPECT_EQ(tab->session.state, "error");
-        EXPECT_EQ(tab->session.error, error);
+        EXPECT_EQ(tab->session.error.text, error);
         EXPECT_EQ(std::ranges::count(events_named("connection:on-event-log"), "error",
                                      [](auto& line) { return line["level"]; }),
                   lines);
@@ -339,7 +339,8 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_THAT(rows, ElementsAre(2, 4, 2));
 
     server->refusals["clientpoke"] = {2568, "insufficient client permissions", "", 12};
-    EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}), std::unexpected(Error{"insufficient client permissions", 2568}));
+    EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}),
+              std::unexpected(Error{"insufficient client permissions", 2568}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
     connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_poke_power" : ""; };
     EXPECT_FALSE(request(tab, "clientpoke", {{"clid", "1"}}));
@@ -349,7 +350,43 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(log_lines().size(), lines);
 
     server->silent = true;
-    EXPECT_EQ(request(tab, "clientlist"), fail("Command timeout: clientlist"));
+    EXPECT_EQ(request(tab, "clientlist"), fail("Command timeout: clientlist", failure::silence));
+}
+
+// Also when they all arrive at once, under whatever name, with news of the same names between them.
+TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
+    auto tab = connect();
+    auto admin = server->add_made_up_client("Admin", 1);
+    struct Question {
+        const char* command;
+        const char* about;  // the property that names what it asks about; it comes back in the row
+        std::vector<std::string> values;
+    };
+    std::vector<std::string> uids;
+    for (auto& [id, client] : server->world.clients)
+        uids.push_back(client.properties["client_unique_identifier"]);
+    const Question questions[] = {{"channelinfo", "cid", {"1", "2", "3", "4"}},
+                                  {"channelgetdescription", "cid", {"4", "3", "2", "1"}},
+                                  {"getconnectioninfo", "clid", {"1", "2"}},
+                                  {"clientgetnamefromuid", "cluid", uids},
+                                  {"servergrouplist", "", {""}}};
+    int right = 0;
+    for (std::size_t i = 0; i < 50; ++i)
+        runtime.spawn([&, i]() -> Task<> {
+            auto& [command, about, values] = questions[i % std::size(questions)];
+            auto value = values[i / std::size(questions) % values.size()];
+            auto rows = CO_TRY(
+                co_await send_request(tab, command, *about ? Parameters{{about, value}} : Parameters()));
+            right += *about ? rows.size() == 1 && rows[0][about] == value : rows.size() == 2;
+            co_return Result<>();
+        });
+    server->weather.delay = 1s;
+    for (int i = 0; i < 10; ++i) {
+        server->command(admin, "servergroupadd name=New");
+        server->command(admin, "servergroupdel sgid=" + server->world.server_groups.back()["sgid"]);
+    }
+    runtime.run_for(12s);
+    EXPECT_EQ(right, 50);
 }
 
 TEST_F(ConnectionsTest, AVoiceFrameLeavesWithinThePush) {
@@ -410,7 +447,7 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     auto tab = start({});
     runtime.run_for(10s);
     EXPECT_EQ(tab->session.state, "error");
-    EXPECT_EQ(tab->session.error, "Server verlangt Identitäts-Sicherheitslevel 60");
+    EXPECT_EQ(tab->session.error.text, "Server verlangt Identitäts-Sicherheitslevel 60");
     EXPECT_EQ(stored.size(), 1u);
 }
 

@@ -2,48 +2,49 @@
 
 #include <gtest/gtest.h>
 
-#include "protocol/command.h"
-
 namespace kq {
 namespace {
 
-using namespace std::chrono_literals;
-
-TEST(Failures, TellWhetherAnotherAttemptMakesSense) {
-    for (auto text : {"connection refused", "Der Server antwortet nicht (timeout)",
-                      "the urban server is full", "ein Urbanes Problem", "Passwort falsch", "bän"})
-        EXPECT_TRUE(is_retryable_failure(text)) << text;
-    for (auto text : {"you are BANNED", "ban", "a ban, sadly", "invalid server password", "error 3331",
-                      "insufficient client permissions", "Kicked", "client is flooding too much"})
-        EXPECT_FALSE(is_retryable_failure(text)) << text;
-}
-
-TEST(Failures, TellHowLongABanLasts) {
+TEST(Failures, TheNumberOfARefusalDecidesAndWordsOnlyWithoutOne) {
     struct Case {
+        const char* id;
         const char* text;
-        std::chrono::seconds delay;
+        std::string_view kind;
     };
-    for (auto [text, delay] :
-         {Case{"Flood ban; ban expires in 30 seconds", 35s},
-          {"You are banned (ban expires in  2 minutes)", 135s},
-          {"client is flooding too much", 600s},
-          {"you are banned; ban expires in soon", 600s},
-          {"the ban expires in 30 seconds", 0s},
-          // A server may name any number: the sum must stay a time that a timer can take.
-          {"3331 ban expires in 18446744073709551615 minutes", 3'155'760'015s},
-          {"3331 ban expires in 99999999999999999999999 seconds", 3'155'760'005s}})
-        EXPECT_EQ(ban_reconnect_delay(text), delay) << text;
+    for (auto [id, text, kind] : {
+             Case{"520", "wrong", failure::password},
+             {"781", "invalid channel password", failure::channel},
+             {"3329", "no", failure::banned},
+             {"2568", "no channel for you", failure::not_allowed},
+             {"1", "invalid server password", failure::password},
+             {"1", "the CHANNEL is full", failure::channel},
+             {"1", "you are BANNED", failure::banned},
+             {"1", "a ban, sadly", failure::banned},
+             {"1", "client is flooding too much", failure::banned},
+             {"1", "blacklisted", failure::not_allowed},
+             {"1", "the urban server is full", ""},
+             {"1", "bän", ""},
+         })
+        EXPECT_EQ(login_failure(server_error({{"id", id}, {"msg", text}})), kind) << id << " " << text;
 }
 
-TEST(Failures, NameTheSecurityLevelThatAServerDemands) {
-    auto demanded = [](std::string extra) {
-        return required_security_level(
-            describe_server_error({{"id", "519"}, {"extra_msg", std::move(extra)}}));
+TEST(Failures, WhatTheServerSaysInWords) {
+    struct {
+        PropertyMap line;
+        std::string text;
+        std::optional<int> level = {};
+    } cases[] = {
+        {{{"id", "770"}, {"msg", "already member"}, {"extra_msg", "of Chess"}}, "already member (of Chess)"},
+        {{{"id", "7"}}, "error 7"},
+        {{{"id", "7"}, {"extra_msg", "23"}}, "error 7 (23)"},
+        {{{"id", "519"}, {"extra_msg", "23"}}, "Server verlangt Identitäts-Sicherheitslevel 23", 23},
+        {{{"id", "519"}, {"extra_msg", "300"}}, "Server konnte die Identität nicht validieren"},
+        {{{"id", "519"}, {"msg", "x"}}, "Server konnte die Identität nicht validieren"},
     };
-    EXPECT_EQ(demanded("23"), 23);
-    EXPECT_EQ(demanded("300"), std::nullopt);
-    EXPECT_EQ(demanded(""), std::nullopt);
-    EXPECT_EQ(required_security_level("Sicherheitslevel"), std::nullopt);
+    for (auto& [line, text, level] : cases) {
+        EXPECT_EQ(server_error(line).text, text);
+        EXPECT_EQ(required_security_level(server_error(line)), level);
+    }
 }
 
 }  // namespace

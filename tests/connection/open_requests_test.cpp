@@ -47,7 +47,6 @@ TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
     receive("notifysomethingelse clid=9");
     receive("error id=0 msg=ok return_code=" + first.code);
     receive("clid=4 clid=5");
-    receive("notifyclientlist clid=6 return_code=" + third.code);
     EXPECT_EQ(answer(second), fail("still open"));
     receive("error msg=ok return_code=" + second.code);
     receive("error id=0 return_code=" + second.code);  // unknown by now
@@ -55,7 +54,18 @@ TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
 
     EXPECT_EQ(*answer(first), (Rows{{{"clid", "1"}, {"cid", "7"}}, {{"clid", "2"}}, {{"clid", "3"}}}));
     EXPECT_EQ(*answer(second), (Rows{{{"clid", "5"}}}));
-    EXPECT_EQ(*answer(third), (Rows{{{"cldbid", "5"}}, {{"clid", "6"}}}));
+    EXPECT_EQ(*answer(third), (Rows{{{"cldbid", "5"}}}));
+}
+
+TEST_F(OpenRequestsTest, WhereRowsHaveCodesNewsOfTheSameNameBelongToNobody) {
+    auto first = ask("servergrouplist"), second = ask("servergrouplist");
+    receive("notifyservergrouplist sgid=1");
+    receive("notifyservergrouplist sgid=2 return_code=" + second.code);
+    receive("notifyservergrouplist sgid=3");
+    receive("notifyservergrouplist sgid=4 return_code=" + first.code);
+    for (auto* asked : {&first, &second}) receive("error id=0 return_code=" + asked->code);
+    EXPECT_EQ(*answer(first), (Rows{{{"sgid", "4"}}}));
+    EXPECT_EQ(*answer(second), (Rows{{{"sgid", "2"}}}));
 }
 
 TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {
@@ -65,7 +75,7 @@ TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {
     EXPECT_EQ(requests.answered_command(refusal), "clientkick");
     requests.take(refusal);
     EXPECT_EQ(requests.answered_command(refusal), "");
-    EXPECT_EQ(answer(asked), std::unexpected(Error{"no permission (x)", 2568}));
+    EXPECT_EQ(answer(asked), std::unexpected(Error{"no permission (x)", 2568, "", "x"}));
     EXPECT_EQ(answer(other), fail("still open"));
 }
 

@@ -11,7 +11,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         if (command.params.contains("") || command.name.empty()) continue;  // "=value" has no way back
         if (again.size() != 1 || again[0].name != command.name || again[0].params != command.params)
             __builtin_trap();
-        describe_server_error(command.params);
     }
     return 0;
 }

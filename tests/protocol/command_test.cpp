@@ -50,19 +50,5 @@ TEST(Command, ALineWithoutNameBeginsWithItsFirstParameter) {
     EXPECT_TRUE(parse_commands("").empty());
 }
 
-TEST(Command, ServerErrorsInWords) {
-    struct {
-        PropertyMap error;
-        std::string text;
-    } cases[] = {
-        {{{"id", "2568"}, {"msg", "insufficient client permissions"}}, "insufficient client permissions"},
-        {{{"id", "770"}, {"msg", "already member"}, {"extra_msg", "of Chess"}}, "already member (of Chess)"},
-        {{{"id", "7"}}, "error 7"},
-        {{{"id", "519"}, {"extra_msg", "23"}}, "Server verlangt Identitäts-Sicherheitslevel 23"},
-        {{{"id", "519"}, {"msg", "x"}}, "Server konnte die Identität nicht validieren"},
-    };
-    for (auto& [error, text] : cases) EXPECT_EQ(describe_server_error(error), text);
-}
-
 }  // namespace
 }  // namespace kq

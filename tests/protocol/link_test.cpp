@@ -244,13 +244,15 @@ TEST(Link, EndsWithAReason) {
     silent.say(0, "anybody?");
     silent.run_for(20s);
     EXPECT_EQ(silent.arrived[0],
-              (std::vector<Arrival>{LinkOutput::Closed{{"Timeout: Die Gegenseite antwortet nicht"}}}));
+              (std::vector<Arrival>{LinkOutput::Closed{
+                  {.text = "Timeout: Die Gegenseite antwortet nicht", .kind = failure::silence}}}));
 
     Course unreachable;
     unreachable.wire.loss = 1;
     unreachable.run_for(11s);
     EXPECT_EQ(unreachable.arrived[0],
-              (std::vector<Arrival>{LinkOutput::Closed{{"Timeout: Der Server antwortet nicht"}}}));
+              (std::vector<Arrival>{LinkOutput::Closed{
+                  {.text = "Timeout: Der Server antwortet nicht", .kind = failure::silence}}}));
 }
 
 TEST(Link, CarriesVoiceAndWhispersAtOnce) {

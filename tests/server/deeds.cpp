@@ -249,7 +249,7 @@ PropertyMap* find_group(const GroupKind& kind, const std::string& id) {
 }
 
 Refusal finish_group_change(CommandCall& call, const GroupKind& kind) {
-    for (auto& [id, client] : call.server.world.clients) call.server.answer(id, kind.answer, kind.groups);
+    for (auto& [id, client] : call.server.world.clients) call.server.tell_rows(id, kind.answer, kind.groups);
     return ok;
 }
 

@@ -104,17 +104,16 @@ Refusal start_transfer(CommandCall& call, std::optional<std::size_t> upload_size
     auto file = store.files.find(place);
     if (!upload_size && (file == store.files.end() || file->second.is_directory)) return no_file;
     if (upload_size && *upload_size > largest_file) return {2058, "file too large"};
-    Parameters ticket{{"clientftfid", text_of(call.params, "clientftfid")},
-                      {"serverftfid", "1"},
-                      {"ftkey", store.issue({place, upload_size, call.server.wall_time()})},
-                      {"port", std::to_string(store.listener->port())},
-                      {"proto", "1"}};
+    PropertyMap ticket{{"clientftfid", text_of(call.params, "clientftfid")},
+                       {"serverftfid", "1"},
+                       {"ftkey", store.issue({place, upload_size, call.server.wall_time()})},
+                       {"port", std::to_string(store.listener->port())},
+                       {"proto", "1"}};
     if (upload_size)
-        ticket.emplace_back("seekpos", "0");
+        ticket.emplace("seekpos", "0");
     else
-        ticket.emplace_back("size", std::to_string(file->second.bytes.size()));
-    call.server.tell(call.client,
-                     build_command_text(upload_size ? "notifystartupload" : "notifystartdownload", ticket));
+        ticket.emplace("size", std::to_string(file->second.bytes.size()));
+    call.server.answer(call.client, upload_size ? "notifystartupload" : "notifystartdownload", {ticket});
     return ok;
 }
 

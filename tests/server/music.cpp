@@ -20,11 +20,18 @@ Bot find_bot(TestServer& server, const std::string& key, const std::string& valu
     return {};
 }
 
-std::string player_report(const PropertyMap& bot) {
-    Parameters report{{"bot_id", text_of(bot, "client_database_id")}};
+constexpr std::string_view player_news = "notifymusicplayerinfo";
+
+PropertyMap player_row(const PropertyMap& bot) {
+    PropertyMap row{{"bot_id", text_of(bot, "client_database_id")}};
     for (auto& [key, value] : bot)
-        if (key.starts_with("player_") || key.starts_with("song_")) report.emplace_back(key, value);
-    return build_command_text("notifymusicplayerinfo", report);
+        if (key.starts_with("player_") || key.starts_with("song_")) row.emplace(key, value);
+    return row;
+}
+
+void tell_player_to_all(TestServer& server, const PropertyMap& bot) {
+    auto row = player_row(bot);
+    server.tell_all(build_command_text(player_news, {row.begin(), row.end()}));
 }
 
 std::vector<PropertyMap> songs_of(TestServer& server, const PropertyMap& bot) {
@@ -126,7 +133,7 @@ Refusal act(CommandCall& call) {
         default:
             return {1538, "invalid parameter"};
     }
-    server.tell_all(player_report(properties));
+    tell_player_to_all(server, properties);
     if (before != int(Player::playing) && number_of(properties, "player_state") == int(Player::playing))
         server.runtime.spawn(play(server.shared_from_this(), bot.id));
     return ok;
@@ -135,7 +142,7 @@ Refusal act(CommandCall& call) {
 Refusal tell_player(CommandCall& call) {
     auto bot = find_bot(call.server, "client_database_id", text_of(call.params, "bot_id"));
     if (!bot.properties) return no_client;
-    call.server.tell(call.client, player_report(*bot.properties));
+    call.server.answer(call.client, player_news, {player_row(*bot.properties)});
     return ok;
 }
 
@@ -151,7 +158,7 @@ Refusal set_song(CommandCall& call) {
     if (!bot.properties) return no_client;
     (*bot.properties)["song_id"] = text_of(call.params, "song_id");
     choose_song(call.server, *bot.properties, 0);
-    call.server.tell_all(player_report(*bot.properties));
+    tell_player_to_all(call.server, *bot.properties);
     return ok;
 }
 

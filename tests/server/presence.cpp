@@ -241,10 +241,10 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
 }
 
 // A link has ended without a good-bye.
-void TestServer::lost(ClientId client, const std::string& reason) {
+void TestServer::lost(ClientId client, const Error& reason) {
     if (!client) return;
     speakers.erase(client);
-    leave(client, reason.starts_with("Timeout") ? 3 : 8, "connection lost", 0);
+    leave(client, reason.kind == failure::silence ? 3 : 8, "connection lost", 0);
 }
 
 void TestServer::move(ClientId id, ChannelId channel, int reason, const std::string& message,

@@ -178,6 +178,40 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
     }
 }
 
+// Whatever the rows are called: that is how a client knows them from news.
+TEST_F(ServerTest, EveryRowOfAnAnswerCarriesTheReturnCode) {
+    auto server = TestServer::start(runtime);
+    ASSERT_TRUE(server->listen());
+    auto ann = join(*server, "Ann");
+    ann->send("musicbotcreate cid=1");
+    ann->send("messageadd cluid=x subject=s message=m");
+    ann->send("ftcreatedir cid=1 dirname=\\/a");
+    runtime.run_for(1s);
+    auto bot = heard(*ann, "notifycliententerview", "client_database_id").back();
+    server->files.files[{1, "/f"}] = {"bytes"};
+    server->records.lists["privilege key actions"] = {{{"token", "t"}}};
+    auto uid = escape_value(server->author(ann->id)["uid"]);
+    for (std::string command :
+         {"channelgetdescription cid=1", "clientgetnamefromuid cluid=", "ftgetfilelist cid=1 path=\\/",
+          "ftinitdownload cid=1 path=\\/ name=f", "ftinitupload cid=1 path=\\/ name=g size=1",
+          "getconnectioninfo clid=1", "messageget", "musicbotplayerinfo bot_id=", "playlistcreate",
+          "querycreate client_login_name=q", "servergetvariables", "serverrequestconnectioninfo",
+          "tokenactionlist"}) {
+        if (command.ends_with("cluid=")) command += uid;
+        if (command.ends_with("bot_id=")) command += bot;
+        ann->heard.clear();
+        ann->send(command + " return_code=7");
+        runtime.run_for(1s);
+        EXPECT_GE(
+            std::ranges::count_if(
+                ann->heard,
+                [](auto& row) { return row.name != "error" && text_of(row.params, "return_code") == "7"; }),
+            1)
+            << command;
+        EXPECT_EQ(text_of(ann->heard.back().params, "id"), "0") << command;
+    }
+}
+
 TEST_F(ServerTest, CarriesVoiceToTheChannelAndWhispersToTheirTargets) {
     auto server = TestServer::start(runtime);
     auto ann = join(*server, "Ann"), bob = join(*server, "Bob"),

@@ -84,7 +84,7 @@ void TestServer::receive(const std::string& address, std::string_view datagram) 
     if (!answer.datagram.empty()) transmit(address, std::move(answer.datagram));
     if (!answer.link) return;
     if (known != peers.end()) {
-        lost(known->second.client, "connection lost");
+        lost(known->second.client, {"connection lost"});
         peers.erase(known);
     }
     touch(peers.try_emplace(address, Peer{address, std::move(*answer.link), runtime.now()}).first->second);
@@ -117,7 +117,7 @@ void TestServer::flush() {
                 voice->client_id = peer.client;
                 if (peer.client) speak(std::move(*voice));
             } else if (auto* closed = std::get_if<LinkOutput::Closed>(&arrival)) {
-                lost(peer.client, closed->reason.text);
+                lost(peer.client, closed->reason);
                 plugs.erase(address);
                 peers.erase(address);
                 break;

@@ -109,7 +109,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     void flush();
     Task<> keep_time();
     void read_command(Peer& peer, const std::string& text);
-    void lost(ClientId client, const std::string& reason);
+    void lost(ClientId client, const Error& reason);
 
     Refusal log_in(Peer& peer, const PropertyMap& params);
     Refusal banned(const std::string& unique_id, const std::string& nickname) const;

@@ -18,7 +18,7 @@ TEST_F(SessionTest, ANewStateBringsEverythingElseOnlyWhatChanged) {
         return lines;
     };
     EXPECT_THAT(publish(), IsEmpty());
-    tab->session.error = "lost";
+    tab->session.error.text = "lost";
     EXPECT_THAT(publish(), ElementsAre("state connected", "whole tree", "server info"));
     tab->session.icon_id = 5;
     EXPECT_THAT(publish(), ElementsAre("tree server-root", "server info"));

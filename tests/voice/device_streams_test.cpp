@@ -48,11 +48,11 @@ TEST(DeviceStreams, TheMicrophoneIsOpenOnlyWhileItIsNeeded) {
 TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     Room room;
     room.live(100ms);
-    EXPECT_EQ(room.streams.error(), "Kein Mikrofon gefunden");
+    EXPECT_EQ(room.streams.error().text, "Kein Mikrofon gefunden");
     room.audio.plug(built_in);
     room.live(2200ms);
     EXPECT_THAT(room.audio.open_inputs(), ElementsAre("mic"));
-    EXPECT_EQ(room.streams.error(), "");
+    EXPECT_EQ(room.streams.error().text, "");
 
     room.audio.plug(with_headset);
     room.live(2200ms);
@@ -92,11 +92,11 @@ TEST(DeviceStreams, ToldToStartAnewItDoes) {
     room.audio.plug(built_in);
     room.audio.refusal = "busy";
     room.live(3s);
-    EXPECT_EQ(room.streams.error(), "Mikrofon fehlgeschlagen: busy");
+    EXPECT_EQ(room.streams.error().text, "Mikrofon fehlgeschlagen: busy");
     room.audio.refusal = "";
     ++room.generation;
     room.live(100ms);
-    EXPECT_EQ(room.streams.error(), "");
+    EXPECT_EQ(room.streams.error().text, "");
     EXPECT_EQ(room.audio.opened, 2);
 }
 

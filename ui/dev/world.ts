@@ -168,6 +168,7 @@ export const voiceState: VoiceState = {
   activationThreshold: 50,
   whisperTarget: null,
   audioError: '',
+  audioErrorKind: '',
 };
 
 export const audioPreferences: AudioPreferences = {

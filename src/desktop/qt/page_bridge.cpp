@@ -35,6 +35,11 @@ TravellingFile take_file(Result<Json>& answer) {
     return {};
 }
 
+QString failure_text(const Error& error) {
+    return QString::fromStdString(
+        json_text({{"text", error.text}, {"kind", error.kind}, {"code", error.server_code}}));
+}
+
 }  // namespace
 
 PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, Runtime& runtime,
@@ -111,12 +116,13 @@ void PageBridge::call(const Door& door, const QString& id, const QString& name, 
                       const QString& file) {
     std::vector<std::uint8_t> sent;
     if (auto found = incoming.extract(id)) sent = std::move(found.mapped().bytes);
-    if (!shows_our_page()) return answered(id, false, "Not allowed", "");
+    if (!shows_our_page()) return answered(id, false, failure_text({"Not allowed"}), "");
     runtime.post([self = QPointer(this), &door, window = window, id, name = name.toStdString(),
                   text = value.toStdString(), file = file.toStdString(), sent = std::move(sent)]() mutable {
         auto answer = [self, id](Result<Json> result) {
             TravellingFile enclosed = take_file(result);
-            QString reply = QString::fromStdString(result ? json_text(*result) : result.error().text);
+            QString reply =
+                result ? QString::fromStdString(json_text(*result)) : failure_text(result.error());
             on_main_thread(
                 [self, id, ok = result.has_value(), reply, enclosed = std::move(enclosed)]() mutable {
                     if (!self || !self->shows_our_page()) return;

@@ -9,8 +9,8 @@ async function settle(program, id, ok, text, file) {
     const call = waiting.get(id);
     waiting.delete(id);
     if (!call) return;
-    if (!ok) return call.reject(new Error(text));
     const answer = JSON.parse(text);
+    if (!ok) return call.reject(Object.assign(new Error(answer.text), {kind: answer.kind, code: answer.code}));
     if (file) answer[file] = await receiveFile(program, id);
     call.resolve(answer);
 }

@@ -110,7 +110,8 @@ Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
         const auto& session = tab->session;
         if (session.is_connected()) co_return "connected";
         if (session.state == "disconnected" || session.state == "error")
-            co_return fail(session.error.empty() ? "Verbindung fehlgeschlagen" : session.error);
+            co_return session.error.text.empty() ? fail("Verbindung fehlgeschlagen")
+                                                 : std::unexpected(session.error);
         if (runtime.now() > end) co_return fail("Zeitüberschreitung beim Verbinden");
         co_await runtime.sleep_for(milliseconds(40));
     }

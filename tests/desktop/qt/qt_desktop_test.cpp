@@ -27,6 +27,7 @@ constexpr std::string_view page = R"(<script>
   const ways = {
     request: () => kq.ipc('hello'),
     command: () => kq.shell('hello'),
+    refusal: () => kq.ipc('refuse').catch(({ message, kind, code }) => `${message} ${kind} ${code}` === 'No silence 7'),
     event: () => new Promise((heard) => kq.on(heard)),
     transport: () => qt.webChannelTransport,
     pages: () => load('kq://app/index.html'),
@@ -85,7 +86,7 @@ std::optional<std::string> ways_open_to(WindowOptions window) {
 
 TEST(QtDesktop, OurPageHasEveryWayToTheProgram) {
     EXPECT_EQ(ways_open_to({.label = "main", .page = "index.html"}),
-              " request command event transport pages sound");
+              " request command refusal event transport pages sound");
 }
 
 TEST(QtDesktop, APluginsWindowHasNone) {
@@ -121,9 +122,9 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
 }
 
 void keep_diary() {
-    callbacks.page_request = callbacks.shell_command = [](auto window, auto, auto, auto answer) {
+    callbacks.page_request = callbacks.shell_command = [](auto window, auto name, auto, auto answer) {
         diary.note(window + " calls");
-        answer(Json(true));
+        answer(name == "refuse" ? Result<Json>(std::unexpected(Error{"No", 7, "silence"})) : Json(true));
     };
     callbacks.file_request = [](std::string address, auto answer) {
         answer(address.ends_with("/there.wav") ? Result<PageFile>({"RIFF", "audio/wav"}) : fail("not there"));

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "connection/failures.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
 #include "server/test_server.h"
@@ -11,6 +12,8 @@ namespace kq {
 namespace {
 
 using namespace std::chrono_literals;
+
+const auto wrong_password = std::unexpected(Error{"invalid server password", 520, failure::password});
 
 struct ConnectRequest : testing::Test, TestProgram {
     Connections connections{registry};
@@ -66,7 +69,7 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
 TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     auto& server = *servers["one:9987"];
     server.world.password = hash_password("secret");
-    EXPECT_EQ(connect("one", {{"password", "wrong"}}), fail("invalid server password"));
+    EXPECT_EQ(connect("one", {{"password", "wrong"}}), wrong_password);
     auto id = *registry.active;
     EXPECT_EQ(registry.find(id)->session.state, "error");
     EXPECT_EQ(connect("one", {{"password", "secret"}}), "connected");
@@ -110,7 +113,7 @@ TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
         closed.push_back(*registry.active);
         close_tab(registry, closed.back());
     }
-    EXPECT_EQ(connect("one", {{"reconnect", closed.front()}}), fail("invalid server password"));
+    EXPECT_EQ(connect("one", {{"reconnect", closed.front()}}), wrong_password);
     EXPECT_EQ(connect("one", {{"reconnect", closed.back()}}), "connected");
     EXPECT_EQ(connect("one", {{"reconnect", open}}), "connected");
 }

@@ -1,10 +1,8 @@
-import { errorText, request } from '../backend/backend';
+import { errorKind, errorText, request } from '../backend/backend';
 import type { ConnectPayload } from '../backend/connection';
 import { openDialog, run } from '../stores/dialogs';
 import { settings } from '../stores/settings';
 import { t } from '../texts';
-
-const wantsPassword = (error: unknown): boolean => /passwor[dt]/i.test(errorText(error));
 
 // One try. An earlier one at the same address may have left its tab: this one takes its place.
 export async function attempt(payload: ConnectPayload): Promise<void> {
@@ -24,7 +22,7 @@ export async function connect(payload: ConnectPayload): Promise<void> {
   try {
     await attempt(named);
   } catch (error) {
-    if (!wantsPassword(error)) throw error;
+    if (errorKind(error) !== 'password') throw error;
     openDialog({
       title: t('serverPassword.title', { name: payload.label || payload.address }),
       text: payload.password ? errorText(error) : undefined,

@@ -20,6 +20,12 @@ declare global {
   }
 }
 
+// What a request of the backend fails with. The message is for people; pages that act on a reason ask for the others.
+export interface Failure extends Error {
+  kind: string; // as the backend names it: 'password'; '' = there are only words
+  code: number; // of the server's refusal; 0 = it is not the server's
+}
+
 type Payload<C extends keyof Requests> = Requests[C][0] extends null ? [] : [payload: Requests[C][0]];
 
 export function request<C extends keyof Requests>(
@@ -55,6 +61,10 @@ export function tellWindow<C extends keyof WindowCommands>(
   ...[args]: WindowCommands[C] extends null ? [] : [args: WindowCommands[C]]
 ): void {
   window.kq.shell(command, args ?? {}).catch((error: unknown) => console.warn(command, errorText(error)));
+}
+
+export function errorKind(error: unknown): string {
+  return (error as Partial<Failure> | null)?.kind ?? '';
 }
 
 export function errorText(error: unknown): string {

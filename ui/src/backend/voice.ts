@@ -28,6 +28,7 @@ export interface VoiceState {
   whisperTarget: WhisperTarget | null;
   whisperList?: WhisperList; // nobody else hears the user; absent = everybody in his channel does
   audioError: string;
+  audioErrorKind: string; // 'microphone' or 'loudspeaker'
 }
 
 export interface AudioDevice {

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { client, voiceState } from '../../dev/world';
+import type { VoiceState } from '../backend/voice';
 import { LocalAudioSender } from './localAudio';
 import { microphoneStatus } from './voice';
 
-test.each([
+test.each<[Partial<VoiceState>, string]>([
   [{}, 'open'],
   [{ talking: true }, 'talking'],
   [{ talking: true, whisperHeld: true }, 'whispering'],
@@ -13,8 +14,8 @@ test.each([
   [{ muted: true, deafened: true }, 'deafened'],
   // The tab in front is muted, and yet somebody hears every word.
   [{ muted: true, micElsewhereActive: true }, 'elsewhere'],
-  [{ audioError: 'Kein Mikrofon gefunden' }, 'failed'],
-  [{ audioError: 'Kein Wiedergabegerät gefunden' }, 'open'],
+  [{ audioErrorKind: 'microphone' }, 'failed'],
+  [{ audioErrorKind: 'loudspeaker' }, 'open'],
 ])('microphone %j', (part, status) => {
   expect(microphoneStatus({ ...voiceState, ...part }, { front: true, behind: true })).toBe(status);
 });

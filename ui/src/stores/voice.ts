@@ -47,6 +47,6 @@ export function microphoneStatus(
   if (state.muted) return 'muted';
   if (state.talking) return state.whisperHeld ? 'whispering' : 'talking';
   // Trouble with the loudspeaker closes no microphone.
-  if (/^(Kein )?Mikrofon/.test(state.audioError)) return 'failed';
+  if (state.audioErrorKind === 'microphone') return 'failed';
   return state.pushToTalk && !state.pttHeld ? 'waiting-for-key' : 'open';
 }

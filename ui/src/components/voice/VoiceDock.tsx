@@ -81,7 +81,7 @@ function Notes({ state, server, isOpenElsewhere }: NotesProps) {
       onClick={() =>
         run(
           request('app:open-settings-window', {
-            page: state.audioError.includes('Wiedergabe') ? 'playback' : 'microphone',
+            page: state.audioErrorKind === 'loudspeaker' ? 'playback' : 'microphone',
           }),
         )
       }
