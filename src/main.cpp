@@ -19,6 +19,7 @@
 #include "desktop/single_instance.h"
 #include "features/chat/chat.h"
 #include "features/info/info.h"
+#include "features/info/licences.h"
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
 #include "features/server/server_requests.h"
@@ -123,6 +124,7 @@ int main(int argc, char** argv) {
     add_chat(router, tabs);
     const Info info{tabs, services.forum};
     add_info_requests(router, info);
+    look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
     add_voice_requests(router, runtime, voice, data,
                        {.set_muted = [&](bool muted) { set_input_muted(tabs, muted); },

@@ -34,7 +34,7 @@ struct Services {
     std::string updates;
     std::string news;
     std::string catalog;    // themes, sound packs, plugins
-    std::string licence;    // licence class of a server
+    std::string licence;    // licence class of a server, by its address
     std::string reports;    // problem reports and feature requests
     std::string games;      // programs that the activity display knows
     std::string nicknames;  // short names of servers

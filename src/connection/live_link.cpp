@@ -71,7 +71,8 @@ void LiveLink::exchange() {
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
     for (auto& arrival : output.arrivals) {
         if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
-            if (!ended && tab->session.clients.find(voice->client_id))
+            // Whispers reach us from people out of view, too.
+            if (!ended && (voice->whisper || tab->session.clients.find(voice->client_id)))
                 connections.registry.voice.play(tab->session.id, std::move(*voice));
         } else if (auto* text = std::get_if<std::string>(&arrival)) {
             waiting_bytes += cost(*text);

@@ -39,6 +39,7 @@ struct Reason {
     enum : std::int64_t {
         by_himself = 0,
         moved = 1,
+        subscribed = 2,  // he was there all the time, and we see him now
         timed_out = 3,
         kicked_from_channel = 4,
         kicked = 5,

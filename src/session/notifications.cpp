@@ -152,8 +152,8 @@ void client_entered(Tab& tab, const Command& entry) {
     session.clients.merge(client);
 
     bool is_quiet = !session.is_connected() || tab.registry.runtime.now() < session.sounds_from;
-    bool same_channel = from >= 1 && from == to;
-    if (!is_quiet && is_new && !same_channel && clid != session.own_clid &&
+    bool was_there = (from >= 1 && from == to) || number(entry, "reasonid") == Reason::subscribed;
+    if (!is_quiet && is_new && !was_there && clid != session.own_clid &&
         is_shown_kind(client_type_exact(client)))
         log_client_entered(tab, clid, from, to, entry.params);
     publish_session_state(tab);

@@ -186,6 +186,7 @@ Refusal who_am_i(CommandCall& call) {
 }
 
 Refusal conversation_history(CommandCall& call) {
+    if (auto refusal = may_read_conversation(call); refusal.id) return refusal;
     auto& all = call.server.records.lists["conversations"];
     std::vector<PropertyMap> rows;
     std::ranges::copy_if(all, std::back_inserter(rows),
@@ -198,6 +199,20 @@ Refusal conversation_history(CommandCall& call) {
 }
 
 }  // namespace
+
+// Who is not in a channel needs its password.
+Refusal may_read_conversation(const CommandCall& call) {
+    auto id = number_of(call.params, "cid");
+    if (!id) return ok;
+    auto channel = call.server.world.channels.find(id);
+    if (channel == call.server.world.channels.end()) return no_channel;
+    auto& properties = channel->second.properties;
+    if (call.server.world.clients[call.client].channel != id &&
+        text_of(properties, "channel_flag_password") == "1" &&
+        text_of(properties, "channel_password") != text_of(call.params, "cpw"))
+        return {781, "invalid channel password"};
+    return ok;
+}
 
 const Actions answers = {
     {"channelgetdescription", channel_description},

@@ -23,6 +23,8 @@ extern const Actions file_commands;
 extern const Actions music_commands;
 extern const Actions permission_commands;
 
+Refusal may_read_conversation(const CommandCall& call);  // of the channel "cid", 0 = the server
+
 std::vector<PropertyMap> own_permissions();  // those that everybody has, as the login tells them
 
 inline const Refusal ok;

@@ -1,3 +1,5 @@
+#include <charconv>
+
 #include "base/text.h"
 #include "protocol/identity.h"
 #include "server/commands.h"
@@ -11,6 +13,12 @@ Parameters changes_in(const PropertyMap& params, std::string_view prefix) {
     for (auto& [key, value] : params)
         if (key.starts_with(prefix)) changes.emplace_back(key, value);
     return changes;
+}
+
+bool number_text(std::string_view text) {
+    double value = 0;
+    return std::from_chars(text.data(), text.data() + text.size(), value).ptr == text.data() + text.size() &&
+           !text.empty();
 }
 
 ClientId client_in(const PropertyMap& params, const char* key = "clid") {
@@ -82,7 +90,9 @@ Refusal client_update(CommandCall& call) {
 Refusal client_edit(CommandCall& call) {
     auto id = client_in(call.params);
     if (!call.server.world.clients.contains(id)) return no_client;
-    call.server.update(id, changes_in(call.params, "client_"));
+    auto changes = changes_in(call.params, "client_");
+    if (text_of(call.params, "client_is_talker") == "1") changes.emplace_back("client_talk_request", "0");
+    call.server.update(id, std::move(changes));
     return ok;
 }
 
@@ -90,7 +100,8 @@ Refusal send_text_message(CommandCall& call) {
     auto& [server, client, entries, params] = call;
     auto mode = number_of(params, "targetmode"), target = number_of(params, "target");
     auto text = text_of(params, "msg");
-    Parameters message{{"targetmode", std::to_string(mode)}, {"msg", text}};
+    auto time = std::to_string(server.message_time());
+    Parameters message{{"targetmode", std::to_string(mode)}, {"msg", text}, {"timestamp", time}};
     if (mode == 1) {
         if (!server.world.clients.contains(client_in(params, "target"))) return no_client;
         message.emplace_back("target", std::to_string(target));
@@ -98,20 +109,55 @@ Refusal send_text_message(CommandCall& call) {
         if (!target) target = server.world.clients[client].channel;
         if (!server.world.channels.contains(target)) return no_channel;
         message.emplace_back("cid", std::to_string(target));
-        auto author = server.author(client);
-        server.records.lists["conversations"].push_back({{"cid", std::to_string(target)},
-                                                         {"msg", text},
-                                                         {"timestamp", author["time"] + "000"},
-                                                         {"sender_name", author["name"]},
-                                                         {"sender_unique_id", author["uid"]}});
     } else if (mode != 3) {
         return {1538, "invalid parameter"};
+    }
+    if (mode != 1) {
+        auto author = server.author(client);
+        server.records.lists["conversations"].push_back({{"cid", mode == 3 ? "0" : std::to_string(target)},
+                                                         {"msg", text},
+                                                         {"timestamp", time},
+                                                         {"sender_name", author["name"]},
+                                                         {"sender_unique_id", author["uid"]}});
     }
     auto line = build_command_text("notifytextmessage", message) + server.signature(client);
     for (auto& [id, someone] : server.world.clients)
         if (id == client || mode == 3 || (mode == 1 && id == target) ||
             (mode == 2 && someone.channel == target))
             server.tell(id, line);
+    return ok;
+}
+
+// The newest ones of a time.
+Refusal delete_messages(CommandCall& call) {
+    if (auto refusal = may_read_conversation(call); refusal.id) return refusal;
+    auto& all = call.server.records.lists["conversations"];
+    auto begin = number_of(call.params, "timestamp_begin"), end = number_of(call.params, "timestamp_end"),
+         limit = number_of(call.params, "limit");
+    std::size_t deleted = 0;
+    for (auto i = all.size(); i-- > 0 && (!limit || deleted < limit);) {
+        auto time = number_of(all[i], "timestamp");
+        if (text_of(all[i], "cid") != text_of(call.params, "cid") || time < begin || (end && time > end))
+            continue;
+        all.erase(all.begin() + std::ptrdiff_t(i));
+        ++deleted;
+    }
+    return deleted ? ok : no_result;
+}
+
+Refusal change_subscription(CommandCall& call, bool wanted) {
+    for (auto& entry : call.entries)
+        if (!call.server.world.channels.contains(number_of(entry.params, "cid"))) return no_channel;
+    for (auto& entry : call.entries)
+        call.server.subscribe(call.client, number_of(entry.params, "cid"), wanted);
+    return ok;
+}
+
+Refusal change_all_subscriptions(CommandCall& call, bool wanted) {
+    for (auto& [id, channel] : call.server.world.channels) call.server.subscribe(call.client, id, wanted);
+    auto& client = call.server.world.clients[call.client];
+    client.subscribes_to_all = wanted;
+    client.exceptions.clear();
     return ok;
 }
 
@@ -167,13 +213,23 @@ Refusal channel_edit(CommandCall& call) {
     auto id = number_of(params, "cid");
     auto channel = server.world.channels.find(id);
     if (channel == server.world.channels.end()) return no_channel;
+    auto& properties = channel->second.properties;
     auto changes = changes_in(params, "channel_");
+    if (params.contains("channel_name")) {
+        auto name = text_of(params, "channel_name");
+        if (trim(name).empty()) return {1541, "invalid parameter size"};
+        for (auto& [other, sibling] : server.world.channels)
+            if (other != id && text_of(sibling.properties, "pid") == properties["pid"] &&
+                text_of(sibling.properties, "channel_name") == name)
+                return {771, "channel name is already in use"};
+    }
+    if (auto above = number_of(params, "channel_order"); above && !server.world.channels.contains(above))
+        return no_channel;
     for (auto& [key, value] : changes)
         if (key == "channel_order")
-            server.world.move_channel(id, number_of(channel->second.properties, "pid"),
-                                      number_of(params, key));
+            server.world.move_channel(id, number_of(properties, "pid"), number_of(params, key));
         else
-            channel->second.properties[key] = value;
+            properties[key] = value;
     std::erase_if(changes, [](auto& change) { return change.first == "channel_password"; });
     changes.insert(changes.begin(), {{"cid", std::to_string(id)}, {"reasonid", "10"}});
     server.tell_all(build_command_text("notifychanneledited", changes) + server.signature(client));
@@ -212,16 +268,26 @@ Refusal channel_delete(CommandCall& call) {
 }
 
 Refusal server_edit(CommandCall& call) {
+    auto& world = call.server.world;
+    constexpr std::array fixed = {"virtualserver_unique_identifier", "virtualserver_version",
+                                  "virtualserver_platform", "virtualserver_flag_password"};
     auto changes = changes_in(call.params, "virtualserver_");
-    std::erase_if(changes, [&](auto& change) {
-        if (change.first == "virtualserver_password") {
-            call.server.world.password = change.second;
-            call.server.world.server["virtualserver_flag_password"] = change.second.empty() ? "0" : "1";
-            return true;
+    for (auto& [key, value] : changes) {
+        if (key == "virtualserver_password") continue;  // as the user has typed it
+        if (!world.server.contains(key) || std::ranges::count(fixed, key)) return {1538, "invalid parameter"};
+        if (server_numbers.contains(key) && !number_text(value)) return {1538, "invalid parameter"};
+        if (key == "virtualserver_name" && trim(value).empty()) return {1541, "invalid parameter size"};
+    }
+    for (auto& [key, value] : changes) {
+        if (key != "virtualserver_password") {
+            world.server[key] = value;
+            continue;
         }
-        call.server.world.server[change.first] = change.second;
-        return false;
-    });
+        world.set_password(value);
+        key = "virtualserver_flag_password";  // what the others may know
+        value = world.server[key];
+    }
+    world.security_level = int(number_of(world.server, "virtualserver_needed_identity_security_level"));
     call.server.tell_all(build_command_text("notifyserveredited", changes) +
                          call.server.signature(call.client));
     return ok;
@@ -324,9 +390,9 @@ Refusal change_membership(CommandCall& call, bool member) {
     if (member) changed += group + ",";
     if (!changed.empty()) changed.pop_back();
     groups = changed;
-    call.server.tell_all(
-        (member ? "notifyservergroupclientadded clid=" : "notifyservergroupclientdeleted clid=") +
-        std::to_string(id) + " sgid=" + group + call.server.signature(call.client));
+    call.server.tell_viewers(
+        id, (member ? "notifyservergroupclientadded clid=" : "notifyservergroupclientdeleted clid=") +
+                std::to_string(id) + " sgid=" + group + call.server.signature(call.client));
     return ok;
 }
 
@@ -335,8 +401,9 @@ Refusal set_client_channel_group(CommandCall& call) {
     auto id = online(call);
     if (!id) return no_client;
     call.server.world.clients[id].properties["client_channel_group_id"] = group;
-    call.server.tell_all("notifyclientchannelgroupchanged clid=" + std::to_string(id) + " cgid=" + group +
-                         " cid=" + text_of(call.params, "cid") + call.server.signature(call.client));
+    call.server.tell_viewers(id, "notifyclientchannelgroupchanged clid=" + std::to_string(id) +
+                                     " cgid=" + group + " cid=" + text_of(call.params, "cid") +
+                                     call.server.signature(call.client));
     return ok;
 }
 
@@ -368,10 +435,10 @@ const Actions deeds = {
     {"channelgroupdel", group_delete},
     {"channelgrouprename", group_rename},
     {"channelmove", channel_move},
-    {"channelsubscribe", nothing},
-    {"channelsubscribeall", nothing},
-    {"channelunsubscribe", nothing},
-    {"channelunsubscribeall", nothing},
+    {"channelsubscribe", [](CommandCall& call) { return change_subscription(call, true); }},
+    {"channelsubscribeall", [](CommandCall& call) { return change_all_subscriptions(call, true); }},
+    {"channelunsubscribe", [](CommandCall& call) { return change_subscription(call, false); }},
+    {"channelunsubscribeall", [](CommandCall& call) { return change_all_subscriptions(call, false); }},
     {"clientchatclosed", tell_chat_state},
     {"clientchatcomposing", tell_chat_state},
     {"clientdisconnect", client_disconnect},
@@ -380,6 +447,7 @@ const Actions deeds = {
     {"clientmove", client_move},
     {"clientpoke", client_poke},
     {"clientupdate", client_update},
+    {"conversationmessagedelete", delete_messages},
     {"plugincmd", plugin_command},
     {"sendtextmessage", send_text_message},
     {"serveredit", server_edit},

@@ -83,16 +83,32 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     auto greeting = to_parameters(server_row());
     append(greeting, {{"aclid", std::to_string(id)}, {"acn", client.properties["client_nickname"]}});
     tell(id, build_command_text("initserver", greeting));
-    std::vector<PropertyMap> others;
-    for (auto& [other, someone] : world.clients)
-        if (other != id) {
-            others.push_back(someone.properties);
-            others.back().insert({{"cfid", "0"}, {"ctid", someone.properties["cid"]}, {"reasonid", "2"}});
-        }
-    tell_rows(id, "notifycliententerview", others);
+    show_people(id, [](auto&) { return true; });
     tell_rows(id, "notifyclientneededpermissions", own_permissions());
     enter(id, channel);
     return ok;
+}
+
+// Announces those who are there already.
+template <class Test>
+void TestServer::show_people(ClientId client, Test test) {
+    std::vector<PropertyMap> rows;
+    for (auto& [other, someone] : world.clients)
+        if (other != client && test(someone)) {
+            rows.push_back(someone.properties);
+            rows.back().insert({{"cfid", "0"}, {"ctid", someone.properties["cid"]}, {"reasonid", "2"}});
+        }
+    tell_rows(client, "notifycliententerview", rows);
+}
+
+void TestServer::subscribe(ClientId id, ChannelId channel, bool wanted) {
+    auto& client = world.clients[id];
+    if (client.subscribes_to(channel) == wanted) return;
+    if (!client.exceptions.erase(channel)) client.exceptions.insert(channel);
+    if (channel == client.channel) return;  // he sees who is there anyway
+    tell(id, (wanted ? "notifychannelsubscribed cid=" : "notifychannelunsubscribed cid=") +
+                 std::to_string(channel));
+    if (wanted) show_people(id, [&](auto& other) { return other.channel == channel; });
 }
 
 ClientId TestServer::add_made_up_client(const std::string& nickname, ChannelId channel) {
@@ -209,13 +225,18 @@ std::int64_t TestServer::wall_time() const {
     return started_at + uptime().count();
 }
 
+std::int64_t TestServer::message_time() {
+    auto running = std::chrono::duration_cast<milliseconds>(runtime.now() - started).count();
+    return last_message = std::max(last_message + 1, started_at * 1000 + running);
+}
+
 void TestServer::enter(ClientId id, ChannelId channel) {
     auto& client = world.clients[id];
     client.channel = channel;
     client.properties["cid"] = std::to_string(channel);
     Parameters params{{"cfid", "0"}, {"ctid", std::to_string(channel)}, {"reasonid", "0"}};
     append(params, to_parameters(client.properties));
-    tell_all(build_command_text("notifycliententerview", params));
+    tell_viewers(id, build_command_text("notifycliententerview", params));
 }
 
 void TestServer::leave(ClientId id, int reason, const std::string& message, ClientId invoker,
@@ -229,7 +250,7 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
                                                             {"reasonid", std::to_string(reason)},
                                                             {"reasonmsg", message}});
     if (ban_time) text += " bantime=" + std::to_string(ban_time);
-    tell_all(invoker || reason == 5 || reason == 6 ? text + signature(invoker) : text);
+    tell_viewers(id, invoker || reason == 5 || reason == 6 ? text + signature(invoker) : text);
     if (auto speaker = speakers.find(id); speaker != speakers.end()) {
         speaker->second->client = 0;
         speaker->second->link.close(runtime.now());
@@ -253,12 +274,30 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
     auto from = std::exchange(client.channel, channel);
     if (from == channel) return;
     client.properties["cid"] = std::to_string(channel);
-    auto text = build_command_text("notifyclientmoved", {{"clid", std::to_string(id)},
-                                                         {"cfid", std::to_string(from)},
-                                                         {"ctid", std::to_string(channel)},
-                                                         {"reasonid", std::to_string(reason)},
-                                                         {"reasonmsg", message}});
-    tell_all(reason ? text + signature(invoker) : text);
+    Parameters way{{"clid", std::to_string(id)},
+                   {"cfid", std::to_string(from)},
+                   {"ctid", std::to_string(channel)},
+                   {"reasonid", std::to_string(reason)},
+                   {"reasonmsg", message}};
+    auto entering = way;
+    append(entering, to_parameters(client.properties));
+    auto by = reason ? signature(invoker) : "";
+    auto moved = build_command_text("notifyclientmoved", way) + by,
+         left = build_command_text("notifyclientleftview", way) + by,
+         entered = build_command_text("notifycliententerview", entering) + by;
+    if (!client.subscribes_to(channel))
+        show_people(id, [&](auto& other) { return other.channel == channel; });
+    for (auto& [viewer, peer] : speakers) {
+        auto& other = world.clients[viewer];
+        bool saw = viewer == id || other.sees(from), sees = other.sees(channel);
+        if (saw || sees) tell(viewer, saw && sees ? moved : saw ? left : entered);
+    }
+    if (!client.subscribes_to(from)) tell(id, "notifychannelunsubscribed cid=" + std::to_string(from));
+    // The right to talk was for the channel that he has left.
+    if (text_of(client.properties, "client_is_talker") == "1" ||
+        text_of(client.properties, "client_talk_request") == "1")
+        update(id,
+               {{"client_is_talker", "0"}, {"client_talk_request", "0"}, {"client_talk_request_msg", ""}});
     drop_empty_channel(from);
 }
 
@@ -285,7 +324,7 @@ Refusal TestServer::admit(ChannelId id, const std::string& password) const {
 void TestServer::update(ClientId id, Parameters changes) {
     for (auto& [key, value] : changes) world.clients[id].properties[key] = value;
     changes.insert(changes.begin(), {"clid", std::to_string(id)});
-    tell_all(build_command_text("notifyclientupdated", changes));
+    tell_viewers(id, build_command_text("notifyclientupdated", changes));
 }
 
 }  // namespace kq

@@ -90,6 +90,23 @@ TEST_F(ServerTest, TurnsAwayWhoMayNotComeIn) {
     EXPECT_THAT(heard(*join(*server, "Ann", password, strong), "error", "id"), ElementsAre("0"));
 }
 
+TEST_F(ServerTest, TakesNewSettingsThatMakeSense) {
+    auto server = TestServer::start(runtime);
+    auto ann = join(*server, "Ann");
+    ann->heard.clear();
+    for (auto change : {"name=\\s", "maxclients=many", "version=2", "nonsense=1"})
+        ann->send("serveredit virtualserver_" + std::string(change));
+    ann->send("channeledit cid=1 channel_name=Games");
+    ann->send("serveredit virtualserver_password=open\\ssesame");
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*ann, "error", "id"), ElementsAre("1541", "1538", "1538", "1538", "771", "0"));
+    EXPECT_THAT(heard(*ann, "notifyserveredited", "virtualserver_flag_password"), ElementsAre("1"));
+    EXPECT_THAT(heard(*join(*server, "Bob"), "error", "id"), ElementsAre("520"));
+    EXPECT_THAT(heard(*join(*server, "Bob", {{"client_server_password", hash_password("open sesame")}}),
+                      "error", "id"),
+                ElementsAre("0"));
+}
+
 TEST_F(ServerTest, RefusesWhatItIsToldToRefuse) {
     auto server = TestServer::start(
         runtime, *parse_json(R"({"refusals": {"clientpoke": {"id": 2568, "text": "no", "permission": 9}}})"));
@@ -226,6 +243,60 @@ TEST_F(ServerTest, CarriesVoiceToTheChannelAndWhispersToTheirTargets) {
     ann->speak("2", WhisperTargets{{4}, {}});
     runtime.run_for(1s);
     EXPECT_EQ(course, "b1c2");
+}
+
+TEST_F(ServerTest, ShowsThePeopleOfSubscribedChannels) {
+    auto server = TestServer::start(runtime);
+    auto ann = join(*server, "Ann"), bob = join(*server, "Bob"),
+         cleo = join(*server, "Cleo", {{"client_default_channel", "/4"}});
+    auto go = [&](auto& client, const char* channel) {
+        client->send("clientmove clid=" + std::to_string(client->id) + " cid=" + channel);
+    };
+    // What Ann hears of people and channels, in short.
+    auto news = [&] {
+        runtime.run_for(1s);
+        std::string line;
+        for (auto& [name, params] : std::exchange(ann->heard, {}))
+            for (auto [known, word] : {std::pair("notifycliententerview", "+"),
+                                       {"notifyclientleftview", "-"},
+                                       {"notifyclientmoved", ">"},
+                                       {"notifychannelsubscribed", "see "},
+                                       {"notifychannelunsubscribed", "hide "}})
+                if (name == known)
+                    line += word + text_of(params, params.contains("clid") ? "clid" : "cid") + " ";
+        return line;
+    };
+    news();
+    ann->send("channelunsubscribeall");
+    EXPECT_EQ(news(), "hide 2 hide 3 hide 4 ");
+    go(cleo, "3");
+    EXPECT_EQ(news(), "");
+    go(bob, "2");
+    go(cleo, "1");
+    EXPECT_EQ(news(), "-2 +3 ");
+    go(ann, "2");
+    EXPECT_EQ(news(), "+2 >1 hide 1 ");
+    ann->send("channelsubscribe cid=1");
+    EXPECT_EQ(news(), "see 1 +3 ");
+    ann->send("channelsubscribe cid=9");
+    ann->send("channelsubscribeall");
+    EXPECT_EQ(news(), "see 3 see 4 ");
+}
+
+TEST_F(ServerTest, KeepsConversationsUntilTheyAreDeleted) {
+    auto server = TestServer::start(runtime);
+    auto ann = join(*server, "Ann");
+    for (auto text : {"one", "two", "three"})
+        ann->send("sendtextmessage targetmode=3 msg=" + std::string(text));
+    runtime.run_for(1s);
+    auto times = heard(*ann, "notifytextmessage", "timestamp");
+    ann->send("conversationhistory cid=0 message_count=2");
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*ann, "notifyconversationhistory", "timestamp"), ElementsAre(times.at(1), times.at(2)));
+    ann->send("conversationmessagedelete cid=0 timestamp_begin=0 timestamp_end=" + times.at(1) + " limit=1");
+    ann->send("conversationhistory cid=0");
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*ann, "notifyconversationhistory", "msg"), ElementsAre("one", "three"));
 }
 
 TEST_F(ServerTest, EchoRepeatsASentence) {

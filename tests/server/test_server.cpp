@@ -165,6 +165,12 @@ void TestServer::tell_all(std::string_view text) {
     for (auto& [client, peer] : speakers) tell(client, text);
 }
 
+void TestServer::tell_viewers(ClientId of, std::string_view text) {
+    auto channel = world.clients[of].channel;
+    for (auto& [client, peer] : speakers)
+        if (client == of || world.clients[client].sees(channel)) tell(client, text);
+}
+
 void TestServer::speak(VoicePacket voice) {
     auto talker = world.clients.find(voice.client_id);
     if (talker == world.clients.end()) return;

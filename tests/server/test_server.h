@@ -74,9 +74,11 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     void leave(ClientId client, int reason, const std::string& message, ClientId invoker = 0,
                std::uint64_t ban_time = 0);
     void update(ClientId client, Parameters changes);
+    void subscribe(ClientId client, ChannelId channel, bool wanted);
 
     void tell(ClientId client, std::string_view text);
     void tell_all(std::string_view text);
+    void tell_viewers(ClientId of, std::string_view text);  // who see him, and himself
     // News about several things. The first entry of each text names the command.
     void tell_rows(ClientId client, std::string_view name, const std::vector<PropertyMap>& rows);
     // The answer to the command that is being carried out: each row carries its return code.
@@ -90,6 +92,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     milliseconds connected_time(ClientId client) const;
     seconds uptime() const;
     std::int64_t wall_time() const;  // seconds since 1970
+    std::int64_t message_time();     // milliseconds since 1970; no two messages have the same
 
   private:
     struct Peer {
@@ -110,6 +113,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Task<> keep_time();
     void read_command(Peer& peer, const std::string& text);
     void lost(ClientId client, const Error& reason);
+    template <class Test>
+    void show_people(ClientId client, Test test);
 
     Refusal log_in(Peer& peer, const PropertyMap& params);
     Refusal banned(const std::string& unique_id, const std::string& nickname) const;
@@ -118,6 +123,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     std::string return_code;  // of the command that is being carried out
     Time started;
     std::int64_t started_at;  // on the wall clock
+    std::int64_t last_message = 0;
     LinkServer door;
     std::optional<UdpSocket> socket;
     std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // by address

@@ -55,10 +55,48 @@ std::string text_of(const PropertyMap& map, const std::string& key) {
     return found == map.end() ? std::string() : found->second;
 }
 
+const PropertyMap server_numbers = {
+    {"virtualserver_maxclients", "4096"},
+    {"virtualserver_reserved_slots", "0"},
+    {"virtualserver_icon_id", "0"},
+    {"virtualserver_hostmessage_mode", "0"},
+    {"virtualserver_hostbanner_gfx_interval", "0"},
+    {"virtualserver_hostbanner_mode", "0"},
+    {"virtualserver_max_upload_total_bandwidth", "-1"},
+    {"virtualserver_upload_quota", "-1"},
+    {"virtualserver_max_download_total_bandwidth", "-1"},
+    {"virtualserver_download_quota", "-1"},
+    {"virtualserver_antiflood_points_tick_reduce", "5"},
+    {"virtualserver_antiflood_points_needed_command_block", "150"},
+    {"virtualserver_antiflood_points_needed_ip_block", "250"},
+    {"virtualserver_needed_identity_security_level", "0"},
+    {"virtualserver_codec_encryption_mode", "0"},
+    {"virtualserver_default_server_group", "8"},
+    {"virtualserver_default_channel_group", "7"},
+    {"virtualserver_default_channel_admin_group", "5"},
+    {"virtualserver_complain_autoban_count", "5"},
+    {"virtualserver_complain_autoban_time", "1200"},
+    {"virtualserver_complain_remove_time", "3600"},
+    {"virtualserver_min_clients_in_channel_before_forced_silence", "100"},
+    {"virtualserver_priority_speaker_dimm_modificator", "-18.0"},
+    {"virtualserver_channel_temp_delete_delay_default", "0"},
+    {"virtualserver_weblist_enabled", "0"},
+    {"virtualserver_log_client", "1"},
+    {"virtualserver_log_channel", "1"},
+    {"virtualserver_log_server", "1"},
+    {"virtualserver_log_query", "1"},
+    {"virtualserver_log_permissions", "1"},
+    {"virtualserver_log_filetransfer", "1"},
+};
+
+void World::set_password(const std::string& typed) {
+    password = hash_password(typed);
+    server["virtualserver_flag_password"] = password.empty() ? "0" : "1";
+}
+
 World::World(const Json& config) {
     auto world = *parse_json(usual_world);
     if (config.is_object()) world.update(config);
-    password = hash_password(text_at(world, "password"));
     security_level = int(integer_at(world, "securityLevel").value_or(0));
     server = {
         {"virtualserver_name", text_at(world, "name")},
@@ -69,11 +107,19 @@ World::World(const Json& config) {
         {"virtualserver_version", "1.0"},
         {"virtualserver_platform", "Linux"},
         {"virtualserver_maxclients", std::to_string(integer_at(world, "maxClients").value_or(4096))},
-        {"virtualserver_flag_password", password.empty() ? "0" : "1"},
         {"virtualserver_needed_identity_security_level", std::to_string(security_level)},
-        {"virtualserver_default_server_group", "8"},
-        {"virtualserver_default_channel_group", "7"},
+        {"virtualserver_name_phonetic", ""},
+        {"virtualserver_hostbanner_gfx_url", ""},
+        {"virtualserver_hostbanner_url", ""},
+        {"virtualserver_hostbutton_tooltip", ""},
+        {"virtualserver_hostbutton_url", ""},
+        {"virtualserver_hostbutton_gfx_url", ""},
     };
+    server.insert(server_numbers.begin(), server_numbers.end());
+    if (auto properties = member(world, "properties"))
+        for (auto& [key, value] : properties->items())
+            server[key] = value.is_string() ? value.get<std::string>() : value.dump();
+    set_password(text_at(world, "password"));
     server_groups = read_groups(world["serverGroups"], "sgid");
     channel_groups = read_groups(world["channelGroups"], "cgid");
     add_channels(world["channels"], 0);

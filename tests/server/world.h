@@ -23,7 +23,16 @@ struct ServerChannel {
 struct ServerClient {
     ChannelId channel = 0;
     PropertyMap properties;  // clid, client_nickname, ...
+
+    // Whose people he sees: those of his own channel, and of those to which he has subscribed.
+    bool subscribes_to_all = true;
+    std::set<ChannelId> exceptions;
+    bool subscribes_to(ChannelId id) const { return exceptions.contains(id) != subscribes_to_all; }
+    bool sees(ChannelId id) const { return id == channel || subscribes_to(id); }
 };
+
+// Properties of a server that are numbers, and their usual values.
+extern const PropertyMap server_numbers;
 
 // What is on the server, without a word about who is told. Channels and clients are records as they travel.
 struct World {
@@ -31,11 +40,13 @@ struct World {
     //  "channels": [{"name", "default", "topic", "description", "password", "maxClients", "neededTalkPower",
     //                "channels": [...]}],
     //  "serverGroups": [{"id", "name", "icon", "sort"}], "channelGroups": [...],
+    //  "properties": {"virtualserver_hostbanner_gfx_url": ...},
     //  "refusals": {"clientkick": {"id", "text", "extra", "permission"}}}
     explicit World(const Json& config);
 
     PropertyMap server;    // virtualserver_name, ...
     std::string password;  // hashed; "" = none
+    void set_password(const std::string& typed);
     int security_level = 0;
     std::map<ChannelId, ServerChannel> channels;
     std::map<ClientId, ServerClient> clients;

@@ -30,13 +30,17 @@ struct TestProgram {
         auto tab = add_tab(registry, id, id + ".example.org", "Ann", "", !registry.tabs.empty());
         tab->session.state = "connected";
         tab->session.own_clid = 1;
-        tab->outgoing.set_reader([this](Outgoing item) {
+        attach(*tab);
+        return tab;
+    }
+    // What the tab sends goes to `server`.
+    void attach(Tab& tab) {
+        tab.outgoing.set_reader([this](Outgoing item) {
             auto* request = std::get_if<Request>(&item);
             if (!request) return;
             commands.push_back(build_command_text(request->command, request->params, request->switches));
             request->reply.send(server(*request));
         });
-        return tab;
     }
 
     Result<Json> ask(std::string channel, Json payload = nullptr) {

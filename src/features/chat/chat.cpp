@@ -1,7 +1,11 @@
 #include "features/chat/chat.h"
 
 #include "base/moment.h"
+#include "base/numbers.h"
+#include "base/payload.h"
 #include "base/text.h"
+#include "features/chat/history.h"
+#include "protocol/identity.h"
 #include "session/current_tab.h"
 #include "session/publication.h"
 
@@ -46,13 +50,17 @@ Result<ChatTarget> find_target(const Session& session, std::string_view conversa
     return ChatTarget{"2", std::string(conversation)};
 }
 
+void forget_old(std::deque<Json>& messages) {
+    while (messages.size() > kept_messages) messages.pop_front();
+}
+
 void message_arrived(Tab& tab, const Command& entry) {
     auto text = [&](const std::string& key) { return limited_text(prop_text(entry.params, key)); };
     const Session& session = tab.session;
-    auto author = prop_i64(entry.params, "invokerid");
+    auto author = prop_i64(entry.params, "invokerid"), time = prop_i64(entry.params, "timestamp");
     Json message{{"id", "m-" + random_uuid()},
                  {"channelId", conversation_of(session, entry.params)},
-                 {"timestamp", unix_milliseconds()},
+                 {"timestamp", time > 0 ? time : unix_milliseconds()},
                  {"author", text("invokername")},
                  {"text", text("msg")},
                  {"targetMode", prop_i64(entry.params, "targetmode")},
@@ -62,15 +70,106 @@ void message_arrived(Tab& tab, const Command& entry) {
                  {"own", author == session.own_clid}};
     auto& messages = tab.of<ChatState>().messages;
     messages.push_back(message);
-    if (messages.size() > kept_messages) messages.pop_front();
+    forget_old(messages);
     finish_publication(tab);
     emit_tab_event(tab, "chat:on-message", std::move(message));
+}
+
+// Whoever is known by his unique id keeps his conversation when he comes back under another client id.
+std::string lasting_name(const Session& session, const std::string& conversation) {
+    if (!conversation.starts_with("pm-")) return conversation;
+    auto client = session.clients.find(parse_integer(conversation.substr(3)).value_or(0));
+    auto unique_id = client ? prop_text(*client, "client_unique_identifier") : "";
+    return unique_id.empty() ? conversation : "pm-uid-" + percent_encode(unique_id);
+}
+
+Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
+    auto cid = conversation == "server-root" ? "0" : conversation.substr(3);
+    auto& chat = tab->of<ChatState>();
+    if (!parse_integer(cid) || !tab->session.is_connected() || !chat.read.insert(conversation).second)
+        co_return Result<>();
+    auto rows =
+        CO_TRY(co_await send_request(tab, "conversationhistory", {{"cid", cid}, {"message_count", "80"}}));
+    merge_history(chat.messages, conversation, rows, tab->session);
+    forget_old(chat.messages);
+    co_return Result<>();
+}
+
+Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
+    auto asked_for = text_or_member(request.payload, "channelId");
+    auto tab = find_current_tab(registry, request);
+    if (!tab) co_return Json::array();
+    auto conversation = lasting_name(tab->session, asked_for);
+    if (conversation == "server-root" || conversation.starts_with("ch-"))
+        (void)co_await read_history(tab, conversation);  // without it there is still what the tab has heard
+    Json found = Json::array();
+    for (Json& message : tab->of<ChatState>().messages) {
+        auto place = text_at(message, "channelId");
+        if (place == asked_for) message["channelId"] = conversation;
+        if (place == asked_for || place == conversation) found.push_back(message);
+    }
+    co_return found;
+}
+
+Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(registry, request));
+    auto conversation = request.text("channelId");
+    auto time = lenient_integer_at(request.payload, "timestamp").value_or(-1);
+    auto cid = conversation.starts_with("ch-") ? parse_integer(conversation.substr(3)) : std::nullopt;
+    if (!cid || time < 0) co_return fail("Ungültige Kanalnachricht");
+    CO_TRY(co_await send_request(tab, "conversationmessagedelete",
+                                 {{"cid", std::to_string(*cid)},
+                                  {"cpw", hash_password(request.text("password"))},
+                                  {"timestamp_begin", "0"},
+                                  {"timestamp_end", std::to_string(time)},
+                                  {"limit", "1"}}));
+    auto& messages = tab->of<ChatState>().messages;
+    auto deleted = std::ranges::find_if(messages, [&](const Json& message) {
+        return text_at(message, "channelId") == conversation && integer_at(message, "timestamp") == time;
+    });
+    if (deleted != messages.end()) messages.erase(deleted);
+    co_return nullptr;
+}
+
+// The user writes to somebody, or has closed their conversation.
+Task<Json> send_status(TabRegistry& registry, IpcRequest& request) {
+    auto tab = find_current_tab(registry, request);
+    auto conversation = request.text("channelId");
+    if (!tab || !tab->session.is_connected() || !conversation.starts_with("pm-")) co_return nullptr;
+    auto partner = find_target(tab->session, conversation);
+    auto clid = partner ? parse_integer(partner->id).value_or(0) : 0;
+    if (clid < 1) co_return nullptr;
+    CO_TRY(co_await send_request(
+        tab, request.text("status") == "composing" ? "clientchatcomposing" : "clientchatclosed",
+        {{"clid", std::to_string(clid)}}));
+    co_return nullptr;
+}
+
+void status_arrived(Tab& tab, const Command& entry) {
+    const Session& session = tab.session;
+    auto clid = prop_i64(entry.params, "clid");
+    if (clid < 1 || clid == session.own_clid) return;
+    auto known = session.clients.find(clid);
+    auto client = known ? *known : PropertyMap();
+    auto first_of = [](std::string_view one, std::string_view other) {
+        return std::string(trim(trim(one).empty() ? other : one));
+    };
+    auto nickname = first_of(prop_text(client, "client_nickname"), prop_text(entry.params, "clname"));
+    emit_tab_event(tab, "connection:on-private-chat-status",
+                   {{"clientId", clid},
+                    {"uniqueId", first_of(prop_text(entry.params, "cluid"),
+                                          prop_text(client, "client_unique_identifier"))},
+                    {"nickname", nickname.empty() ? "Unbekannt" : nickname},
+                    {"status", entry.name == "notifyclientchatcomposing" ? "composing" : "closed"}});
 }
 
 }  // namespace
 
 void add_chat(Router& router, TabRegistry& registry) {
     registry.follow("notifytextmessage", message_arrived);
+    registry.follow("notifyclientchatcomposing", status_arrived);
+    registry.follow("notifyclientchatclosed", status_arrived);
+    registry.follow("initserver", [](Tab& tab, const Command&) { tab.of<ChatState>().read.clear(); });
 
     router.add("chat:send-message", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);
@@ -83,14 +182,11 @@ void add_chat(Router& router, TabRegistry& registry) {
         co_return nullptr;
     });
 
-    router.add("chat:get-messages", [&](IpcRequest& request) -> Task<Json> {
-        auto conversation = text_or_member(request.payload, "channelId");
-        Json messages = Json::array();
-        if (auto tab = find_current_tab(registry, request))
-            for (const Json& message : tab->of<ChatState>().messages)
-                if (text_at(message, "channelId") == conversation) messages.push_back(message);
-        co_return messages;
-    });
+    router.add("chat:get-messages", [&](IpcRequest& request) { return get_messages(registry, request); });
+    router.add("chat:delete-channel-message",
+               [&](IpcRequest& request) { return delete_message(registry, request); });
+    router.add("connection:send-private-chat-status",
+               [&](IpcRequest& request) { return send_status(registry, request); });
 
     router.add("chat:clear-messages", [&](IpcRequest& request) -> Task<Json> {
         auto conversation = text_or_member(request.payload, "channelId");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <set>
 
 #include "ipc/router.h"
 #include "session/registry.h"
@@ -9,7 +10,8 @@ namespace kq {
 
 // What a tab keeps of its conversations.
 struct ChatState {
-    std::deque<Json> messages;  // as the pages got them, the newest 10,000
+    std::deque<Json> messages;   // as the pages got them, the newest 10,000
+    std::set<std::string> read;  // conversations whose history the server has been asked for, since the login
 };
 
 // The text messages of all tabs: what arrives is kept and shown, what the user writes is sent.

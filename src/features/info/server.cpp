@@ -38,9 +38,10 @@ Task<Json> edit_server(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(info.tabs, request));
     auto changes = CO_TRY(server_changes(request.payload));
     auto reply = co_await send_request(tab, "serveredit", changes);
-    if (!reply)
-        co_return std::unexpected(
-            Error{"Serveredit fehlgeschlagen: " + reply.error().text, reply.error().server_code});
+    if (!reply) {
+        reply.error().text = "Serveredit fehlgeschlagen: " + reply.error().text;
+        co_return std::unexpected(reply.error());
+    }
     PropertyMap properties(changes.begin(), changes.end());
     keep_server_properties(*tab, properties);
     apply_server_properties(*tab, properties);

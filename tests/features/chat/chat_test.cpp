@@ -1,5 +1,6 @@
 #include "features/chat/chat.h"
 
+#include "protocol/identity.h"
 #include "session/session_test.h"
 
 namespace kq {
@@ -9,7 +10,10 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct ChatTest : SessionTest {
-    ChatTest() { add_chat(router, registry); }
+    ChatTest() {
+        add_chat(router, registry);
+        attach(*tab);
+    }
     // The texts that the tab keeps of a conversation.
     std::vector<std::string> kept(const std::string& conversation) {
         std::vector<std::string> texts;
@@ -56,6 +60,67 @@ TEST_F(ChatTest, TheTabKeepsItsConversationsUntilItIsClosed) {
     EXPECT_EQ(ask("chat:send-message"), fail("Nicht verbunden"));
 }
 
+TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
+    handle(*tab, "notifytextmessage targetmode=2 msg=hi timestamp=5000 invokerid=11 invokername=Bob");
+    server = [](const Request&) {
+        return rows(
+            "x msg=hi timestamp=5000 sender_name=Bob|msg=hi timestamp=5001 sender_name=Bob|msg|"
+            "message=old timestamp=9 sender_unique_id=uid10");
+    };
+    EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
+    EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
+    EXPECT_THAT(commands, ElementsAre("conversationhistory cid=1 message_count=80"));
+    EXPECT_EQ(tab->of<ChatState>().messages.front()["own"], true);
+    handle(*tab, "initserver aclid=10");
+    EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
+    EXPECT_EQ(commands.size(), 2u);
+}
+
+TEST_F(ChatTest, APrivateConversationLastsLongerThanAClientId) {
+    handle(*tab, "notifytextmessage targetmode=1 msg=early target=10 invokerid=12");
+    handle(*tab, "notifytextmessage targetmode=1 msg=late target=10 invokerid=12 invokeruid=uid12");
+    EXPECT_THAT(kept("pm-12"), ElementsAre("early", "late"));
+    EXPECT_THAT(kept("pm-uid-uid12"), ElementsAre("early", "late"));
+    EXPECT_THAT(commands, IsEmpty());
+}
+
+TEST_F(ChatTest, ADeletedMessageIsGoneWhenTheServerAgrees) {
+    handle(*tab, "notifytextmessage targetmode=2 msg=one timestamp=5000 invokerid=11");
+    handle(*tab, "notifytextmessage targetmode=2 msg=two timestamp=5001 invokerid=11");
+    tab->of<ChatState>().read.insert("ch-1");
+    const Json message{{"channelId", "ch-1"}, {"timestamp", 5000}, {"password", "secret"}};
+    server = [](auto&) { return fail("no right"); };
+    EXPECT_EQ(ask("chat:delete-channel-message", message), fail("no right"));
+    EXPECT_THAT(kept("ch-1"), ElementsAre("one", "two"));
+    server = [](auto&) { return std::vector<PropertyMap>(); };
+    EXPECT_EQ(ask("chat:delete-channel-message", message), nullptr);
+    EXPECT_THAT(kept("ch-1"), ElementsAre("two"));
+    EXPECT_EQ(commands.back(),
+              "conversationmessagedelete cid=1 cpw=" + escape_value(hash_password("secret")) +
+                  " timestamp_begin=0 timestamp_end=5000 limit=1");
+    EXPECT_EQ(ask("chat:delete-channel-message", {{"channelId", "ch-1"}}), fail("Ungültige Kanalnachricht"));
+}
+
+TEST_F(ChatTest, BothSeeEachOtherType) {
+    for (auto [conversation, status] : {std::pair("pm-uid-uid12", "composing"),
+                                        {"pm-12", "closed"},
+                                        {"pm-0", "closed"},
+                                        {"ch-1", "composing"}})
+        EXPECT_EQ(
+            ask("connection:send-private-chat-status", {{"channelId", conversation}, {"status", status}}),
+            nullptr);
+    EXPECT_THAT(commands, ElementsAre("clientchatcomposing clid=12", "clientchatclosed clid=12"));
+
+    handle(*tab, "notifyclientchatcomposing clid=12 cluid=uid12");
+    handle(*tab, "notifyclientchatclosed clid=77 clname=Eve");
+    handle(*tab, "notifyclientchatcomposing clid=10");  // the user himself
+    std::vector<std::string> seen;
+    for (auto& event : events_named("connection:on-private-chat-status"))
+        seen.push_back(text_at(event, "nickname") + " " + text_at(event, "status") + " " +
+                       text_at(event, "uniqueId"));
+    EXPECT_THAT(seen, ElementsAre("Cid composing uid12", "Eve closed "));
+}
+
 TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     auto friends = open_tab("friends");
     friends->session.clients.merge({{"clid", "5"}, {"client_unique_identifier", "a+b/c%="}});
@@ -63,7 +128,7 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     auto target = [&](const char* conversation) {
         commands.clear();
         auto answer = ask("chat:send-message", {{"channelId", conversation}, {"text", "Hi"}});
-        return answer ? commands.at(0) : answer.error().text;
+        return answer ? commands.back() : answer.error().text;
     };
     EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
     EXPECT_EQ(target("pm-uid-nobody"), "Privatchat-Partner ist nicht online");

@@ -22,10 +22,25 @@ export interface LinkPreview {
 declare module './channels' {
   interface Requests {
     'chat:send-message': [OnServer<{ channelId: string; text: string }>, null];
-    'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]];
+    'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]]; // with the server's, once it is connected
+    'chat:delete-channel-message': [
+      OnServer<{ channelId: string; timestamp: number; password?: string }>,
+      null,
+    ];
+    'connection:send-private-chat-status': [
+      OnServer<{ channelId: string; status: 'composing' | 'closed' }>,
+      null,
+    ];
     'chat:get-link-preview': [{ url: string }, LinkPreview | null];
   }
   interface Events {
     'chat:on-message': ChatMessage;
+    'connection:on-private-chat-status': {
+      connectionId: string;
+      clientId: number;
+      uniqueId: string;
+      nickname: string;
+      status: 'composing' | 'closed';
+    };
   }
 }

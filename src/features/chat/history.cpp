@@ -1,0 +1,62 @@
+#include "features/chat/history.h"
+
+#include <algorithm>
+
+#include "base/moment.h"
+
+namespace kq {
+namespace {
+
+std::string first_text(const PropertyMap& row, std::initializer_list<const char*> keys,
+                       std::string fallback = "") {
+    for (auto key : keys)
+        if (row.contains(key)) return limited_text(prop_text(row, key));
+    return fallback;
+}
+
+std::int64_t time_of(const Json& message) {
+    return integer_at(message, "timestamp").value_or(0);
+}
+
+}  // namespace
+
+void merge_history(std::deque<Json>& messages, const std::string& conversation,
+                   const std::vector<PropertyMap>& rows, const Session& session) {
+    auto now = unix_milliseconds();
+    auto self = session.clients.find(session.own_clid);
+    std::vector<bool> paired(messages.size());  // each message stands for one row
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        const PropertyMap& row = rows[i];
+        auto text = first_text(row, {"msg", "message"});
+        if (text.empty()) continue;
+        auto time = prop_int(row, "timestamp");
+        if (time < 1) time = now;
+        auto author = first_text(row, {"sender_name", "invokername"}, "Unbekannt");
+        auto unique_id = first_text(row, {"sender_unique_id", "invokeruid"});
+
+        std::size_t same = 0;
+        while (same < paired.size() &&
+               (paired[same] || time_of(messages[same]) != time || text_at(messages[same], "text") != text ||
+                text_at(messages[same], "channelId") != conversation ||
+                text_at(messages[same], "author") != author))
+            ++same;
+        if (same < paired.size()) {
+            paired[same] = true;
+            continue;
+        }
+        Json message{{"id", "hist-" + conversation + "-" + std::to_string(time) + "-" + std::to_string(i)},
+                     {"channelId", conversation},
+                     {"timestamp", time},
+                     {"author", author},
+                     {"text", text},
+                     {"connectionId", session.id}};
+        if (!unique_id.empty()) {
+            message["authorUid"] = unique_id;
+            message["own"] = self && prop_text(*self, "client_unique_identifier") == unique_id;
+        }
+        messages.push_back(std::move(message));
+    }
+    std::ranges::stable_sort(messages, {}, time_of);
+}
+
+}  // namespace kq
