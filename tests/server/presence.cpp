@@ -274,17 +274,16 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
     auto from = std::exchange(client.channel, channel);
     if (from == channel) return;
     client.properties["cid"] = std::to_string(channel);
-    Parameters way{{"clid", std::to_string(id)},
-                   {"cfid", std::to_string(from)},
-                   {"ctid", std::to_string(channel)},
-                   {"reasonid", std::to_string(reason)},
-                   {"reasonmsg", message}};
-    auto entering = way;
-    append(entering, to_parameters(client.properties));
-    auto by = reason ? signature(invoker) : "";
-    auto moved = build_command_text("notifyclientmoved", way) + by,
-         left = build_command_text("notifyclientleftview", way) + by,
-         entered = build_command_text("notifycliententerview", entering) + by;
+    auto news = [&](std::string_view name, Parameters who) {
+        append(who, {{"cfid", std::to_string(from)},
+                     {"ctid", std::to_string(channel)},
+                     {"reasonid", std::to_string(reason)},
+                     {"reasonmsg", message}});
+        return build_command_text(name, who) + (reason ? signature(invoker) : "");
+    };
+    const Parameters self{{"clid", std::to_string(id)}};
+    auto moved = news("notifyclientmoved", self), left = news("notifyclientleftview", self),
+         entered = news("notifycliententerview", to_parameters(client.properties));
     if (!client.subscribes_to(channel))
         show_people(id, [&](auto& other) { return other.channel == channel; });
     for (auto& [viewer, peer] : speakers) {

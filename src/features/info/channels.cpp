@@ -56,7 +56,8 @@ Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, st
 Task<Json> channel_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
     auto cid = node_number(text_or_member(request.payload, "channelId"), "ch-");
-    co_return tab&& cid ? channel_view(tab->session, *cid) : Json();
+    if (!tab || !cid) co_return nullptr;
+    co_return channel_view(tab->session, *cid);
 }
 
 Task<Json> refresh_channel(const Info& info, IpcRequest& request) {

@@ -9,13 +9,17 @@
 namespace kq {
 namespace {
 
+Json without_clock(Json view) {
+    if (view.is_object()) view.erase("onlineSince");
+    return view;
+}
+
 void show_selection(const Info& info, Tab& tab) {
     auto& state = tab.of<InfoState>();
     state.refresh_due = false;
     Json view = node_view(info, tab, state.selected);
     if (view.is_null()) return;
-    Json known = view;
-    known.erase("onlineSince");  // the clock is no news
+    Json known = without_clock(view);
     if (std::exchange(state.shown, known) == known) return;
     finish_publication(tab);
     if (state.selected.starts_with("u-"))
@@ -64,6 +68,12 @@ Json node_view(const Info& info, const Tab& tab, std::string_view node) {
     if (auto clid = node_number(node, "u-"))
         return client_view(tab.session, *clid, unix_milliseconds() / 1000, info.badge_service);
     return nullptr;
+}
+
+void select_node(const Info& info, Tab& tab, std::string node) {
+    auto& state = tab.of<InfoState>();
+    state.shown = without_clock(node_view(info, tab, node));  // the pages ask for it themselves
+    state.selected = std::move(node);
 }
 
 void refresh_panel(const Info& info, Tab& tab) {

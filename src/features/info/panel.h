@@ -22,6 +22,8 @@ void keep_server_properties(Tab& tab, const PropertyMap& properties);  // never 
 // The view of the channel ("ch-5") or person ("u-7"); null for anything else.
 Json node_view(const Info& info, const Tab& tab, std::string_view node);
 
+void select_node(const Info& info, Tab& tab, std::string node);
+
 // Tells the pages when the selected node looks different now. Costs little, however often it is called.
 void refresh_panel(const Info& info, Tab& tab);
 

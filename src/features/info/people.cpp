@@ -56,7 +56,8 @@ Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
 Task<Json> user_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
     auto node = text_or_member(request.payload, "userId");
-    co_return tab&& node.starts_with("u-") ? node_view(info, *tab, node) : Json();
+    if (!tab || !node.starts_with("u-")) co_return nullptr;
+    co_return node_view(info, *tab, node);
 }
 
 Task<Json> refresh_user(const Info& info, IpcRequest& request) {

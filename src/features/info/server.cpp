@@ -14,13 +14,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-Task<Json> select_node(const Info& info, IpcRequest& request) {
+Task<Json> selected(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(info.tabs, request));
-    auto& state = tab->of<InfoState>();
-    state.selected = text_or_member(request.payload, "nodeId");
-    state.shown = nullptr;
-    refresh_panel(info, *tab);
-    co_return state.selected;
+    auto node = text_or_member(request.payload, "nodeId");
+    select_node(info, *tab, node);
+    co_return node;
 }
 
 Task<Json> editable_properties(const Info& info, IpcRequest& request) {
@@ -84,7 +82,7 @@ Task<Json> client_connection_info(const Info& info, IpcRequest& request) {
 }  // namespace
 
 const InfoRequests server_requests = {
-    {"connection:select-node", select_node},
+    {"connection:select-node", selected},
     {"connection:get-editable-server-properties", editable_properties},
     {"connection:edit-server", edit_server},
     {"connection:get-server-connection-info", server_connection_info},

@@ -117,6 +117,7 @@ TEST_F(InfoTest, ThePanelFollowsTheSelectedNodeOnly) {
         return seen;
     };
     EXPECT_EQ(ask("connection:select-node", {{"nodeId", "ch-1"}}), "ch-1");
+    EXPECT_THAT(after("notifychanneledited cid=1 channel_name=Lobby"), IsEmpty());  // nothing new
     EXPECT_THAT(after("notifychanneledited cid=1 channel_topic=Tea"), ElementsAre("Tea 2"));
     EXPECT_THAT(after("notifychanneledited cid=2 channel_topic=Tea"), IsEmpty());
     EXPECT_THAT(after("notifyclientmoved clid=2 ctid=2 reasonid=0"), ElementsAre("Tea 1"));
