@@ -2,6 +2,8 @@
 
 #include "protocol/command.h"
 #include "protocol/conversation.h"
+#include "protocol/link_server.h"
+#include "protocol/password.h"
 
 namespace kq {
 namespace {
@@ -23,6 +25,33 @@ void packet_seal_open(benchmark::State& state) {
     }
 }
 BENCHMARK(packet_seal_open);
+
+// What a login costs both ends together, without the puzzle and the way between them.
+void link_open(benchmark::State& state) {
+    auto identity = make_identity();
+    LinkServer door(PrivateKey::generate());
+    door.puzzle_level = 0;
+    LinkTime now{};
+    for (auto _ : state) {
+        now += std::chrono::seconds(11);
+        auto client = *Link::connect(identity, now);
+        std::optional<Link> server;
+        for (int i = 0; i < 3 && !server; ++i) {
+            auto answer = door.receive("client", client.take_output().datagrams.at(0), now);
+            client.receive(answer.datagram, now);
+            server = std::move(answer.link);
+        }
+        if (!server) return state.SkipWithError("the link did not open");
+    }
+}
+BENCHMARK(link_open)->Unit(benchmark::kMillisecond);
+
+void password_prove(benchmark::State& state) {
+    auto hash = hash_password("secret");
+    std::string server(33, 's');
+    for (auto _ : state) benchmark::DoNotOptimize(password_proof(password_key(hash, server), "link"));
+}
+BENCHMARK(password_prove)->Unit(benchmark::kMillisecond);
 
 void client_list_read(benchmark::State& state) {
     Parameters list;

@@ -5,8 +5,10 @@
 #include "base/log.h"
 #include "base/translations.h"
 #include "connection/failures.h"
+#include "connection/known_servers.h"
 #include "connection/live_link.h"
 #include "connection/notices.h"
+#include "protocol/password.h"
 #include "runtime/udp.h"
 #include "session/event_log.h"
 #include "session/publication.h"
@@ -37,6 +39,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     void take(Outgoing item);
     void leave();
     Task<> connect();
+    Task<> look_up_server_key();
+    boost::asio::awaitable<void> remember_server();
     Task<> log_in();
     Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command);
     Task<> read_server();
@@ -53,7 +57,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     ConnectOptions options;
 
     std::shared_ptr<LiveLink> link;
-    bool admitted = false;  // the server takes requests
+    std::string server_key;  // that we rely on; "" before the first visit
+    bool admitted = false;   // the server takes requests
     bool has_left = false;
     Signal left;
     std::stop_source stop;                // ends the search for a better identity
@@ -76,11 +81,17 @@ Task<> Connection::run() {
         auto started = runtime.now();
         auto failure = (co_await connect()).error();
         bool was_connected = session.is_connected();
+        auto other_key = link ? link->server_key() : "";
         admitted = false;
         if (link) link->leave();
         link.reset();
         if (has_left) break;
 
+        if (failure.kind == failure::server_key) {
+            report_strange_server(*tab, failure, other_key);
+            finish_disconnect(*tab, "error", failure);
+            break;
+        }
         if (failure.kind == failure::forum_identity && !options.forum_data.empty()) {
             log_event(*tab,
                       "Die Forum-Identität wurde vom Server nicht angenommen – verbinde mit der normalen "
@@ -154,11 +165,13 @@ Task<> Connection::connect() {
                   ? lookup_translation("log.reconnectExecute")
                   : lookup_translation("log.connectBegin", {{"address", options.address}}),
               "system");
+    CO_TRY(co_await look_up_server_key());
     auto address = CO_TRY(co_await connections.resolve(options.address));
     if (has_left) co_return fail("Getrennt");
-    link = CO_TRY(LiveLink::open(connections, tab, address, options.identity));
+    link = CO_TRY(LiveLink::open(connections, tab, address, options.identity, server_key));
     while (!link->is_open() && !link->end()) co_await link->wait_for_news();
     if (link->end()) co_return std::unexpected(*link->end());
+    if (server_key.empty()) co_await remember_server();
     CO_TRY(co_await log_in());
     CO_TRY(co_await read_server());
     if (has_left) co_return fail("Getrennt");
@@ -169,6 +182,23 @@ Task<> Connection::connect() {
     }
     remember_place();
     co_return std::unexpected(*link->end());
+}
+
+Task<> Connection::look_up_server_key() {
+    auto known =
+        CO_TRY(co_await runtime.on_pool([folder = connections.registry.data_dir, address = options.address] {
+            return known_server_key(folder, address);
+        }));
+    if (!known.empty()) server_key = known;
+    co_return Result<>();
+}
+
+boost::asio::awaitable<void> Connection::remember_server() {
+    server_key = link->server_key();
+    auto stored =
+        co_await runtime.on_pool([folder = connections.registry.data_dir, address = options.address,
+                                  key = server_key] { return remember_server_key(folder, address, key); });
+    if (!stored) log_warning("the key of the server is not stored: " + stored.error().text);
 }
 
 void Connection::remember_place() {
@@ -213,14 +243,21 @@ Task<> Connection::log_in() {
         if (auto known = channel_passwords.find(id); known != channel_passwords.end())
             channel_password = known->second;
     }
+    auto prove = [key = link->server_key(), transcript = link->transcript()](const std::string& hash) {
+        return password_proof(password_key(hash, key), transcript);
+    };
+    auto [server_proof, channel_proof] = CO_TRY(
+        co_await runtime.on_pool([prove, hash = hash_password(options.server_password), channel_password] {
+            return std::pair(prove(hash), prove(channel_password));
+        }));
     Parameters login{{"client_nickname", options.nickname},
                      {"client_version", options.client_version},
                      {"client_platform", "Linux"},
                      {"client_hwid", options.hardware_id},
                      {"client_key_offset", std::to_string(options.identity.key_offset)},
-                     {"client_server_password", hash_password(options.server_password)},
+                     {"client_server_password", server_proof},
                      {"client_default_channel", channel},
-                     {"client_default_channel_password", channel_password},
+                     {"client_default_channel_password", channel_proof},
                      {"client_default_token", options.privilege_key},
                      {"client_forum_data", options.forum_data}};
     link->forum_proof = options.forum_proof;

@@ -49,10 +49,11 @@ LiveLink::LiveLink(Connections& connections_, std::shared_ptr<Tab> tab_, Link li
       news(runtime) {}
 
 Result<std::shared_ptr<LiveLink>> LiveLink::open(Connections& connections, std::shared_ptr<Tab> tab,
-                                                 const std::string& address, const Identity& identity) {
+                                                 const std::string& address, const Identity& identity,
+                                                 std::string known_server) {
     auto now = connections.registry.runtime.now();
-    std::shared_ptr<LiveLink> self(
-        new LiveLink(connections, std::move(tab), TRY(Link::connect(identity, now))));
+    std::shared_ptr<LiveLink> self(new LiveLink(connections, std::move(tab),
+                                                TRY(Link::connect(identity, now, std::move(known_server)))));
     auto receive = [weak = std::weak_ptr(self)](std::string_view datagram) {
         auto live = weak.lock();
         if (!live) return;

@@ -16,7 +16,8 @@ namespace kq {
 class LiveLink {
   public:
     static Result<std::shared_ptr<LiveLink>> open(Connections& connections, std::shared_ptr<Tab> tab,
-                                                  const std::string& address, const Identity& identity);
+                                                  const std::string& address, const Identity& identity,
+                                                  std::string known_server);
 
     void send(Request request);
     void send(const UplinkFrame& frame);
@@ -30,6 +31,8 @@ class LiveLink {
     boost::asio::awaitable<void> wait_for_news(Time until = Time::max());
     bool is_open() const { return opened; }
     const std::optional<Error>& end() const { return ended; }  // why the link has ended; none while it lives
+    const std::string& server_key() const { return link.peer_key(); }
+    const std::string& transcript() const { return link.transcript(); }
 
     std::string forum_proof;  // the answer when the server doubts the user's forum identity
 

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "connection/failures.h"
+#include "protocol/identity.h"
 #include "session/event_log.h"
 #include "session/mute.h"
 #include "session/publication.h"
@@ -118,6 +119,16 @@ void report_failed_attempt(Tab& tab, const Error& failure) {
     log_event(tab, lookup_translation("log.connectFailed", {{"reason", failure.text}}), "error");
     if (failure.kind == failure::password)
         log_event(tab, lookup_translation("log.serverRequiresPassword"), "error");
+}
+
+void report_strange_server(Tab& tab, const Error& failure, std::string_view key) {
+    const auto& session = tab.session;
+    log_event(tab, lookup_translation("log.connectFailed", {{"reason", failure.text}}), "error");
+    emit_tab_event(tab, "connection:on-server-key-changed",
+                   {{"address", session.address},
+                    {"serverName", session.label.empty() ? session.address : session.label},
+                    {"key", base64(key)},
+                    {"fingerprint", unique_id_of(key)}});
 }
 
 void report_reconnecting_given_up(Tab& tab) {

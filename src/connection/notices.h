@@ -20,6 +20,8 @@ bool report_removal(Tab& tab, const Session::LeaveReason& reason);
 // A link that worked has failed.
 void report_lost_link(Tab& tab, const Error& failure, bool reconnecting);
 void report_failed_attempt(Tab& tab, const Error& failure);
+// Somebody answers at the server's address who has another key. The pages ask the user what to do.
+void report_strange_server(Tab& tab, const Error& failure, std::string_view key);
 void report_reconnecting_given_up(Tab& tab);
 
 }  // namespace kq

@@ -8,6 +8,8 @@
 
 namespace kq {
 
+constexpr std::size_t session_key_size = 16;
+
 struct SessionKeys {
     std::string sending, receiving;
 };

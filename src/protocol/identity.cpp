@@ -75,10 +75,4 @@ Result<Identity> import_identity(std::string_view text) {
     return identity;
 }
 
-std::string hash_password(std::string_view password) {
-    password = trim(password);
-    if (password.empty() || password == "Serverpasswort" || password == "optional") return {};
-    return base64(digest("SHA-1", password));
-}
-
 }  // namespace kq

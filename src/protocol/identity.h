@@ -36,8 +36,4 @@ Result<Identity> import_identity(std::string_view text);
 std::string unique_id_of(std::string_view public_key);
 int security_level_of(std::string_view public_key, std::uint64_t key_offset);
 
-// What goes to a server in place of a password: "" for blanks and the placeholder texts "Serverpasswort"
-// and "optional", else Base64 of the SHA-1 of the trimmed text.
-std::string hash_password(std::string_view password);
-
 }  // namespace kq

@@ -15,23 +15,23 @@ constexpr int highest_puzzle_level = 20;  // a quarter of a second; nobody hones
 
 }  // namespace
 
-// The client's way to the shared keys: says hello, solves the puzzle, sends his public keys, and calculates
-// the session's keys from the server's.
+// The client's way to the shared keys: says hello, solves the puzzle, learns who the server is, and then
+// tells him who the user is.
 class Opening {
   public:
-    Opening(PrivateKey identity_, LinkTime now)
+    Opening(PrivateKey identity_, std::string known_server_, LinkTime now)
         : identity(std::move(identity_)),
           fresh(PrivateKey::generate()),
+          known_server(std::move(known_server_)),
           nonce(random_bytes(nonce_size)),
+          hello(hello_packet(nonce)),
           give_up_at(now + opening_time) {
-        hello = opening_packet(PacketType::hello).append(protocol_version).append(nonce);
-        hello.resize(hello_size);
         say(hello, now);
     }
 
     bool receive(std::string_view datagram, LinkTime now, std::optional<Conversation>& conversation) {
         auto header = read_header(datagram);
-        if (!header) return false;
+        if (!header || !datagram.starts_with(opening_packet(header->type, nonce))) return false;
         if (header->type == PacketType::puzzle && datagram.size() == puzzle_size)
             return read_puzzle(datagram);
         if (header->type == PacketType::accept && datagram.size() == accept_size)
@@ -60,6 +60,8 @@ class Opening {
         return output;
     }
 
+    std::string server_key, transcript;  // once the server has shown himself
+
   private:
     void say(std::string bytes, LinkTime now) {
         packet = std::move(bytes);
@@ -69,15 +71,13 @@ class Opening {
     }
 
     bool read_puzzle(std::string_view datagram) {
-        ByteReader reader{datagram.substr(header_size)};
-        if (reader.take(nonce_size) != nonce) return false;
+        ByteReader reader{datagram.substr(header_size + nonce_size)};
         auto level = int(reader.number(1));
-        auto cookie = reader.take(cookie_size);
         if (level > highest_puzzle_level) return false;
-        if (puzzle || read_header(packet)->type == PacketType::open) return true;  // once is enough
+        if (puzzle || packet != hello) return true;  // once is enough
         puzzle_level = level;
-        answer = opening_packet(PacketType::open).append(nonce).append(cookie);
-        answer += identity.public_key() + fresh.public_key();
+        asked = datagram;
+        answer = opening_packet(PacketType::open, datagram.substr(header_size)) + fresh.public_key();
         puzzle.emplace(std::string_view(answer).substr(header_size));
         return true;
     }
@@ -86,33 +86,51 @@ class Opening {
         for (int i = 0; i < attempts_at_once; ++i, ++solution)
             if (puzzle->level(solution) >= puzzle_level) {
                 put_number(answer, solution, solution_size);
+                answer.resize(open_size);
                 puzzle.reset();
                 return say(std::move(answer), now);
             }
     }
 
     bool read_accept(std::string_view datagram, LinkTime now, std::optional<Conversation>& conversation) {
-        auto sealed = datagram.substr(0, header_size + tag_size);
-        ByteReader reader{datagram.substr(sealed.size())};
-        if (reader.take(nonce_size) != nonce || read_header(packet)->type != PacketType::open) return false;
-        auto server_key = reader.rest;
-        auto fresh_secret = fresh.agree_with(server_key);
-        auto identity_secret = identity.agree_with(server_key);
-        if (!fresh_secret || !identity_secret) return false;
-        auto keys = session_keys(*fresh_secret, *identity_secret, packet + std::string(server_key));
-        // The sealed part is the server's first packet under the new keys and proves that he knows them.
-        Conversation begun(keys, now);
-        if (!begun.receive(sealed, now)) return false;
-        conversation = std::move(begun);
+        if (read_header(packet)->type != PacketType::open) return false;
+        ByteReader reader{datagram.substr(header_size + nonce_size)};
+        auto his_fresh_key = reader.take(PrivateKey::public_key_size);
+        auto fresh_secret = fresh.agree_with(his_fresh_key);
+        if (!fresh_secret) return false;
+        Handshake handshake(hello + asked + packet, fresh.public_key());
+        handshake.mix_public(his_fresh_key);
+        handshake.mix_secret(*fresh_secret);
+        auto his_key = handshake.open(reader.take(sealed_key_size));
+        auto his_secret = his_key ? fresh.agree_with(*his_key) : fail("");
+        if (!his_secret) return false;
+        handshake.mix_secret(*his_secret);
+        if (!handshake.open(reader.rest)) return false;
+
+        server_key = *his_key;
+        if (!known_server.empty() && server_key != known_server) {
+            give_up(
+                {.text = "Der Server hat einen anderen Schlüssel als bisher", .kind = failure::server_key});
+            return true;
+        }
+        auto introduction =
+            opening_packet(PacketType::introduce, nonce) + handshake.seal(identity.public_key());
+        handshake.mix_secret(*identity.agree_with(his_fresh_key));
+        introduction += handshake.seal({});
+        transcript = handshake.transcript();
+        conversation.emplace(handshake.client_keys(), now);
+        say(std::move(introduction), now);
+        start_again_at = LinkTime::max();
+        give_up_at = now + opening_time;
         return true;
     }
 
     PrivateKey identity, fresh;
-    std::string nonce;
+    std::string known_server;
+    std::string nonce, hello;
     LinkTime give_up_at;
     std::optional<LinkOutput::Closed> end;
 
-    std::string hello;
     std::string packet;  // said again and again until the server answers
     LinkTime say_at, start_again_at;
     LinkTime::duration pause;
@@ -120,26 +138,28 @@ class Opening {
     std::optional<WorkMeter> puzzle;  // while it is not solved
     int puzzle_level = 0;
     std::uint64_t solution = 0;
-    std::string answer;
+    std::string asked, answer;
 };
 
 struct Link::State {
-    std::optional<Opening> opening;
-    std::optional<Conversation> conversation;  // once the keys are agreed
-    std::string peer_key;
+    std::optional<Opening> opening;            // until the server speaks under the shared keys
+    std::optional<Conversation> conversation;  // once there are keys
+    std::string peer_key, transcript;
     LinkTime now;
 };
 
-Result<Link> Link::connect(const Identity& identity, LinkTime now) {
+Result<Link> Link::connect(const Identity& identity, LinkTime now, std::string known_server) {
     auto state = std::make_unique<State>();
-    state->opening.emplace(TRY(PrivateKey::from_text(identity.private_key)), now);
+    state->opening.emplace(TRY(PrivateKey::from_text(identity.private_key)), std::move(known_server), now);
     state->now = now;
     return Link(std::move(state));
 }
 
-Link::Link(Conversation conversation, std::string peer_key) : state(std::make_unique<State>()) {
+Link::Link(Conversation conversation, std::string peer_key, std::string transcript)
+    : state(std::make_unique<State>()) {
     state->conversation = std::move(conversation);
     state->peer_key = std::move(peer_key);
+    state->transcript = std::move(transcript);
 }
 
 Link::Link(std::unique_ptr<State> state) : state(std::move(state)) {}
@@ -149,9 +169,14 @@ Link::~Link() = default;
 
 bool Link::receive(std::string_view datagram, LinkTime now) {
     state->now = now;
-    if (state->conversation) return state->conversation->receive(datagram, now);
+    if (state->conversation) {
+        if (!state->conversation->receive(datagram, now)) return false;
+        state->opening.reset();
+        return true;
+    }
     if (!state->opening || !state->opening->receive(datagram, now, state->conversation)) return false;
-    if (state->conversation) state->opening.reset();
+    state->peer_key = state->opening->server_key;
+    state->transcript = state->opening->transcript;
     return true;
 }
 
@@ -186,15 +211,28 @@ const std::string& Link::peer_key() const {
     return state->peer_key;
 }
 
+const std::string& Link::transcript() const {
+    return state->transcript;
+}
+
 LinkStatistics Link::statistics() const {
     return state->conversation ? state->conversation->statistics() : LinkStatistics();
 }
 
 LinkOutput Link::take_output() {
-    if (state->conversation) return state->conversation->take_output();
-    if (!state->opening) return {};
-    auto output = state->opening->take_output(state->now);
-    if (!output.arrivals.empty()) state->opening.reset();
+    LinkOutput output;
+    if (state->opening) {
+        output = state->opening->take_output(state->now);
+        if (!output.arrivals.empty()) {
+            state->opening.reset();
+            state->conversation.reset();
+        }
+    }
+    if (!state->conversation) return output;
+    auto more = state->conversation->take_output();
+    std::ranges::move(more.datagrams, std::back_inserter(output.datagrams));
+    std::ranges::move(more.arrivals, std::back_inserter(output.arrivals));
+    output.wake_at = std::min(output.wake_at, more.wake_at);
     return output;
 }
 

@@ -15,7 +15,8 @@ namespace kq {
 using LinkTime = std::chrono::steady_clock::time_point;
 
 namespace failure {
-constexpr std::string_view silence = "silence";  // the other side does not answer
+constexpr std::string_view silence = "silence";        // the other side does not answer
+constexpr std::string_view server_key = "server-key";  // the server is not the one that we know
 }
 
 // What a link wants from the one who drives it. The rule: after every call on a link, take its output, send
@@ -49,9 +50,10 @@ class Conversation;
 // reason; voice arrives as it comes.
 class Link {
   public:
-    // The client's end. Fails when the identity's key cannot be read. The server's end comes from a
-    // LinkServer.
-    static Result<Link> connect(const Identity& identity, LinkTime now);
+    // The client's end. Fails when the identity's key cannot be read. To a server with another lasting key
+    // than `known_server` (empty = any will do) the link closes before he learns anything about the user. The
+    // server's end comes from a LinkServer.
+    static Result<Link> connect(const Identity& identity, LinkTime now, std::string known_server = {});
 
     Link(Link&&) noexcept;
     Link& operator=(Link&&) noexcept;
@@ -68,7 +70,10 @@ class Link {
     void close(LinkTime now);  // says good-bye once everything sent so far has arrived, or after two seconds
 
     void set_client_id(std::uint16_t id);  // written into every packet from now on
-    const std::string& peer_key() const;   // server's end: the client's proven public key, see identity.h
+    // Who the other end has proved to be: the public key of the server, or that of the client's identity.
+    // Empty before.
+    const std::string& peer_key() const;
+    const std::string& transcript() const;  // 32 bytes that both ends know and no other link has
     LinkStatistics statistics() const;
 
     LinkOutput take_output();
@@ -77,7 +82,7 @@ class Link {
     friend class LinkServer;
     struct State;
     explicit Link(std::unique_ptr<State> state);
-    Link(Conversation conversation, std::string peer_key);
+    Link(Conversation conversation, std::string peer_key, std::string transcript);
     std::unique_ptr<State> state;
 };
 

@@ -16,33 +16,32 @@ constexpr std::size_t max_guests = 4096;
 
 }  // namespace
 
-LinkServer::LinkServer() : secret(random_bytes(32)) {}
+LinkServer::LinkServer(PrivateKey key) : key(std::move(key)), secret(random_bytes(32)) {}
 
 std::uint64_t LinkServer::time_since_start(LinkTime now) {
     if (!start) start = now;
     return std::uint64_t(std::chrono::duration_cast<milliseconds>(now - *start).count());
 }
 
-// The time and a proof that we have sent it to this address as an answer to this nonce.
-std::string LinkServer::cookie(std::string_view address, std::string_view nonce, std::uint64_t time) const {
+// The time and a proof that we have sent it to this address with this puzzle, as an answer to this nonce.
+std::string LinkServer::cookie(std::string_view address, std::string_view nonce, int level,
+                               std::uint64_t time) const {
     std::string bytes;
     put_number(bytes, time, 8);
     auto mac = Botan::MessageAuthenticationCode::create_or_throw("HMAC(SHA-256)");
     mac->set_key(raw(secret), secret.size());
     mac->update(bytes);
     mac->update(std::string(nonce));
+    mac->update(std::uint8_t(level));
     mac->update(std::string(address));
     auto proof = mac->final();
     return bytes.append(proof.begin(), proof.begin() + cookie_size - 8);
 }
 
 std::string LinkServer::invite(std::string_view address, std::string_view datagram, LinkTime now) {
-    ByteReader reader{datagram.substr(header_size)};
-    if (reader.take(protocol_version.size()) != protocol_version) return {};
-    auto nonce = reader.take(nonce_size);
-    auto answer = opening_packet(PacketType::puzzle).append(nonce);
-    put_number(answer, std::uint64_t(puzzle_level), 1);
-    return answer + cookie(address, nonce, time_since_start(now));
+    auto nonce = datagram.substr(header_size, nonce_size);
+    if (datagram != hello_packet(nonce)) return {};
+    return puzzle_packet(nonce, puzzle_level, cookie(address, nonce, puzzle_level, time_since_start(now)));
 }
 
 std::string LinkServer::accept(std::string_view address, std::string_view datagram, LinkTime now) {
@@ -53,55 +52,71 @@ std::string LinkServer::accept(std::string_view address, std::string_view datagr
     std::pair<std::string, std::string> name(address, datagram);
     if (auto known = guests.find(name); known != guests.end()) return known->second.accept;
 
-    auto fields = datagram.substr(header_size);
-    ByteReader reader{fields};
+    ByteReader reader{datagram.substr(header_size)};
     auto nonce = reader.take(nonce_size);
+    auto level = int(reader.number(1));
     auto his_cookie = reader.take(cookie_size);
-    auto identity_key = reader.take(PrivateKey::public_key_size);
-    auto fresh_key = reader.take(PrivateKey::public_key_size);
+    auto his_fresh_key = reader.take(PrivateKey::public_key_size);
+    auto question = datagram.substr(header_size, datagram.size() - header_size - reader.rest.size());
     auto solution = reader.number(solution_size);
 
     auto issued = ByteReader{his_cookie}.number(8);
     auto time = time_since_start(now);
     if (issued > time || milliseconds(time - issued) > opening_time) return {};
-    auto expected = cookie(address, nonce, issued);
+    auto expected = cookie(address, nonce, level, issued);
     if (!Botan::constant_time_compare(raw(expected), raw(his_cookie), cookie_size)) return {};
-    if (WorkMeter(fields.substr(0, fields.size() - solution_size)).level(solution) < puzzle_level) return {};
+    if (WorkMeter(question).level(solution) < level) return {};
     if (guests.size() >= max_guests) return {};
 
-    auto key = PrivateKey::generate();
-    auto fresh_secret = key.agree_with(fresh_key);
-    auto identity_secret = key.agree_with(identity_key);
-    if (!fresh_secret || !identity_secret) return {};
-    auto public_key = key.public_key();
-    auto keys = session_keys(*fresh_secret, *identity_secret, std::string(datagram) + public_key);
-    std::swap(keys.sending, keys.receiving);
-    Conversation conversation(keys, now);
-    Guest guest;
-    guest.accept = conversation.sealer.seal({PacketType::accept}, {}).append(nonce) + public_key;
-    guest.link = Link(std::move(conversation), std::string(identity_key));
-    guest.forget_at = now + opening_time;
-    return guests.emplace(std::move(name), std::move(guest)).first->second.accept;
+    auto fresh = PrivateKey::generate();
+    auto fresh_secret = fresh.agree_with(his_fresh_key);
+    auto lasting_secret = key.agree_with(his_fresh_key);
+    if (!fresh_secret || !lasting_secret) return {};
+    Handshake handshake(hello_packet(nonce) + puzzle_packet(nonce, level, his_cookie) + std::string(datagram),
+                        his_fresh_key);
+    auto answer = opening_packet(PacketType::accept, nonce) + fresh.public_key();
+    handshake.mix_public(fresh.public_key());
+    handshake.mix_secret(*fresh_secret);
+    answer += handshake.seal(key.public_key());
+    handshake.mix_secret(*lasting_secret);
+    answer += handshake.seal({});
+    guests.emplace(std::move(name),
+                   Guest{answer, std::move(fresh), std::move(handshake), now + opening_time});
+    return answer;
+}
+
+// The guest tells who he is, and proves it.
+std::optional<Link> LinkServer::meet(std::string_view address, std::string_view datagram, LinkTime now) {
+    for (auto known = guests.lower_bound({std::string(address), {}});
+         known != guests.end() && known->first.first == address; ++known) {
+        auto& guest = known->second;
+        auto beginning = opening_packet(PacketType::introduce, guest.accept.substr(header_size, nonce_size));
+        if (!guest.handshake || !datagram.starts_with(beginning)) continue;
+        ByteReader reader{datagram.substr(beginning.size())};
+        auto handshake = *guest.handshake;  // a forged packet must not spoil it
+        auto identity_key = handshake.open(reader.take(sealed_key_size));
+        auto identity_secret = identity_key ? guest.fresh.agree_with(*identity_key) : fail("");
+        if (!identity_secret) continue;
+        handshake.mix_secret(*identity_secret);
+        if (!handshake.open(reader.rest)) continue;
+        guest.handshake.reset();
+        auto keys = handshake.client_keys();
+        std::swap(keys.sending, keys.receiving);
+        return Link(Conversation(keys, now), *identity_key, handshake.transcript());
+    }
+    return {};
 }
 
 LinkServer::Answer LinkServer::receive(std::string_view address, std::string_view datagram, LinkTime now) {
-    Answer answer;
     auto header = read_header(datagram);
-    if (!header) return answer;
-    if (header->type == PacketType::hello && datagram.size() == hello_size) {
-        answer.datagram = invite(address, datagram, now);
-    } else if (header->type == PacketType::open && datagram.size() == open_size) {
-        answer.datagram = accept(address, datagram, now);
-    } else {
-        for (auto guest = guests.lower_bound({std::string(address), {}});
-             guest != guests.end() && guest->first.first == address; ++guest)
-            if (auto& link = guest->second.link; link && link->receive(datagram, now)) {
-                answer.link = std::move(*link);
-                link.reset();
-                break;
-            }
-    }
-    return answer;
+    if (!header) return {};
+    if (header->type == PacketType::hello && datagram.size() == hello_size)
+        return {invite(address, datagram, now), {}};
+    if (header->type == PacketType::open && datagram.size() == open_size)
+        return {accept(address, datagram, now), {}};
+    if (header->type == PacketType::introduce && datagram.size() == introduce_size)
+        return {{}, meet(address, datagram, now)};
+    return {};
 }
 
 }  // namespace kq

@@ -5,7 +5,9 @@
 #include <string>
 #include <string_view>
 
+#include "protocol/key.h"
 #include "protocol/link.h"
+#include "protocol/opening.h"
 
 namespace kq {
 
@@ -13,11 +15,11 @@ namespace kq {
 // who has not shown that he receives at his address and has solved a puzzle.
 class LinkServer {
   public:
-    LinkServer();
+    explicit LinkServer(PrivateKey key);  // lasting: by it clients know the server again
 
     struct Answer {
         std::string datagram;      // to send back to the address, unless empty
-        std::optional<Link> link;  // a new link; its output has "Opened" and what came with the first packet
+        std::optional<Link> link;  // a new link; its output has "Opened"
     };
     // `address` is any text that tells senders apart.
     Answer receive(std::string_view address, std::string_view datagram, LinkTime now);
@@ -25,19 +27,21 @@ class LinkServer {
     int puzzle_level = 12;  // about 4,000 attempts, a millisecond for the client
 
   private:
-    // Somebody who has solved his puzzle and has not spoken under the new keys yet. Kept until his cookie is
-    // too old to be used again.
+    // Somebody who has solved his puzzle. Kept until his cookie is too old to be used again.
     struct Guest {
         std::string accept;
-        std::optional<Link> link;  // none once it has been handed out
+        PrivateKey fresh;
+        std::optional<Handshake> handshake;  // none once he has introduced himself
         LinkTime forget_at;
     };
 
-    std::string cookie(std::string_view address, std::string_view nonce, std::uint64_t time) const;
+    std::string cookie(std::string_view address, std::string_view nonce, int level, std::uint64_t time) const;
     std::uint64_t time_since_start(LinkTime now);
     std::string invite(std::string_view address, std::string_view datagram, LinkTime now);
     std::string accept(std::string_view address, std::string_view datagram, LinkTime now);
+    std::optional<Link> meet(std::string_view address, std::string_view datagram, LinkTime now);
 
+    PrivateKey key;
     std::string secret;
     std::optional<LinkTime> start;
     std::map<std::pair<std::string, std::string>, Guest> guests;  // by address and opening packet

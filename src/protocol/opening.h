@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -9,28 +10,50 @@
 
 namespace kq {
 
-// The four packets with which a link begins; README.md beside this file tells their fields and why they are
-// as they are. Client and server share this page.
+// The packets with which a link begins; README.md beside this file tells their fields and why they are as
+// they are. Client and server share this page.
 
-constexpr std::string_view protocol_version = "KQ01";
+constexpr std::string_view protocol_version = "KQ02";
 constexpr std::size_t nonce_size = 16;
 constexpr std::size_t cookie_size = 24;
 constexpr std::size_t solution_size = 8;
-constexpr std::size_t hello_size = 80;  // padded: no answer of the opening is longer than its question
+constexpr std::size_t sealed_key_size = PrivateKey::public_key_size + tag_size;
+constexpr std::size_t hello_size = 80;  // padded, as "open" is: no answer is longer than its question
 constexpr std::size_t puzzle_size = header_size + nonce_size + 1 + cookie_size;
-constexpr std::size_t open_size =
-    header_size + nonce_size + cookie_size + 2 * PrivateKey::public_key_size + solution_size;
-constexpr std::size_t accept_size = header_size + tag_size + nonce_size + PrivateKey::public_key_size;
+constexpr std::size_t accept_size =
+    header_size + nonce_size + PrivateKey::public_key_size + sealed_key_size + tag_size;
+constexpr std::size_t open_size = accept_size;
+constexpr std::size_t introduce_size = header_size + nonce_size + sealed_key_size + tag_size;
 
-constexpr auto opening_time = std::chrono::seconds(10);  // from the first packet to the shared keys
+constexpr auto opening_time = std::chrono::seconds(10);  // for each half of the opening
 
-std::string opening_packet(PacketType type);
 std::string random_bytes(std::size_t count);
+std::string opening_packet(PacketType type, std::string_view nonce);  // header and nonce
+std::string hello_packet(std::string_view nonce);
+std::string puzzle_packet(std::string_view nonce, int level, std::string_view cookie);
 
-// The keys of one connection, as the client sees them; the server swaps them. Both secrets come from key
-// agreements with the server's fresh key: one with the client's fresh key, one with his identity's key, so
-// that only the owner of the identity can calculate them. `transcript` is everything both sides have said.
-SessionKeys session_keys(std::string_view fresh_secret, std::string_view identity_secret,
-                         std::string_view transcript);
+// How the two ends of a link come to their keys: the handshake "XX" of the Noise protocol framework, with
+// P-256, AES-256-GCM and SHA-256. Both ends take the same steps in the same order; when a single bit of what
+// they have mixed in differs, the next open() fails.
+class Handshake {
+  public:
+    // `packets` are those that went before, `fresh_key` is the client's.
+    Handshake(std::string_view packets, std::string_view fresh_key);
+
+    void mix_public(std::string_view bytes);
+    void mix_secret(std::string_view secret);  // out of a key agreement
+    std::string seal(std::string_view text);
+    std::optional<std::string> open(std::string_view sealed);  // none: the other end is not who he seems
+
+    // After the last step
+    SessionKeys client_keys() const;                        // the server swaps them
+    const std::string& transcript() const { return hash; }  // 32 bytes that no other link has
+
+  private:
+    std::string nonce();
+
+    std::string hash, chain, key;
+    std::uint64_t uses = 0;  // of the key
+};
 
 }  // namespace kq

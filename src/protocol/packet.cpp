@@ -36,7 +36,7 @@ std::optional<PacketHeader> read_header(std::string_view packet) {
     ByteReader reader{packet};
     auto first = reader.number(1);
     PacketHeader header{PacketType(first & 0x0f), (first & spurt_flag) != 0};
-    if ((first & 0xe0) || header.type > PacketType::close) return {};
+    if ((first & 0xe0) || header.type > PacketType::introduce) return {};
     header.client_id = std::uint16_t(reader.number(2));
     header.id = reader.number(6);
     return header;

@@ -24,7 +24,7 @@ constexpr std::size_t tag_size = 16;
 constexpr std::size_t max_payload_size = max_packet_size - header_size - tag_size;
 
 enum class PacketType : std::uint8_t {
-    hello = 0,  // the opening: these four are not encrypted
+    hello = 0,  // the opening: these four are not encrypted, nor is "introduce"
     puzzle = 1,
     open = 2,
     accept = 3,
@@ -35,6 +35,7 @@ enum class PacketType : std::uint8_t {
     voice = 8,
     whisper = 9,
     close = 10,
+    introduce = 11,
 };
 
 struct PacketHeader {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/translations.h"
+#include "protocol/password.h"
 #include "server/headless_client.h"
 #include "server/test_server.h"
 #include "session/voice_routing.h"

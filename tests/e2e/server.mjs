@@ -6,8 +6,8 @@ import { buildFolder } from './program.mjs';
 
 export async function startServer(test, ...args) {
   let child;
-  const start = async (port) => {
-    child = spawn(join(buildFolder, 'test-server'), ['--port', String(port), ...args]);
+  const start = async (port, ...more) => {
+    child = spawn(join(buildFolder, 'test-server'), ['--port', String(port), ...args, ...more]);
     const [line] = await once(child.stdout, 'data');
     return /127\.0\.0\.1:(\d+)/.exec(line)[1];
   };
@@ -24,6 +24,6 @@ export async function startServer(test, ...args) {
       return child;
     },
     stop,
-    startAgain: () => start(port),
+    startAgain: (...more) => start(port, ...more),
   };
 }

@@ -55,10 +55,5 @@ TEST(Identity, RaisingTheLevelCanBeStoppedAndHasALimit) {
     EXPECT_FALSE(raise_security_level(identity, highest_security_level, stop.get_token()));
 }
 
-TEST(Identity, HashesPasswords) {
-    EXPECT_EQ(hash_password(" secret\u00a0"), "5en6G6MezRroT3XKqkdPOmY/BfQ=");
-    for (auto nothing : {"", " \t", "Serverpasswort", " optional "}) EXPECT_EQ(hash_password(nothing), "");
-}
-
 }  // namespace
 }  // namespace kq

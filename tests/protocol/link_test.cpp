@@ -1,6 +1,7 @@
 #include "protocol/link.h"
 
 #include "protocol/link_server.h"
+#include "protocol/opening.h"
 #include "rough_network.h"
 
 namespace kq {
@@ -16,12 +17,14 @@ struct Course {
     RoughNetwork wire;
     LinkTime now{1h};
     Identity identity = make_identity();
+    PrivateKey server_key = PrivateKey::generate();
     Link client = *Link::connect(identity, now);
-    LinkServer door;
+    LinkServer door{server_key};
     std::optional<Link> server;
     LinkTime wake[2] = {now, LinkTime::max()};
     std::vector<Arrival> arrived[2];   // at the client, at the server
     std::vector<std::string> sent[2];  // datagrams to the client, to the server
+    std::function<void(int to, std::string&)> tamper = [](int, auto&) {};
 
     Link* link(int end) { return end == 0 ? &client : server ? &*server : nullptr; }
 
@@ -36,7 +39,8 @@ struct Course {
         wake[end] = output.wake_at;
     }
 
-    void deliver(int end, const std::string& datagram) {
+    void deliver(int end, std::string datagram) {
+        tamper(end, datagram);
         if (auto to = link(end); to && to->receive(datagram, now)) return collect(end);
         if (end == 0) return;
         auto answer = door.receive("client", datagram, now);
@@ -85,19 +89,86 @@ struct Course {
     }
 };
 
-TEST(Link, OpensWithAProvenIdentity) {
+TEST(Link, OpensBetweenTwoWhoHaveProvedWhoTheyAre) {
     Course course;
     course.open();
+    EXPECT_EQ(course.client.peer_key(), course.server_key.public_key());
     EXPECT_EQ(unique_id_of(course.server->peer_key()), *unique_id(course.identity));
     EXPECT_EQ(security_level_of(course.server->peer_key(), course.identity.key_offset),
               security_level(course.identity));
+    EXPECT_EQ(course.client.transcript(), course.server->transcript());
+    EXPECT_EQ(course.client.transcript().size(), 32u);
+    for (auto& sent : course.sent)
+        for (auto& datagram : sent) {  // nobody on the way learns who they are
+            EXPECT_FALSE(datagram.contains(course.client.peer_key()));
+            EXPECT_FALSE(datagram.contains(course.server->peer_key()));
+        }
     EXPECT_FALSE(Link::connect({"no key"}, course.now));
+}
+
+TEST(Link, AStrangerInTheServersPlaceLearnsNothing) {
+    Course course;
+    auto known = PrivateKey::generate().public_key();
+    course.client = *Link::connect(course.identity, course.now, known);
+    course.run_for(20s);
+    Error reason{.text = "Der Server hat einen anderen Schlüssel als bisher", .kind = failure::server_key};
+    EXPECT_EQ(course.arrived[0], std::vector<Arrival>{LinkOutput::Closed{reason}});
+    EXPECT_EQ(course.client.peer_key(), course.server_key.public_key());
+    EXPECT_FALSE(course.server);
+    EXPECT_EQ(course.sent[1].size(), 2u);  // "hello" and "open"
+
+    Course friends;
+    friends.client = *Link::connect(friends.identity, friends.now, friends.server_key.public_key());
+    friends.open();
+}
+
+// Also what an older version would have said: nobody on the way can make the two agree on less.
+TEST(Link, NobodyOnTheWayCanChangeAByteOfTheOpening) {
+    struct {
+        int to;
+        PacketType type;
+        std::size_t size;
+    } packets[] = {{1, PacketType::hello, hello_size},
+                   {0, PacketType::puzzle, puzzle_size},
+                   {1, PacketType::open, open_size},
+                   {0, PacketType::accept, accept_size},
+                   {1, PacketType::introduce, introduce_size}};
+    for (auto [to, type, size] : packets)
+        for (std::size_t place = 0; place < size; ++place) {
+            Course course;
+            course.door.puzzle_level = 0;
+            course.tamper = [=](int end, std::string& datagram) {
+                if (end == to && datagram[0] == char(type)) datagram[place] ^= 1;
+            };
+            course.run_for(1s);
+            EXPECT_FALSE(course.server) << int(type) << " " << place;
+        }
+}
+
+TEST(Link, WhatWasSaidOnceOpensNothingAgain) {
+    Course course;
+    course.open();
+    Course other;
+    for (int end : {0, 1})
+        for (auto& datagram : course.sent[end]) {
+            EXPECT_FALSE(other.client.receive(datagram, other.now));  // again, and back to its sender
+            EXPECT_FALSE(course.door.receive("client", datagram, course.now).link);
+            EXPECT_FALSE(other.door.receive("client", datagram, other.now).link);
+        }
+    other.open();
+}
+
+TEST(Link, WhoStandsInTheMiddleCannotPassProofsOn) {
+    Course to_him, from_him;
+    to_him.open();
+    from_him.open();
+    EXPECT_NE(to_him.client.transcript(), from_him.server->transcript());
 }
 
 TEST(Link, OpensWithAServerThatStartsAnewMeanwhile) {
     Course course;
     course.run_for(25ms);  // the puzzle has arrived
-    course.door = LinkServer();
+    course.door = LinkServer(course.server_key);
     course.open();
 }
 

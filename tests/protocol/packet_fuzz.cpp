@@ -2,18 +2,52 @@
 #include "protocol/conversation.h"
 #include "protocol/link_server.h"
 
+namespace {
+
+using namespace kq;
+
+// An opening in which somebody on the way changes one of the five packets.
+void open_with_interference(const Identity& identity, std::string_view input) {
+    static LinkServer door(PrivateKey::generate());
+    static LinkTime now{};
+    door.puzzle_level = 0;
+    now += std::chrono::seconds(11);  // the guests of before are forgotten
+    auto client = *Link::connect(identity, now);
+    int changed = input.empty() ? 0 : std::uint8_t(input[0]) % 5;
+    if (!input.empty()) input.remove_prefix(1);
+    bool harmless = input.find_first_not_of('\0') == input.npos;
+    std::optional<Link> server;
+    for (int number = 0; number < 5 && !server; number += 2) {
+        auto sent = client.take_output().datagrams;
+        if (sent.empty()) break;
+        auto change = [&](std::string& datagram, int which) {
+            if (which != changed) return;
+            if (input.size() > datagram.size()) datagram.resize(input.size());
+            for (std::size_t i = 0; i < input.size(); ++i) datagram[i] ^= input[i];
+        };
+        change(sent[0], number);
+        auto answer = door.receive("client", sent[0], now);
+        server = std::move(answer.link);
+        change(answer.datagram, number + 1);
+        client.receive(answer.datagram, now);
+    }
+    if (server && !harmless) __builtin_trap();
+}
+
+}  // namespace
+
 // Datagrams of a stranger, then packets of somebody who has the keys and means harm.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    using namespace kq;
     std::string_view input(reinterpret_cast<const char*>(data), size);
     static const SessionKeys keys{"0123456789abcdef", "fedcba9876543210"};
     static const Identity identity = make_identity();
-    static LinkServer door;
+    static LinkServer door(PrivateKey::generate());
     LinkTime now{};
 
     auto client = *Link::connect(identity, now);
     client.receive(input, now);
     door.receive("stranger", input, now);
+    open_with_interference(identity, input);
 
     Conversation victim(keys, now);
     Sealer attacker(keys.receiving);

@@ -1,5 +1,6 @@
 #include "server/headless_client.h"
 
+#include "protocol/password.h"
 #include "server/world.h"
 
 namespace kq {
@@ -13,7 +14,7 @@ std::shared_ptr<HeadlessClient> HeadlessClient::join(Runtime& runtime, const Wir
                                  {"client_version", "1.0"},
                                  {"client_platform", "Linux"},
                                  {"client_key_offset", std::to_string(identity.key_offset)}});
-    client->login = build_command_text("clientinit", login);
+    client->login = std::move(login);
     client->sender = wire([kept = std::weak_ptr(client)](std::string_view datagram) {
         auto self = kept.lock();
         if (self && self->link.receive(datagram, self->runtime.now())) self->exchange();
@@ -45,7 +46,7 @@ void HeadlessClient::exchange() {
     if (wake_at < alarm_at) alarm.notify();
     for (auto& arrival : output.arrivals) {
         if (std::get_if<LinkOutput::Opened>(&arrival)) {
-            send(login);
+            log_in();
         } else if (auto* closed = std::get_if<LinkOutput::Closed>(&arrival)) {
             end = closed->reason.text;
             alarm.notify();
@@ -62,6 +63,13 @@ void HeadlessClient::exchange() {
             }
         }
     }
+}
+
+void HeadlessClient::log_in() {
+    for (auto& [name, value] : login)
+        if (name == "client_server_password" || name == "client_default_channel_password")
+            value = password_proof(password_key(value, link.peer_key()), link.transcript());
+    send(build_command_text("clientinit", login));
 }
 
 void HeadlessClient::send(std::string_view command) {

@@ -21,7 +21,8 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
     using Receiver = std::function<void(std::string_view datagram)>;
     using Wire = std::function<Sender(Receiver)>;  // TestServer::plug_in, or wire_to()
 
-    // Logs in as soon as the link is open. `login` adds to the parameters of "clientinit".
+    // Logs in as soon as the link is open. `login` adds to the parameters of "clientinit"; passwords in it
+    // are hashes, and are proved as the protocol wants it.
     static std::shared_ptr<HeadlessClient> join(Runtime& runtime, const Wire& wire,
                                                 const std::string& nickname, Parameters login = {},
                                                 Identity identity = make_identity());
@@ -43,11 +44,12 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
   private:
     HeadlessClient(Runtime& runtime, Link link);
     void exchange();
+    void log_in();
     Task<> keep_time();
 
     Runtime& runtime;
     Sender sender;
-    std::string login;
+    Parameters login;
     std::uint16_t sequence = 0;
     int frames_in_spurt = 0;
     Signal alarm;

@@ -1,4 +1,5 @@
 #include <signal.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <thread>
@@ -13,12 +14,15 @@ using namespace kq;
 
 constexpr const char* usage =
     "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--loss PERCENT] [--jitter MS] "
-    "[FILE]\n";
+    "[--key FILE] [FILE]\n";
+
+// By default beside the program, so that clients know the server again when it is started anew.
+constexpr const char* key_file = "test-server.key";
 
 struct Options {
     int port = 9987, people = 0, talkers = 0, loss = 0, jitter = 0;
     bool echo = false;
-    std::string file;
+    std::string key, file;
 };
 
 Result<Options> read_options(std::vector<std::string_view> arguments) {
@@ -34,6 +38,9 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
             auto value = ++i < arguments.size() ? parse_integer<int>(arguments[i]) : std::nullopt;
             if (!value || *value < 0 || *value > 65'535) return fail(usage);
             *number->second = *value;
+        } else if (arguments[i] == "--key") {
+            if (++i == arguments.size()) return fail(usage);
+            options.key = arguments[i];
         } else if (arguments[i] == "--echo") {
             options.echo = true;
         } else if (arguments[i].starts_with("-") || !options.file.empty()) {
@@ -43,6 +50,19 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
         }
     }
     return options;
+}
+
+// Reads the lasting key; makes it at the first start, and only once when several servers start together.
+Result<PrivateKey> read_or_make_key(const fs::path& file) {
+    if (!fs::exists(file)) {
+        auto made = file;
+        made += ".new-" + std::to_string(getpid());
+        TRY(write_file(made, PrivateKey::generate().text()));
+        std::error_code taken;
+        fs::create_hard_link(made, file, taken);
+        fs::remove(made);
+    }
+    return PrivateKey::from_text(TRY(read_file(file)));
 }
 
 Result<> serve(const Options& options) {
@@ -60,6 +80,10 @@ Result<> serve(const Options& options) {
 
     Runtime runtime;
     auto server = TestServer::start(runtime, config);
+    server->lasting_key =
+        TRY(read_or_make_key(options.key.empty() ? fs::read_symlink("/proc/self/exe").parent_path() / key_file
+                                                 : fs::path(options.key)));
+    server->restart();
     server->weather = {options.loss / 100.0, milliseconds(0), milliseconds(options.jitter)};
     auto port = TRY(server->listen(std::uint16_t(options.port)));
     add_people(runtime, server, options.people);

@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "protocol/identity.h"
+#include "protocol/password.h"
 #include "server/commands.h"
 
 // Who comes, goes and moves, and what everybody is told about it.
@@ -52,6 +53,14 @@ void TestServer::read_command(Peer& peer, const std::string& text) {
     touch(peer);
 }
 
+// True also when there is no password.
+bool TestServer::proves(const Peer& peer, const std::string& proof, const std::string& password_hash) {
+    if (password_hash.empty()) return true;
+    auto& known = password_keys[password_hash];
+    if (known.empty()) known = password_key(password_hash, lasting_key.public_key());
+    return proof == password_proof(known, peer.link.transcript());
+}
+
 Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end()) return refusal->second;
     auto unique_id = unique_id_of(peer.link.peer_key());
@@ -59,7 +68,7 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     if (security_level_of(peer.link.peer_key(), number_of(params, "client_key_offset")) <
         world.security_level)
         return {519, "security level too low", std::to_string(world.security_level)};
-    if (!world.password.empty() && text_of(params, "client_server_password") != world.password)
+    if (!proves(peer, text_of(params, "client_server_password"), world.password))
         return {520, "invalid server password"};
     if (world.clients.size() >= number_of(world.server, "virtualserver_maxclients"))
         return {1026, "server is full"};
@@ -68,9 +77,11 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
 
     auto channel = world.default_channel;
     if (auto name = text_of(params, "client_default_channel"); !name.empty())
-        if (auto wanted = world.find_channel(name);
-            wanted && !admit(wanted, text_of(params, "client_default_channel_password")).id)
-            channel = wanted;
+        if (auto wanted = world.find_channel(name)) {
+            auto password = text_of(world.channels[wanted].properties, "channel_password");
+            if (!proves(peer, text_of(params, "client_default_channel_password"), password)) password.clear();
+            if (!admit(wanted, password).id) channel = wanted;
+        }
 
     auto id = add_made_up_client(nickname, 0);
     auto& client = world.clients[id];

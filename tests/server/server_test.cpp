@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 
+#include "protocol/password.h"
 #include "server/company.h"
 #include "server/speech.h"
 

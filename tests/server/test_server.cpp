@@ -23,6 +23,11 @@ TestServer::TestServer(Runtime& runtime_, const Json& config)
                              std::uint64_t(integer_at(refusal, "permission").value_or(0))};
 }
 
+const PrivateKey& TestServer::common_key() {
+    static const PrivateKey made = PrivateKey::generate();
+    return made;
+}
+
 Result<std::uint16_t> TestServer::listen(std::uint16_t port) {
     socket = TRY(UdpSocket::listen(runtime, "127.0.0.1:" + std::to_string(port),
                                    [this](std::string_view datagram, std::string_view sender) {
@@ -147,7 +152,8 @@ void TestServer::restart() {
     touched.clear();
     std::erase_if(world.clients,
                   [](auto& client) { return client.second.properties.contains("client_version"); });
-    door = LinkServer();
+    door = LinkServer(lasting_key);
+    password_keys.clear();
 }
 
 void TestServer::shut_down() {

@@ -46,6 +46,10 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Records records;
     FileStore files;
 
+    // By it clients know the server again. The servers of one program share theirs, unless it is changed
+    // before a restart: so one can stand in for another in tests.
+    PrivateKey lasting_key = common_key();
+
     // On demand
     struct Weather {
         double loss = 0;  // share of the datagrams, in both directions
@@ -116,6 +120,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     template <class Test>
     void show_people(ClientId client, Test test);
 
+    static const PrivateKey& common_key();
+    bool proves(const Peer& peer, const std::string& proof, const std::string& password_hash);
     Refusal log_in(Peer& peer, const PropertyMap& params);
     Refusal banned(const std::string& unique_id, const std::string& nickname) const;
     void drop_empty_channel(ChannelId channel);
@@ -124,7 +130,8 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Time started;
     std::int64_t started_at;  // on the wall clock
     std::int64_t last_message = 0;
-    LinkServer door;
+    LinkServer door{lasting_key};
+    std::map<std::string, std::string> password_keys;  // by hash; they take time
     std::optional<UdpSocket> socket;
     std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // by address
     std::uint64_t last_plug = 0;

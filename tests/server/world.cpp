@@ -2,7 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "protocol/identity.h"
+#include "protocol/password.h"
 
 namespace kq {
 namespace {

@@ -5,7 +5,7 @@
 #include "base/payload.h"
 #include "base/text.h"
 #include "features/chat/history.h"
-#include "protocol/identity.h"
+#include "protocol/password.h"
 #include "session/current_tab.h"
 #include "session/publication.h"
 

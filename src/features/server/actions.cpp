@@ -2,7 +2,7 @@
 #include "base/translations.h"
 #include "features/server/channel_form.h"
 #include "features/server/server_requests.h"
-#include "protocol/identity.h"
+#include "protocol/password.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 

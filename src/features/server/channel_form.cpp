@@ -1,6 +1,6 @@
 #include "features/server/channel_form.h"
 
-#include "protocol/identity.h"
+#include "protocol/password.h"
 
 namespace kq {
 

@@ -3,6 +3,7 @@
 #include "base/moment.h"
 #include "base/settings.h"
 #include "base/text.h"
+#include "connection/known_servers.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
 #include "session/voice_routing.h"
@@ -78,6 +79,7 @@ class Ways {
         constexpr std::uint64_t connections_until_forgotten = 16;
         payload.erase("reconnect");
         payload.erase("privilegeKey");  // works once
+        payload.erase("serverKey");
         ways[tab_id] = {std::move(payload), ++count};
         std::erase_if(ways, [&](const auto& each) {
             return count - each.second.number >= connections_until_forgotten && !registry.find(each.first);
@@ -136,6 +138,12 @@ void add_connect_request(Router& router, Connections& connections, std::string c
                                .client_version = client_version};
         if (options.address.empty()) co_return fail("Adresse fehlt");
         if (options.nickname.empty()) options.nickname = "Talvori KQ";
+        // The user has seen that the server has another key now, and wants to go there all the same.
+        if (auto key = from_base64(request.text("serverKey")); key && !key->empty())
+            CO_TRY(
+                co_await runtime.on_pool([folder = registry.data_dir, address = options.address, key = *key] {
+                    return remember_server_key(folder, address, key);
+                }));
 
         auto stored = CO_TRY(co_await runtime.on_pool(
             [folder = registry.data_dir, id = request.text("identityId")]() -> Result<Stored> {

@@ -1,6 +1,6 @@
 #include "features/chat/chat.h"
 
-#include "protocol/identity.h"
+#include "protocol/password.h"
 #include "session/session_test.h"
 
 namespace kq {

@@ -5,6 +5,7 @@
 #include "connection/failures.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
+#include "protocol/password.h"
 #include "server/test_server.h"
 #include "support/test_program.h"
 
@@ -79,6 +80,34 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     look_up_time = 30s;
     EXPECT_EQ(connect("two"), fail("Zeitüberschreitung beim Verbinden"));
     EXPECT_EQ(server_of(id), "two");
+}
+
+TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
+    auto& server = *servers["one:9987"];
+    server.world.password = hash_password("secret");
+    EXPECT_EQ(connect("one", {{"password", "secret"}, {"nickname", "Mira"}}), "connected");
+    auto id = *registry.active;
+
+    // Somebody else takes its place while the tab looks for the way back.
+    std::vector<std::string> heard;
+    server.on_command = [&](auto, const std::string& text) { heard.push_back(text); };
+    server.lasting_key = PrivateKey::generate();
+    server.restart();
+    runtime.run_for(1h);
+    auto questions = events_named("connection:on-server-key-changed");
+    ASSERT_EQ(questions.size(), 1u);
+    EXPECT_EQ(questions[0]["connectionId"], id);
+    EXPECT_EQ(connect("one", {{"reconnect", id}}),
+              fail("Der Server hat einen anderen Schlüssel als bisher", failure::server_key));
+    EXPECT_TRUE(heard.empty());
+
+    // His word is good for this key alone.
+    auto agreed = questions[0]["key"];
+    EXPECT_EQ(connect("one", {{"reconnect", id}, {"serverKey", agreed}}), "connected");
+    EXPECT_EQ(registry.find(id)->session.nickname, "Mira");
+    server.lasting_key = PrivateKey::generate();
+    server.restart();
+    EXPECT_FALSE(connect("one", {{"reconnect", id}}));
 }
 
 TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {

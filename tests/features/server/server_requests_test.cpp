@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "features/server/channel_form.h"
+#include "protocol/password.h"
 #include "support/test_program.h"
 
 namespace kq {

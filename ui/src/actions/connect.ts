@@ -1,5 +1,5 @@
 import { errorKind, errorText, request } from '../backend/backend';
-import type { ConnectPayload } from '../backend/connection';
+import type { ConnectPayload, ServerKeyChange } from '../backend/connection';
 import { openDialog, run } from '../stores/dialogs';
 import { settings } from '../stores/settings';
 import { t } from '../texts';
@@ -22,6 +22,7 @@ export async function connect(payload: ConnectPayload): Promise<void> {
   try {
     await attempt(named);
   } catch (error) {
+    if (errorKind(error) === 'server-key') return; // see askAboutServerKey
     if (errorKind(error) !== 'password') throw error;
     openDialog({
       title: t('serverPassword.title', { name: payload.label || payload.address }),
@@ -38,6 +39,24 @@ export async function connect(payload: ConnectPayload): Promise<void> {
 // With the name and the passwords that led there before.
 export function reconnect({ id, address }: { id: string; address: string }): void {
   run(connect({ address, reconnect: id }));
+}
+
+// Somebody answers in the place of a server that the user knows; the backend has told him nothing yet.
+export function askAboutServerKey(change: ServerKeyChange): void {
+  const { connectionId, address, serverName, key, fingerprint } = change;
+  openDialog({
+    title: t('serverKey.title', { name: serverName }),
+    text: t('serverKey.text', { address, fingerprint }),
+    isUnasked: true,
+    buttons: [
+      // Without a kind, so that the return key does not choose it.
+      {
+        label: t('serverKey.connect'),
+        run: () => connect({ address, reconnect: connectionId, serverKey: key }),
+      },
+      { label: t('serverKey.stay'), kind: 'primary' },
+    ],
+  });
 }
 
 export const disconnect = (connectionId: string): void =>

@@ -49,6 +49,7 @@ export interface ConnectPayload {
   label?: string;
   newTab?: boolean;
   reconnect?: string; // id of a lost connection: what is left out here is as it was there
+  serverKey?: string; // the new key of a server, which the user has agreed to
 }
 
 export interface EventLogEntry {
@@ -67,6 +68,15 @@ export interface DisconnectNotice {
   serverName: string;
   timestamp: number;
   connectionId: string;
+}
+
+// Whoever answers at the address of a known server has another key than it had.
+export interface ServerKeyChange {
+  connectionId: string;
+  address: string;
+  serverName: string;
+  key: string;
+  fingerprint: string;
 }
 
 export interface ChannelForm {
@@ -124,5 +134,6 @@ declare module './channels' {
     };
     'connection:on-event-log': EventLogEntry;
     'connection:on-disconnect-notice': DisconnectNotice;
+    'connection:on-server-key-changed': ServerKeyChange;
   }
 }

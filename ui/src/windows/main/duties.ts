@@ -1,4 +1,4 @@
-import { connect, reconnect } from '../../actions/connect';
+import { askAboutServerKey, connect, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveTreeWindow } from '../../actions/people';
 import { onEvent, quietly, request, send } from '../../backend/backend';
@@ -32,6 +32,7 @@ export function startDuties(): void {
       buttons: [{ label: t('common.close') }, ...again],
     });
   });
+  onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('voice:on-whisper-error', ({ message }) => showNotice(translateFailure(message)));
   watchQuitQuestion();
   watchConnectLinks();

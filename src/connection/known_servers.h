@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/files.h"
+
+namespace kq {
+
+// The lasting keys of the servers that the user has visited, in "known-servers.json": whoever answers with
+// another one later may be somebody else.
+//
+// A server goes by the name under which the user looks for it, not by the number found for that name: so it
+// may move, and whoever leads the name to a machine of his own does not get in unasked. Two names of one
+// server are two entries, each made at the first visit. Called on the pool.
+
+std::string known_server_key(const fs::path& data_dir,
+                             std::string_view address);  // "" before the first visit
+Result<> remember_server_key(const fs::path& data_dir, std::string_view address, std::string_view key);
+
+}  // namespace kq

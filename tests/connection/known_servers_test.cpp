@@ -1,0 +1,23 @@
+#include "connection/known_servers.h"
+
+#include <gtest/gtest.h>
+
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+TEST(KnownServers, GoByTheNameUnderWhichTheyAreLookedFor) {
+    TemporaryFolder folder;
+    auto key = [&](auto address) { return known_server_key(folder.path, address); };
+    ASSERT_TRUE(remember_server_key(folder.path, "Voice.example.org", "one"));
+    ASSERT_TRUE(remember_server_key(folder.path, "10.0.0.1", "two"));
+    for (auto same : {"voice.example.org", " VOICE.example.org. "}) EXPECT_EQ(key(same), "one") << same;
+    EXPECT_EQ(key("10.0.0.1:9987"), "two");
+    // The domain may lead to another port than the usual one.
+    for (auto other : {"voice.example.org:9987", "example.org", "10.0.0.1:9988"})
+        EXPECT_EQ(key(other), "") << other;
+}
+
+}  // namespace
+}  // namespace kq
