@@ -17,6 +17,7 @@ constexpr std::size_t chunk = 480;
 constexpr int frame = 960;
 constexpr std::size_t spare = 14400;  // 300 ms beyond what is wanted in store, then the oldest goes
 constexpr std::size_t most_sounds = 16;
+constexpr std::size_t most_talkers = 128;     // at once; a server can make up any number
 constexpr std::size_t fade = 120;             // 2.5 ms, so that speech begins and ends without a click
 constexpr std::size_t enough_to_wait = 2880;  // 60 ms
 
@@ -44,7 +45,10 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     bool ends = packet.payload.empty();
     if (!ends && packet.codec != Codec::opus_voice && packet.codec != Codec::opus_music) return {};
     Client& client = connections[connection_id].clients[packet.client_id];
-    if (!client.talker) client.talker.emplace().last_packet = now;
+    if (!client.talker) {
+        if (!make_room()) return {};
+        client.talker.emplace().last_packet = now;
+    }
     Talker& talker = *client.talker;
 
     // A new spurt may count from anywhere.
@@ -64,6 +68,23 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     talker.whispering = packet.whisper;
     if (known) return {};
     return TalkUpdate{connection_id, packet.client_id, true, packet.whisper};
+}
+
+// For one more talker: who has been silent for longest makes way. false when too many talk.
+bool Mixer::make_room() {
+    std::size_t count = 0;
+    Client* oldest = nullptr;
+    for (auto& [id, connection] : connections)
+        for (auto& [client_id, client] : connection.clients) {
+            if (!client.talker) continue;
+            ++count;
+            if (!client.talker->talking &&
+                (!oldest || client.talker->last_packet < oldest->talker->last_packet))
+                oldest = &client;
+        }
+    if (count < most_talkers) return true;
+    if (oldest) oldest->talker.reset();
+    return oldest != nullptr;
 }
 
 // Decodes what has its turn. For a packet that is missing there is time as long as enough is in store.

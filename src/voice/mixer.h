@@ -97,6 +97,7 @@ class Mixer {
         float gain = 1;
     };
 
+    bool make_room();
     void forget_unused();
     void settle(Client& client, bool all = false);
     void take(Client& client, const VoicePacket& packet);

@@ -159,6 +159,21 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     EXPECT_NEAR(listener.left, 0.8 + 0.2 * std::tanh(2), 1e-5);
 }
 
+TEST(Mixer, HearsAHundredAtOnceButNotAsManyAsAServerCanMakeUp) {
+    Listener listener;
+    auto speak = [&](int first, int end) {
+        int heard = 0;
+        for (int client = first; client < end; ++client)
+            heard += listener.receive({.client_id = std::uint16_t(client), .payload = "x"}).has_value();
+        return heard;
+    };
+    EXPECT_EQ(speak(1, 101), 100);
+    EXPECT_LT(speak(101, 20'000), 100);
+    listener.now += 1s;  // their silence makes room
+    listener.mixer.find_silent(listener.now);
+    EXPECT_EQ(speak(20'000, 20'100), 100);
+}
+
 TEST(Mixer, NoticesWhoHasFallenSilent) {
     Listener listener;
     auto speech = packets(5);
