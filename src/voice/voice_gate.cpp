@@ -39,7 +39,9 @@ bool VoiceGate::is_open(const AudioPrefs& prefs, float level, float voice, bool 
 }
 
 bool VoiceGate::loud_enough(float level, float threshold) {
-    constexpr std::uint64_t frame = 960, hold = 5760;  // 120 ms
+    // As long as the soft middle of a word. A gate that closes there tears the word apart, and what follows
+    // is heard too late.
+    constexpr std::uint64_t frame = 960, hold = 14400;  // 300 ms
     if (level >= threshold) {
         quiet_samples = 0;
         return true;

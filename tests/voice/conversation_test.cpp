@@ -1,24 +1,30 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <iostream>
 #include <map>
 #include <random>
 
+#include "base/files.h"
+#include "support/temporary_folder.h"
 #include "voice/microphone.h"
 #include "voice/mixer.h"
 #include "voice/sound.h"
+#include "voice/wav.h"
 
 namespace kq {
 namespace {
 
 using std::chrono::milliseconds;
 
+// Both the way to the server and the way from there are like this.
 struct Network {
     double loss = 0;
     int jitter_ms = 0;
     int gone_from_ms = 0, gone_until_ms = 0;
 };
 
-// What a listener hears of a speaker, 10 ms at a time, with a network between them.
+// What a listener hears of a speaker, 10 ms at a time, with a server between them.
 std::vector<float> converse(std::span<const float> speech, const Network& network, double seconds) {
     Microphone microphone;
     AudioPrefs prefs;
@@ -39,10 +45,13 @@ std::vector<float> converse(std::span<const float> speech, const Network& networ
                                  .sequence = sequence++,
                                  .starts_spurt = in_spurt < 5,
                                  .payload = packet.payload};
-                bool lost = std::uniform_real_distribution()(random) < network.loss ||
-                            (ms >= network.gone_from_ms && ms < network.gone_until_ms);
-                int delay = std::uniform_int_distribution(0, network.jitter_ms)(random);
-                if (!lost) under_way.emplace(ms + 10 + delay, sent);
+                bool lost = ms >= network.gone_from_ms && ms < network.gone_until_ms;
+                int delay = 10;
+                for (int leg = 0; leg < 2; ++leg) {
+                    lost |= std::uniform_real_distribution()(random) < network.loss;
+                    delay += std::uniform_int_distribution(0, network.jitter_ms)(random);
+                }
+                if (!lost) under_way.emplace(ms + delay, sent);
             }
         Mixer::Time now{milliseconds(ms)};
         while (!under_way.empty() && under_way.begin()->first <= ms) {
@@ -55,6 +64,43 @@ std::vector<float> converse(std::span<const float> speech, const Network& networ
         heard.insert(heard.end(), left.begin(), left.end());
     }
     return heard;
+}
+
+// A computer's voice, as loud as somebody close to his microphone.
+std::vector<float> say(const std::string& words) {
+    TemporaryFolder folder;
+    auto file = folder.path / "speech.wav";
+    std::string command = "espeak-ng -a 90 -w '" + file.string() + "' '" + words + "'";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    return read_wav(read_file(file).value()).value();
+}
+
+// How loud each piece of 10 ms is.
+std::vector<float> pieces(std::span<const float> sound) {
+    std::vector<float> levels;
+    for (; sound.size() >= 480; sound = sound.subspan(480)) levels.push_back(loudness(sound.first(480)));
+    return levels;
+}
+
+// How much of a saying the listener misses: the share of its pieces at whose time he hears nothing, or next
+// to nothing. A word may come a little later than the one before.
+double missing(std::span<const float> said, std::span<const float> heard) {
+    auto original = pieces(said), copy = pieces(heard);
+    double best = -1;
+    std::size_t delay = 0;
+    for (std::size_t later = 0; later < 50 && later + original.size() <= copy.size(); ++later) {
+        double likeness = 0;
+        for (std::size_t i = 0; i < original.size(); ++i) likeness += double(original[i]) * copy[i + later];
+        if (likeness > best) best = likeness, delay = later;
+    }
+    int sounds = 0, silent = 0;
+    for (std::size_t i = 0; i < original.size(); ++i) {
+        if (original[i] < 0.003f) continue;
+        ++sounds;
+        auto around = std::span(copy).subspan(i + delay - std::min<std::size_t>(i + delay, 1), 3);
+        silent += std::ranges::max(around) < original[i] / 10;
+    }
+    return sounds ? double(silent) / sounds : 1;
 }
 
 // The longest silence between the first and the last sound, in ms.
@@ -104,6 +150,36 @@ TEST(Conversation, GoesOnByItselfWhenTheNetworkComesBack) {
     EXPECT_LT(loudness(std::span(heard).subspan(4 * 48000, 48000)), 0.001f);
     EXPECT_LE(longest_gap(std::span(heard).subspan(5 * 48000 + 9600)), 10);
     EXPECT_GT(loudness(std::span(heard).subspan(5 * 48000 + 9600)), 0.05f);
+}
+
+TEST(Conversation, AQuietSpeakersWordsStayWhole) {
+    std::vector<std::vector<float>> words;
+    for (const char* word : {"yellow wagon", "maybe", "window", "hello world", "coffee", "seventy seven"})
+        words.push_back(say(word));
+    std::vector<float> speech;
+    std::vector<std::span<const float>> said;
+    speech.reserve(60 * 48000);
+    for (std::size_t i = 0; i < 5 * words.size(); ++i) {
+        speech.resize(speech.size() + 36000 + 480 * (i % 7));
+        auto start = speech.end();
+        for (float sample : words[i % words.size()]) speech.push_back(sample / 2);
+        said.emplace_back(start, speech.end());
+    }
+    double seconds = double(speech.size()) / 48000 + 1;
+    for (auto& [weather, network] : std::vector<std::pair<const char*, Network>>{
+             {"on a perfect network", {}},
+             {"with 30 ms of jitter", {.jitter_ms = 30}},
+             {"with 5 % of loss as well", {.loss = 0.05, .jitter_ms = 30}},
+         }) {
+        auto heard = converse(speech, network, seconds);
+        double sum = 0;
+        for (auto word : said)
+            sum += missing(word, std::span(heard).subspan(std::size_t(word.data() - speech.data()),
+                                                          word.size() + 24000));
+        double percent = 100 * sum / double(said.size());
+        std::cout << "    missing " << weather << ": " << percent << " %\n";
+        EXPECT_LT(percent, 0.5) << weather;
+    }
 }
 
 }  // namespace

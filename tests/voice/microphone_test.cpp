@@ -39,8 +39,8 @@ TEST(Microphone, SendsTheSoftBeginningOfAWordToo) {
     EXPECT_EQ(course(opening.packets), "S....");
     EXPECT_EQ(opening.sent.size(), 5u);
     std::string rest;
-    for (int i = 0; i < 8; ++i) rest += course(speaker.say(0.001f).packets);
-    EXPECT_EQ(rest, ".....E");
+    for (int i = 0; i < 20; ++i) rest += course(speaker.say(0.001f).packets);
+    EXPECT_EQ(rest, "..............E");
 }
 
 TEST(Microphone, SendsNothingFromBeforeTheUserWantedToBeHeard) {

@@ -28,13 +28,13 @@ TEST(VoiceGate, OpensAndClosesInEachOfItsModes) {
         int then_open;       // how long it stays open in silence
     };
     for (auto& [mode, level, voice, then_open] : std::vector<Case>{
-             {"volume-gate", 50, 0, 5},
+             {"volume-gate", 50, 0, 14},
              {"volume-gate", 49.9f, 1, -1},
-             {"Hybrid", 50, 0, 5},  // unknown names mean the volume
+             {"Hybrid", 50, 0, 14},  // unknown names mean the volume
              {"automatic", 0, 0.7f, 19},
              {"automatic", 100, 0.69f, -1},
              {"automatic", 100, std::numeric_limits<float>::quiet_NaN(), -1},
-             {"hybrid", 50, 0.7f, 5},
+             {"hybrid", 50, 0.7f, 14},
              {"hybrid", 100, 0.1f, -1},
              {"hybrid", 49, 0.9f, -1},
          }) {
