@@ -31,7 +31,8 @@ class AudioStream {
   public:
     virtual ~AudioStream() = default;
     virtual AudioFormat format() const = 0;
-    virtual void wake() {}  // something is to be heard now, see Play
+    virtual bool runs() const { return true; }  // false while a slow device is still starting
+    virtual void wake() {}                      // something is to be heard now, see Play
 };
 
 // Samples are interleaved floats from -1 to 1. These functions run on a thread of the sound system that must

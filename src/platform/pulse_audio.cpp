@@ -19,7 +19,7 @@ constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
-constexpr pa_usec_t pause_portion = 3 * speech_portion;       // while nobody speaks
+constexpr pa_usec_t pause_portion = 3 * speech_portion;      // while nobody speaks
 
 // While nothing is to be heard. The device itself gets half of what the buffer holds beyond two portions:
 // with nothing left for it, the server would serve it as often as it can.
@@ -34,6 +34,8 @@ struct Device {
     std::string id;    // the server's own name
     std::string name;  // for people
     pa_channel_map channels;
+    std::uint32_t index;  // no other device ever gets it
+    bool is_plugged_in = true;
 };
 
 struct DeviceList {
@@ -41,19 +43,22 @@ struct DeviceList {
     std::string default_input, default_output;  // ids
 };
 
-const Device* find_by(const std::vector<Device>& devices, std::string Device::* field,
-                      const std::string& value) {
+template <class Value>
+const Device* find_by(const std::vector<Device>& devices, Value Device::* field,
+                      const std::type_identity_t<Value>& value) {
     auto found = std::ranges::find(devices, value, field);
     return found == devices.end() ? nullptr : &*found;
 }
 
-void add_device(std::vector<Device>& devices, const char* id, const char* description,
-                const pa_channel_map& channels) {
-    std::string name = description && *description ? description : id;
+// `Info` is the server's of a sink or a source.
+template <class Info>
+void add_device(std::vector<Device>& devices, const Info& info) {
+    std::string name = info.description && *info.description ? info.description : info.name;
     std::string unique = name;
     for (int number = 2; find_by(devices, &Device::name, unique); ++number)
         unique = name + " (" + std::to_string(number) + ")";
-    devices.push_back({id, unique, channels});
+    bool is_plugged_in = !info.active_port || info.active_port->available != PA_PORT_AVAILABLE_NO;
+    devices.push_back({info.name, unique, info.channel_map, info.index, is_plugged_in});
 }
 
 // All of libpulse's objects are touched only while this is held, or on the loop's own thread.
@@ -67,17 +72,34 @@ class Lock {
     pa_threaded_mainloop* loop;
 };
 
+class PulseStream;
+
+// The open streams, and whom they ask to look at the devices again.
+struct OpenStreams {
+    std::vector<PulseStream*> all;
+    std::function<void()> look_at_devices;
+};
+
+// When a device vanishes, the server moves its streams to another one. Without a second microphone that is
+// the sound of a loudspeaker: all that the others say, and whatever else plays here. So nothing is recorded
+// from a device that is neither the one asked for, nor a microphone, nor the choice of the user in his mixer.
 class PulseStream : public AudioStream {
   public:
-    PulseStream(pa_threaded_mainloop* loop_, pa_stream* stream_, AudioFormat format, StreamLost lost_)
-        : loop(loop_), stream(stream_), used_format(format), lost(std::move(lost_)) {
+    PulseStream(pa_threaded_mainloop* loop_, OpenStreams& streams_, pa_stream* stream_, AudioFormat format,
+                StreamLost lost_)
+        : loop(loop_), streams(streams_), stream(stream_), used_format(format), lost(std::move(lost_)) {
+        streams.all.push_back(this);
         pa_stream_set_state_callback(
             stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->changed(); }, this);
+        pa_stream_set_moved_callback(
+            stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->moved(); }, this);
     }
 
     ~PulseStream() override {
         Lock lock(loop);
+        std::erase(streams.all, this);
         pa_stream_set_state_callback(stream, nullptr, nullptr);
+        pa_stream_set_moved_callback(stream, nullptr, nullptr);
         pa_stream_set_write_callback(stream, nullptr, nullptr);
         pa_stream_set_read_callback(stream, nullptr, nullptr);
         pa_stream_set_underflow_callback(stream, nullptr, nullptr);
@@ -88,6 +110,10 @@ class PulseStream : public AudioStream {
     }
 
     AudioFormat format() const override { return used_format; }
+    bool runs() const override {
+        Lock lock(loop);
+        return state() == PA_STREAM_READY;
+    }
 
     // First the buffer shrinks, then the silence in it is thrown away. The other way round the server would
     // ask for a large buffer's worth at once, and the next word would wait behind it.
@@ -100,7 +126,8 @@ class PulseStream : public AudioStream {
             this);
     }
 
-    bool connect_output(const Device& device, Play play_) {
+    bool connect_output(const Device& wanted, Play play_) {
+        device = wanted.index;
         play = std::move(play_);
         pa_stream_set_write_callback(
             stream,
@@ -109,17 +136,18 @@ class PulseStream : public AudioStream {
         pa_stream_set_underflow_callback(
             stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->ran_dry(); }, this);
         pa_buffer_attr buffer = sound_buffer();
-        return pa_stream_connect_playback(stream, device.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY,
+        return pa_stream_connect_playback(stream, wanted.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY,
                                           nullptr, nullptr) == 0;
     }
 
-    bool connect_input(const Device& device, Record record_) {
+    bool connect_input(const Device& wanted, Record record_) {
+        device = wanted.index;
         record = std::move(record_);
         pa_stream_set_read_callback(
             stream, [](pa_stream*, std::size_t, void* self) { static_cast<PulseStream*>(self)->read(); },
             this);
         pa_buffer_attr buffer = input_buffer();
-        return pa_stream_connect_record(stream, device.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY) == 0;
+        return pa_stream_connect_record(stream, wanted.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY) == 0;
     }
 
     pa_stream_state_t state() const { return pa_stream_get_state(stream); }
@@ -127,7 +155,26 @@ class PulseStream : public AudioStream {
     // From now on a failure is a loss, and no longer an answer to connecting.
     void has_started() {
         started = true;
-        settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
+        moved();
+    }
+
+    bool records() const { return bool(record); }
+
+    void device_removed(std::uint32_t index) {
+        if (device == index) device = PA_INVALID_INDEX;
+    }
+
+    // Which devices there are now: `devices` are of this stream's kind.
+    void find_place(const std::vector<Device>& devices) {
+        if (state() != PA_STREAM_READY || is_in_place()) return;
+        auto is_there = [&](std::uint32_t index) {
+            const Device* found = find_by(devices, &Device::index, index);
+            return found && found->is_plugged_in;
+        };
+        bool moved_by_user = is_there(device);
+        std::uint32_t now_at = pa_stream_get_device_index(stream);
+        if (moved_by_user || is_there(now_at)) device = now_at;
+        if (!moved_by_user) lose("its device has gone");
     }
 
   private:
@@ -154,9 +201,21 @@ class PulseStream : public AudioStream {
 
     void changed() {
         pa_threaded_mainloop_signal(loop, 0);
-        if (!started || PA_STREAM_IS_GOOD(state())) return;
-        started = false;
-        lost(pa_strerror(pa_context_errno(pa_stream_get_context(stream))));
+        if (state() == PA_STREAM_READY) {
+            settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
+            moved();
+        } else if (!PA_STREAM_IS_GOOD(state())) {
+            lose(pa_strerror(pa_context_errno(pa_stream_get_context(stream))));
+        }
+    }
+
+    void lose(const char* reason) {
+        if (std::exchange(started, false)) lost(reason);
+    }
+
+    bool is_in_place() const { return pa_stream_get_device_index(stream) == device; }
+    void moved() {
+        if (state() == PA_STREAM_READY && !is_in_place()) streams.look_at_devices();
     }
 
     void write(std::size_t wanted) {
@@ -189,14 +248,17 @@ class PulseStream : public AudioStream {
             std::size_t size = 0;
             if (pa_stream_peek(stream, &data, &size) < 0 || size == 0) return;
             bool rests = resting;
-            if (data) rests = !record({static_cast<const float*>(data), size / sizeof(float)}, used_format);
+            if (data && is_in_place())
+                rests = !record({static_cast<const float*>(data), size / sizeof(float)}, used_format);
             pa_stream_drop(stream);
             if (std::exchange(resting, rests) != rests) use_buffer(input_buffer());
         }
     }
 
     pa_threaded_mainloop* loop;
+    OpenStreams& streams;
     pa_stream* stream;
+    std::uint32_t device = PA_INVALID_INDEX;  // where it belongs; the server may have put it elsewhere
     AudioFormat used_format;
     StreamLost lost;
     Play play;
@@ -273,10 +335,10 @@ class PulseAudio : public AudioSystem {
         pa_sample_spec spec{PA_SAMPLE_FLOAT32NE, format.rate, std::uint8_t(format.channels)};
         pa_stream* made = pa_stream_new(context, "Voice", &spec, &device->channels);
         if (!made) return fail(reason());
-        stream = std::make_unique<PulseStream>(loop, made, format, std::move(lost));
+        stream = std::make_unique<PulseStream>(loop, streams, made, format, std::move(lost));
         if (!connect_stream(*stream, *device)) return fail(reason());
         wait([&] { return stream->state() != PA_STREAM_CREATING; });
-        if (stream->state() != PA_STREAM_READY) return fail(reason());
+        if (!PA_STREAM_IS_GOOD(stream->state())) return fail(reason());
         stream->has_started();
         return stream;
     }
@@ -310,8 +372,8 @@ class PulseAudio : public AudioSystem {
             this);
         pa_context_set_subscribe_callback(
             context,
-            [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
-                static_cast<PulseAudio*>(self)->look_at_devices();
+            [](pa_context*, pa_subscription_event_type_t event, std::uint32_t index, void* self) {
+                static_cast<PulseAudio*>(self)->device_changed(event, index);
             },
             this);
         if (pa_context_connect(context, nullptr, flags, nullptr) < 0) context_changed();
@@ -358,6 +420,15 @@ class PulseAudio : public AudioSystem {
             this);
     }
 
+    void device_changed(pa_subscription_event_type_t event, std::uint32_t index) {
+        if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE) {
+            bool is_input = (event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK) == PA_SUBSCRIPTION_EVENT_SOURCE;
+            for (PulseStream* stream : streams.all)
+                if (stream->records() == is_input) stream->device_removed(index);
+        }
+        look_at_devices();
+    }
+
     // Asks for everything anew: three answers, in this order.
     void look_at_devices() {
         if (std::exchange(looking, true)) {
@@ -376,9 +447,7 @@ class PulseAudio : public AudioSystem {
         done(pa_context_get_sink_info_list(
             context,
             [](pa_context*, const pa_sink_info* info, int, void* self) {
-                if (info)
-                    add_device(static_cast<PulseAudio*>(self)->found.outputs, info->name, info->description,
-                               info->channel_map);
+                if (info) add_device(static_cast<PulseAudio*>(self)->found.outputs, *info);
             },
             this));
         done(pa_context_get_source_info_list(
@@ -387,8 +456,7 @@ class PulseAudio : public AudioSystem {
                 auto self = static_cast<PulseAudio*>(data);
                 if (end) return self->devices_known();
                 bool records_a_speaker = info->monitor_of_sink != PA_INVALID_INDEX;
-                if (!records_a_speaker)
-                    add_device(self->found.inputs, info->name, info->description, info->channel_map);
+                if (!records_a_speaker) add_device(self->found.inputs, *info);
             },
             this));
     }
@@ -396,13 +464,18 @@ class PulseAudio : public AudioSystem {
     void devices_known() {
         looking = false;
         known = std::move(found);
-        if (std::exchange(look_again, false)) look_at_devices();
+        if (std::exchange(look_again, false))
+            look_at_devices();
+        else
+            for (PulseStream* stream : streams.all)
+                stream->find_place(stream->records() ? known->inputs : known->outputs);
         pa_threaded_mainloop_signal(loop, 0);
     }
 
     pa_threaded_mainloop* loop;
     pa_context* context = nullptr;
     pa_time_event* retry = nullptr;
+    OpenStreams streams{{}, [this] { look_at_devices(); }};
     std::optional<DeviceList> known;  // none until the first answer, or until it is clear that there is none
     DeviceList found;
     bool looking = false;

@@ -67,6 +67,12 @@ void CaptureQueue::close() {
     changed.notify_all();
 }
 
+void CaptureQueue::clear() {
+    std::lock_guard guard(lock);
+    queue.clear();
+    gap = true;
+}
+
 std::size_t CaptureQueue::take_lost() {
     std::lock_guard guard(lock);
     return std::exchange(lost, 0);

@@ -30,6 +30,8 @@ class CaptureQueue {
     void take(Sound& sound, std::chrono::milliseconds patience);
     void close();  // take() waits no more
 
+    void clear();  // what comes next is another sound, from another time
+
     std::size_t take_lost();  // how many samples have come too fast to be processed since the last call
 
   private:

@@ -51,8 +51,8 @@ std::string choose_device(const std::vector<std::string>& devices, const std::st
     return default_device;
 }
 
-DeviceStreams::DeviceStreams(AudioSystem& audio_, Record record_, Mix mix_)
-    : audio(audio_), record(std::move(record_)), mix(std::move(mix_)) {}
+DeviceStreams::DeviceStreams(AudioSystem& audio_, Record record_, std::function<void()> closed_, Mix mix_)
+    : audio(audio_), record(std::move(record_)), closed(std::move(closed_)), mix(std::move(mix_)) {}
 
 void DeviceStreams::keep(const AudioPrefs& prefs, unsigned generation, bool microphone_wanted, Time now) {
     {
@@ -85,7 +85,8 @@ DeviceStreams::Choice DeviceStreams::choose(const AudioPrefs& prefs) const {
     return {
         choose_device(devices.inputs, devices.default_input, prefs.input_device_id, prefs.input_device_name),
         choose_device(devices.outputs, devices.default_output, prefs.output_device_id,
-                      prefs.output_device_name)};
+                      prefs.output_device_name),
+        devices.default_input, devices.default_output};
 }
 
 void DeviceStreams::open_output() {
@@ -104,6 +105,7 @@ void DeviceStreams::open_output() {
 
 void DeviceStreams::open_input(bool wanted) {
     input.reset();
+    closed();
     if (!wanted) return;
     if (chosen.input.empty()) return report(failure::microphone, "Kein Mikrofon gefunden");
     auto stream = audio.open_input(chosen.input, record, on_lost("input"));
@@ -112,6 +114,16 @@ void DeviceStreams::open_input(bool wanted) {
     AudioFormat format = input->format();
     log_info(fmt::format("[audio] input {} @ {} Hz × {}", chosen.input, format.rate, format.channels));
     report(failure::microphone, "");
+}
+
+Error DeviceStreams::error() const {
+    auto silent = [](const auto& stream) { return stream && !stream->runs(); };
+    if (!trouble.text.empty()) return trouble;
+    if (silent(input))
+        return {.text = "Mikrofon fehlgeschlagen: Das Gerät antwortet nicht", .kind = failure::microphone};
+    if (silent(output))
+        return {.text = "Wiedergabe fehlgeschlagen: Das Gerät antwortet nicht", .kind = failure::loudspeaker};
+    return {};
 }
 
 void DeviceStreams::report(std::string_view side, std::string text) {

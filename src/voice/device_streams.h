@@ -46,7 +46,8 @@ std::string choose_device(const std::vector<std::string>& devices, const std::st
 class DeviceStreams {
   public:
     using Time = std::chrono::steady_clock::time_point;
-    DeviceStreams(AudioSystem& audio, Record record, Mix mix);
+    // `closed`: what the microphone gave so far is over, whatever it gives later.
+    DeviceStreams(AudioSystem& audio, Record record, std::function<void()> closed, Mix mix);
 
     // To be called at every change, and twice a second. A new generation opens everything anew.
     void keep(const AudioPrefs& prefs, unsigned generation, bool microphone_wanted, Time now);
@@ -55,11 +56,13 @@ class DeviceStreams {
         if (output) output->wake();
     }
     bool microphone_runs() const { return input != nullptr; }
-    const Error& error() const { return trouble; }  // without text: all is well
+    Error error() const;  // for the user; without text: all is well
 
   private:
     struct Choice {
         std::string input, output;
+        // The server moves streams with these, also from a device that the user has chosen here.
+        std::string default_input, default_output;
         bool operator==(const Choice&) const = default;
     };
 
@@ -76,6 +79,7 @@ class DeviceStreams {
 
     AudioSystem& audio;
     Record record;
+    std::function<void()> closed;
     Mix mix;
     std::shared_ptr<Losses> losses = std::make_shared<Losses>();
     std::unique_ptr<AudioStream> input, output;

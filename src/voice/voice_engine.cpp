@@ -411,7 +411,7 @@ void VoiceEngine::run_devices() {
     DeviceStreams streams(
         audio,
         [this](auto samples, auto format) { return captured.push(samples, format, loudness_of_interest()); },
-        [this](auto left, auto right) { return mix(left, right); });
+        [this] { captured.clear(); }, [this](auto left, auto right) { return mix(left, right); });
     Clock::time_point warned{};
     while (!stopping) {
         bool wanted = microphone_test || recording || connected;

@@ -1,20 +1,23 @@
 // Headsets are pulled out and sound servers start anew; the conversation goes on by itself.
 import assert from 'node:assert/strict';
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { hum } from './hum.mjs';
-import { ipc, startProgram, until } from './program.mjs';
+import { hear, ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { plugIn, soundFrom } from './sound.mjs';
+
+const soundServer = fileURLToPath(new URL('../../scripts/sound-server', import.meta.url));
 
 // A sound server without devices, for this test and the programs that it starts.
 function ownSoundServer(t) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-sound-'));
-  const socket = join(folder, 'native');
+  const socket = join(folder, 'pulse', 'native');
   process.env.PULSE_SERVER = `unix:${socket}`;
   let child;
   const stop = async () => {
@@ -22,24 +25,22 @@ function ownSoundServer(t) {
   };
   t.after(() => stop().then(() => rmSync(folder, { recursive: true })));
   const start = () => {
-    const door = `module-native-protocol-unix socket=${socket} auth-anonymous=1`;
-    const env = { ...process.env, HOME: folder, XDG_RUNTIME_DIR: folder };
-    child = spawn('pulseaudio', ['-n', '--exit-idle-time=-1', '--daemonize=no', '-L', door], { env, stdio: 'ignore' });
-    return until('the sound server', () => existsSync(socket));
+    child = spawn(soundServer, [folder], { stdio: 'ignore', detached: true });
+    return until('the sound server', () => spawnSync('pactl', ['info']).status === 0);
   };
-  return { start, stop };
+  const freeze = (frozen) => process.kill(-child.pid, frozen ? 'SIGSTOP' : 'SIGCONT');
+  return { start, stop, freeze };
 }
 
-// Gives the way to pull it out.
+// Its parts, from the last to the first.
 function plugInHeadset() {
-  const modules = [
-    plugIn('module-null-sink', 'sink_name=micwire'),
-    plugIn('module-null-sink', 'sink_name=headset'),
-    plugIn('module-remap-source', 'master=micwire.monitor', 'source_name=mic'),
-  ];
+  const speaker = plugIn('module-null-sink', 'sink_name=headset');
+  const wire = plugIn('module-null-sink', 'sink_name=micwire');
   execFileSync('pactl', ['set-default-sink', 'headset']);
-  return () => modules.reverse().forEach((module) => execFileSync('pactl', ['unload-module', module]));
+  return [plugInMicrophone(), wire, speaker];
 }
+const plugInMicrophone = () => plugIn('module-remap-source', 'master=micwire.monitor', 'source_name=mic');
+const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
 test('sound comes back by itself', async (t) => {
   const sound = ownSoundServer(t);
@@ -55,19 +56,49 @@ test('sound comes back by itself', async (t) => {
     await soundFrom('headset');
   }
 
-  let pullOut;
+  let headset;
   await t.test('when there was no sound server at the start', async (part) => {
     await saysWhatIsMissing();
     await sound.start();
-    pullOut = plugInHeadset();
+    headset = plugInHeadset();
     await hearsAndIsHeard(part);
   });
 
   await t.test('when the only headset was pulled out', async (part) => {
-    pullOut();
+    pullOut(...headset);
     await saysWhatIsMissing();
-    plugInHeadset();
+    headset = plugInHeadset();
     await hearsAndIsHeard(part);
+  });
+
+  await t.test('when a device takes long to start', async (part) => {
+    sound.freeze(true);
+    await ipc(main, 'voice:set-input-device', 'default');
+    await state('the complaint', ({ audioError }) => audioError === 'Mikrofon fehlgeschlagen: Das Gerät antwortet nicht');
+    sound.freeze(false);
+    await hearsAndIsHeard(part);
+  });
+
+  // The sound server then offers the loudspeaker's own sound in the microphone's place.
+  await t.test('but never what the loudspeaker plays, when only the microphone was pulled out', async (part) => {
+    await state('silence', ({ talking }) => !talking);
+    hum(part, 30, 'headset');
+    await soundFrom('headset');
+    const states = await hear(main, 'voice:on-state-changed');
+    let [microphone] = headset;
+    for (let time = 0; time < 3; ++time) {
+      pullOut(microphone);
+      await state('the complaint', ({ audioError }) => audioError === 'Kein Mikrofon gefunden');
+      microphone = plugInMicrophone();
+      await state('the open microphone', ({ audioError }) => audioError === '');
+    }
+    assert.equal((await states()).filter(({ talking }) => talking).length, 0);
+
+    // What the user chooses in his mixer is sent.
+    const recordings = JSON.parse(execFileSync('pactl', ['-f', 'json', 'list', 'source-outputs'], { encoding: 'utf8' }));
+    const { index } = recordings.find(({ properties }) => properties['application.name'] === 'Talvori KQ');
+    execFileSync('pactl', ['move-source-output', index, 'headset.monitor']);
+    await state('the sound of the loudspeaker', ({ talking }) => talking);
   });
 
   await t.test('when the sound server starts anew', async (part) => {

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { hum } from './hum.mjs';
+import { hum, humLoudness } from './hum.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { findSaying, listen, play, plugInLoudspeaker, sayings, speech } from './sound.mjs';
@@ -166,6 +166,6 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     });
     assert.equal(head, 'RIFF');
     assert.ok(Math.abs(samples.length / 48 - 2000) < 300, `${samples.length / 48} ms`);
-    near(Math.sqrt(samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length) / 32768, full, 'recorded');
+    near(Math.sqrt(samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length) / 32768, humLoudness, 'recorded');
   });
 });

@@ -57,6 +57,7 @@ class FakeAudio : public AudioSystem {
 
     AudioFormat format;
     std::string refusal;  // the error of every attempt to open a device
+    bool slow = false;    // what is open has not started yet
     int opened = 0;
     bool is_quiet = false;  // the loudspeakers' last answer: nothing to be heard, nothing in sight
     std::atomic<int> woken = 0;
@@ -78,6 +79,7 @@ class FakeAudio : public AudioSystem {
             std::erase(all, this);
         }
         AudioFormat format() const override { return fake.format; }
+        bool runs() const override { return !fake.slow; }
         void wake() override { ++fake.woken; }
         FakeAudio& fake;
         std::vector<Stream*>& all;

@@ -58,6 +58,13 @@ TEST_F(CaptureQueueTest, GivesNothingFromBeforeAKeyOrTheEndOfAMute) {
     }
 }
 
+TEST_F(CaptureQueueTest, GivesNothingFromBeforeTheMicrophoneWasClosed) {
+    deliver(3, 0.01f, 0.1f);
+    queue.clear();
+    EXPECT_EQ(deliver(0.02, 0.5f, 0.1f), 20u);
+    EXPECT_TRUE(sound.after_gap);
+}
+
 TEST_F(CaptureQueueTest, MixesChannelsAndCountsWhatNobodyFetched) {
     std::vector<float> stereo(2 * 50'000, 0.5f);
     for (std::size_t i = 0; i < stereo.size(); i += 2) stereo[i] = 0;

@@ -17,7 +17,7 @@ const AudioDevices with_headset{{"mic", "headset mic"}, {"speaker", "headset"}, 
 
 struct Room {
     FakeAudio audio;
-    DeviceStreams streams{audio, [](auto, auto) { return true; }, [](auto, auto) { return true; }};
+    DeviceStreams streams{audio, [](auto, auto) { return true; }, [] {}, [](auto, auto) { return true; }};
     AudioPrefs prefs;
     unsigned generation = 1;
     bool microphone_wanted = true;
@@ -58,7 +58,8 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     room.live(2200ms);
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 
-    // A chosen device is taken again when it comes back; new defaults do not matter then.
+    // A chosen device is taken again when it comes back, and when the server has moved the streams to its new
+    // default.
     room.prefs.output_device_id = "ma-headset";
     room.prefs.input_device_id = "ma-mic";
     room.audio.plug(built_in);
@@ -70,7 +71,8 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     int opened = room.audio.opened;
     room.audio.plug({with_headset.inputs, with_headset.outputs, "mic", "speaker"});
     room.live(3s);
-    EXPECT_EQ(room.audio.opened, opened);
+    EXPECT_EQ(room.audio.opened, opened + 2);
+    EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 }
 
 TEST(DeviceStreams, ABurstOfErrorsIsOneNewStart) {
@@ -85,6 +87,17 @@ TEST(DeviceStreams, ABurstOfErrorsIsOneNewStart) {
     EXPECT_EQ(room.audio.opened, 4);
     room.live(5s);
     EXPECT_EQ(room.audio.opened, 4);
+}
+
+TEST(DeviceStreams, SaysSoWhileADeviceStarts) {
+    Room room;
+    room.audio.plug(built_in);
+    room.audio.slow = true;
+    room.live(3s);
+    EXPECT_EQ(room.streams.error().text, "Mikrofon fehlgeschlagen: Das Gerät antwortet nicht");
+    room.audio.slow = false;
+    EXPECT_EQ(room.streams.error().text, "");
+    EXPECT_EQ(room.audio.opened, 2);
 }
 
 TEST(DeviceStreams, ToldToStartAnewItDoes) {

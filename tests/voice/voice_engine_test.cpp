@@ -121,7 +121,7 @@ TEST(VoiceEngine, TellsThePagesWhatIsMissing) {
     room.engine->reopen_devices();
     EXPECT_EQ(room.next_event("voice:on-state-changed")["audioError"], "Kein Wiedergabegerät gefunden");
     EXPECT_EQ(room.engine->state()["whisperTarget"], nullptr);
-    EXPECT_EQ(room.engine->state().size(), 14u);
+    EXPECT_EQ(room.engine->state().size(), 15u);
 
     room.engine->set_whisper_list({.client_ids = {7}});
     EXPECT_EQ(room.next_event("voice:on-state-changed")["whisperList"]["clientIds"], Json({7}));
