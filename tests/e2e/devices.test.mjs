@@ -39,7 +39,11 @@ function plugInHeadset() {
   execFileSync('pactl', ['set-default-sink', 'headset']);
   return [plugInMicrophone(), wire, speaker];
 }
-const plugInMicrophone = () => plugIn('module-remap-source', 'master=micwire.monitor', 'source_name=mic');
+function plugInMicrophone() {
+  const module = plugIn('module-remap-source', 'master=micwire.monitor', 'source_name=mic');
+  while (spawnSync('pactl', ['set-default-source', 'mic']).status !== 0); // it may take a moment to appear
+  return module;
+}
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
 test('sound comes back by itself', async (t) => {
