@@ -19,7 +19,7 @@ namespace kq {
 namespace {
 
 constexpr seconds request_limit(12);  // for each answer of the login
-constexpr seconds first_delay(1);     // before the first new attempt; doubles with each
+constexpr seconds first_delay(1);     // before the first new attempt; doubles until one leads to a login
 constexpr seconds longest_delay(30);
 constexpr int most_attempts = 60;  // half an hour without the server
 
@@ -49,6 +49,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     void forget_place();
     std::string own_name() const;
     Task<> reach_security_level(int level);
+    bool line_has_changed();
     bool ends_for_good(const Error& failure, bool was_connected);
 
     Connections& connections;
@@ -61,9 +62,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool admitted = false;   // the server takes requests
     bool has_left = false;
     Signal left;
-    std::stop_source stop;                // ends the search for a better identity
-    std::vector<Request> early_requests;  // made while there is no server to ask
-    std::int64_t last_channel = 0;        // where the user was, for the way back
+    std::stop_source stop;          // ends the search for a better identity
+    std::string line;               // as it was a second ago
+    std::int64_t last_channel = 0;  // where the user was, for the way back
     std::string name_at_login;
     std::map<std::string, std::string> channel_passwords;  // those he has used, by channel id
 };
@@ -73,6 +74,8 @@ Task<> Connection::run() {
     auto& session = tab->session;
     bool level_raised = false;
     int attempts = 0;
+    auto delay = first_delay;
+    line = connections.line();
     while (!has_left) {
         set_tab_state(*tab, session.connected_once ? "reconnecting" : "connecting");
         session.leave_reason.reset();
@@ -110,20 +113,27 @@ Task<> Connection::run() {
         }
 
         if (ends_for_good(failure, was_connected)) break;
+        if (was_connected) delay = first_delay;
+        // A server that drops everybody after the login is not called for ever.
         if (was_connected && runtime.now() - started > seconds(60)) attempts = 0;
         if (attempts == most_attempts) {
             report_reconnecting_given_up(*tab);
             finish_disconnect(*tab, "disconnected");
             break;
         }
-        auto delay = std::min(first_delay * (1 << std::min(attempts, 5)), longest_delay);
         ++attempts;
         set_tab_state(*tab, "reconnecting");
         sync_voice_routing(connections.registry);
         log_event(*tab,
                   lookup_translation("log.reconnectingIn", {{"seconds", std::to_string(delay.count())}}),
                   "system");
-        co_await left.wait(runtime.now() + delay);
+        auto next_attempt = runtime.now() + std::exchange(delay, std::min(2 * delay, longest_delay));
+        while (!has_left && runtime.now() < next_attempt) {
+            co_await left.wait(std::min(next_attempt, runtime.now() + seconds(1)));
+            if (!line_has_changed()) continue;
+            delay = first_delay;
+            break;
+        }
     }
     if (has_left) {
         finish_disconnect(*tab, "disconnected");
@@ -133,6 +143,12 @@ Task<> Connection::run() {
     co_return Result<>();
 }
 
+// The machine has slept, or has another way into the network.
+bool Connection::line_has_changed() {
+    auto now = connections.line();
+    return std::exchange(line, now) != now;
+}
+
 void Connection::take(Outgoing item) {
     if (auto* frame = std::get_if<UplinkFrame>(&item)) {
         if (link && link->is_open()) link->send(*frame);
@@ -140,15 +156,14 @@ void Connection::take(Outgoing item) {
     }
     auto* request = std::get_if<Request>(&item);
     if (!request) return leave();
-    if (admitted) {
-        if (request->command == "clientmove") {
-            PropertyMap params(request->params.begin(), request->params.end());
-            if (params.contains("cpw")) channel_passwords[params["cid"]] = params["cpw"];
-        }
-        link->send(std::move(*request));
-    } else if (request->reply.is_awaited()) {
-        early_requests.push_back(std::move(*request));
+    // What is asked between two logins is never sent: the numbers in it may be somebody else's after the
+    // next.
+    if (!admitted) return;
+    if (request->command == "clientmove") {
+        PropertyMap params(request->params.begin(), request->params.end());
+        if (params.contains("cpw")) channel_passwords[params["cid"]] = params["cpw"];
     }
+    link->send(std::move(*request));
 }
 
 void Connection::leave() {
@@ -178,6 +193,7 @@ Task<> Connection::connect() {
     greet();
     while (!link->end()) {
         co_await link->wait_for_news(runtime.now() + seconds(1));
+        if (line_has_changed()) link->doubt();
         emit_server_uptime(*tab);
     }
     remember_place();
@@ -267,8 +283,6 @@ Task<> Connection::log_in() {
         co_return std::unexpected(reply.error());
     }
     admitted = true;
-    for (auto& request : std::exchange(early_requests, {}))
-        if (request.reply.is_awaited()) link->send(std::move(request));
     co_return Result<>();
 }
 
@@ -359,9 +373,9 @@ bool Connection::ends_for_good(const Error& failure, bool was_connected) {
 }  // namespace
 
 Connections::Connections(TabRegistry& tabs) : registry(tabs) {
-    open_socket = [&runtime = tabs.runtime](const std::string& address,
-                                            DatagramReceiver receiver) -> Result<DatagramSender> {
-        auto socket = TRY(UdpSocket::connect(runtime, address, std::move(receiver)));
+    open_socket = [&runtime = tabs.runtime](const std::string& address, DatagramReceiver receiver,
+                                            NobodyThere refused) -> Result<DatagramSender> {
+        auto socket = TRY(UdpSocket::connect(runtime, address, std::move(receiver), std::move(refused)));
         return [socket = std::move(socket)](std::string_view datagram) mutable { socket.send(datagram); };
     };
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "protocol/identity.h"
+#include "runtime/line_state.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -29,6 +30,7 @@ struct ConnectOptions {
 // The way to one server: takes datagrams, and is closed when it is destroyed.
 using DatagramSender = std::move_only_function<void(std::string_view datagram)>;
 using DatagramReceiver = std::function<void(std::string_view datagram)>;
+using NobodyThere = std::function<void()>;  // the machine at the address says that no server runs there
 
 // All connections under way, and what they need of the rest of the program. Runtime thread only.
 struct Connections {
@@ -38,13 +40,16 @@ struct Connections {
 
     // The text "host:port" in numbers, out of what the user entered.
     std::function<Task<std::string>(std::string address)> resolve;
-    std::function<Result<DatagramSender>(const std::string& address, DatagramReceiver)> open_socket;
+    std::function<Result<DatagramSender>(const std::string& address, DatagramReceiver, NobodyThere)>
+        open_socket;
 
     // Keeps the better key offset of a stored identity. Called on the pool.
     std::function<Result<>(const std::string& identity_id, const Identity&)> store_identity;
     std::function<std::string(const Tab&, std::int64_t permission_id)> permission_name;  // "" = unknown
     // What features do after each login, the repeated ones included.
     std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
+
+    std::function<std::string()> line = line_state;  // asked every second
 
     int open_links = 0;
 };

@@ -11,6 +11,7 @@ namespace kq {
 namespace failure {
 constexpr std::string_view password = "password";  // of the server
 constexpr std::string_view channel = "channel";    // the one to log in to is gone, full or closed
+constexpr std::string_view nobody_there = "nobody-there";
 constexpr std::string_view banned = "banned";
 constexpr std::string_view forum_identity = "forum-identity";
 constexpr std::string_view not_allowed = "not-allowed";

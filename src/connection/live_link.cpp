@@ -60,7 +60,13 @@ Result<std::shared_ptr<LiveLink>> LiveLink::open(Connections& connections, std::
         live->link.receive(datagram, live->runtime.now());
         live->exchange();
     };
-    self->send_datagram = TRY(connections.open_socket(address, std::move(receive)));
+    auto nobody_there = [weak = std::weak_ptr(self)] {
+        auto live = weak.lock();
+        if (!live || live->ended) return;
+        if (live->opened) return live->doubt();
+        live->end_with({.text = "Dort läuft kein Server", .kind = failure::nobody_there});
+    };
+    self->send_datagram = TRY(connections.open_socket(address, std::move(receive), std::move(nobody_there)));
     self->exchange();
     self->runtime.spawn([self] { return self->serve(); });
     return self;
@@ -105,11 +111,8 @@ Task<> LiveLink::serve() {
             link.tick(now);
             exchange();
         }
-        if (!ended && waiting_bytes > most_waiting_bytes) {
-            link.close(now);
-            finish({"Der Server sendet mehr, als sich verarbeiten lässt"});
-            exchange();
-        }
+        if (!ended && waiting_bytes > most_waiting_bytes)
+            end_with({"Der Server sendet mehr, als sich verarbeiten lässt"});
         if (ended) {  // we have left: only the good-bye is still on its way
             texts.clear();
             commands.clear();
@@ -207,8 +210,17 @@ void LiveLink::leave(const std::optional<std::string>& message) {
         link.send_command(
             build_command_text("clientdisconnect", {{"reasonid", "8"}, {"reasonmsg", *message}}),
             runtime.now());
+    end_with({"Getrennt"});
+}
+
+void LiveLink::end_with(Error reason) {
     link.close(runtime.now());
-    finish({"Getrennt"});
+    finish(std::move(reason));
+    exchange();
+}
+
+void LiveLink::doubt() {
+    link.doubt(runtime.now());
     exchange();
 }
 

@@ -24,6 +24,8 @@ class LiveLink {
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 
+    void doubt();  // see Link::doubt
+
     // Nothing more is sent or taken in. The good-bye with its message leaves behind everything sent so far.
     void leave(const std::optional<std::string>& message = {});
 
@@ -39,6 +41,7 @@ class LiveLink {
   private:
     LiveLink(Connections& connections, std::shared_ptr<Tab> tab, Link link);
     void exchange();
+    void end_with(Error reason);
     Task<> serve();
     void route_commands();
     void route(const Command& command);

@@ -19,9 +19,10 @@ constexpr int max_attempts = 25;                    // about 45 seconds
 
 constexpr auto ping_interval = 1s;
 // Without any packet for a while it pings more often, so that loss alone ends no link.
-constexpr auto anxious_after = 3s;
+constexpr auto anxious_after = 2s;
 constexpr auto anxious_interval = 250ms;
-constexpr auto silence_limit = 15s;
+constexpr auto silence_limit = 6s;
+constexpr auto time_to_prove_life = 2s;
 constexpr auto longest_resend_delay = 2s;
 constexpr auto good_bye_time = 2s;
 
@@ -79,6 +80,13 @@ Result<> Conversation::send_voice(const VoicePacket& voice, LinkTime time) {
           voice.client_id ? voice.client_id : client_id},
          payload);
     return {};
+}
+
+void Conversation::doubt(LinkTime time) {
+    now = time;
+    if (prove_life_by != LinkTime::max()) return;
+    prove_life_by = now + time_to_prove_life;
+    next_ping = now;
 }
 
 void Conversation::close(LinkTime time) {
@@ -239,6 +247,7 @@ bool Conversation::receive(std::string_view datagram, LinkTime time) {
     auto packet = opener.open(datagram);
     if (!packet) return false;
     now = last_received = time;
+    prove_life_by = LinkTime::max();
     ++counters.packets_received;
     counters.bytes_received += datagram.size();
     if (closed) return true;
@@ -270,14 +279,16 @@ bool Conversation::receive(std::string_view datagram, LinkTime time) {
 }
 
 void Conversation::keep_alive() {
-    if (now - last_received >= silence_limit) return finish(no_answer);
-    wake_by(last_received + silence_limit);
+    auto end = std::min(last_received + silence_limit, prove_life_by);
+    if (now >= end) return finish(no_answer);
+    wake_by(end);
     if (now >= next_ping) {
         std::string payload;
         put_number(payload, std::uint64_t(duration_cast<microseconds>(now - started).count()), 8);
         send(PacketType::ping, payload);
         quickest_answer += 1ms;  // the way may have become longer
-        next_ping = now + (now - last_received >= anxious_after ? anxious_interval : ping_interval);
+        bool is_anxious = now - last_received >= anxious_after || prove_life_by != LinkTime::max();
+        next_ping = now + (is_anxious ? anxious_interval : ping_interval);
 
         if (auto sent = opener.highest_id - counted_id; sent > 0) {
             double received = double(opener.opened - counted_opened);

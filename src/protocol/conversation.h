@@ -26,6 +26,7 @@ class Conversation {
     void tick(LinkTime time) { now = time; }
     Result<> send_command(std::string_view text, LinkTime now);
     Result<> send_voice(const VoicePacket& packet, LinkTime now);
+    void doubt(LinkTime now);
     void close(LinkTime now);
     LinkStatistics statistics() const;
     LinkOutput take_output();
@@ -84,6 +85,7 @@ class Conversation {
 
     // Life signs
     LinkTime last_received, next_ping;
+    LinkTime prove_life_by = LinkTime::max();  // set by doubt()
     Duration ping, ping_deviation;
     bool ping_known = false;
     LinkStatistics counters;

@@ -195,6 +195,10 @@ Result<> Link::send_voice(const VoicePacket& packet, LinkTime now) {
     return state->conversation->send_voice(packet, now);
 }
 
+void Link::doubt(LinkTime now) {
+    if (state->conversation) state->conversation->doubt(now);
+}
+
 void Link::close(LinkTime now) {
     state->now = now;
     if (state->conversation)

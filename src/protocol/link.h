@@ -67,6 +67,8 @@ class Link {
     Result<> send_command(std::string_view text, LinkTime now);
     Result<> send_voice(const VoicePacket& packet, LinkTime now);
 
+    // Something speaks for the other side being gone, or the way to it: it has two seconds to be heard of.
+    void doubt(LinkTime now);
     void close(LinkTime now);  // says good-bye once everything sent so far has arrived, or after two seconds
 
     void set_client_id(std::uint16_t id);  // written into every packet from now on

@@ -55,6 +55,7 @@ struct UdpSocket::State : std::enable_shared_from_this<State> {
 
     udp::socket socket;
     ServerReceiver receiver;
+    std::function<void()> refused;
 
     void wait() {
         socket.async_wait(udp::socket::wait_read, [kept = shared_from_this()](const ErrorCode& error) {
@@ -71,7 +72,9 @@ struct UdpSocket::State : std::enable_shared_from_this<State> {
             ErrorCode error;
             auto size = socket.receive_from(boost::asio::buffer(buffer), sender, 0, error);
             if (error == boost::asio::error::would_block) return;
-            if (error)
+            if (error == boost::asio::error::connection_refused && refused)
+                refused();
+            else if (error)
                 log_info("udp recv transient error ignored: " + error.message());
             else
                 receiver({buffer.data(), size}, PackedEndpoint(sender));
@@ -80,11 +83,12 @@ struct UdpSocket::State : std::enable_shared_from_this<State> {
 };
 
 Result<UdpSocket> UdpSocket::open(Runtime& runtime, const std::string& address, bool connected,
-                                  ServerReceiver receiver) {
+                                  ServerReceiver receiver, std::function<void()> refused) {
     auto [host, port] = TRY(parse_endpoint(address));
     udp::endpoint endpoint(host, port);
     auto state = std::make_shared<State>(runtime);
     state->receiver = std::move(receiver);
+    state->refused = std::move(refused);
     ErrorCode error;
     state->socket.open(endpoint.protocol(), error);
     if (!error) state->socket.non_blocking(true, error);
@@ -99,9 +103,11 @@ Result<UdpSocket> UdpSocket::open(Runtime& runtime, const std::string& address, 
     return UdpSocket(std::move(state));
 }
 
-Result<UdpSocket> UdpSocket::connect(Runtime& runtime, const std::string& address, Receiver receiver) {
-    return open(runtime, address, true,
-                [receiver = std::move(receiver)](auto datagram, auto) { receiver(datagram); });
+Result<UdpSocket> UdpSocket::connect(Runtime& runtime, const std::string& address, Receiver receiver,
+                                     std::function<void()> refused) {
+    return open(
+        runtime, address, true, [receiver = std::move(receiver)](auto datagram, auto) { receiver(datagram); },
+        std::move(refused));
 }
 
 Result<UdpSocket> UdpSocket::listen(Runtime& runtime, const std::string& address, ServerReceiver receiver) {

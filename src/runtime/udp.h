@@ -21,8 +21,10 @@ class UdpSocket {
     // `sender` is the address in a short binary form, good for comparing and answering.
     using ServerReceiver = std::function<void(std::string_view datagram, std::string_view sender)>;
 
-    // To one address ("192.0.2.1:9987" or "[2001:db8::1]:9987"); only its datagrams arrive.
-    static Result<UdpSocket> connect(Runtime& runtime, const std::string& address, Receiver receiver);
+    // To one address ("192.0.2.1:9987" or "[2001:db8::1]:9987"); only its datagrams arrive. `refused`: the
+    // machine there says that nobody takes them.
+    static Result<UdpSocket> connect(Runtime& runtime, const std::string& address, Receiver receiver,
+                                     std::function<void()> refused = {});
     // For everybody who sends to the address; port 0 takes a free one.
     static Result<UdpSocket> listen(Runtime& runtime, const std::string& address, ServerReceiver receiver);
 
@@ -32,13 +34,13 @@ class UdpSocket {
 
     // `receiver` is for a listening socket: the `sender` of something that came.
     void send(std::string_view datagram, std::string_view receiver = {});
-    std::uint16_t port() const;                 // our own
+    std::uint16_t port() const;  // our own
 
   private:
     struct State;
     explicit UdpSocket(std::shared_ptr<State> state);
     static Result<UdpSocket> open(Runtime& runtime, const std::string& address, bool connected,
-                                  ServerReceiver receiver);
+                                  ServerReceiver receiver, std::function<void()> refused = {});
     std::shared_ptr<State> state;
 };
 

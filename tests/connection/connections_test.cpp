@@ -34,8 +34,8 @@ struct ConnectionsTest : testing::Test, TestProgram {
             if (address == "nowhere") co_return fail("Adresse nicht auflösbar: nowhere");
             co_return address;
         };
-        connections.open_socket = [this](const std::string&,
-                                         DatagramReceiver receiver) -> Result<DatagramSender> {
+        connections.open_socket = [this](const std::string&, DatagramReceiver receiver,
+                                         auto) -> Result<DatagramSender> {
             return server->plug_in(std::move(receiver));
         };
         watch(*server);
@@ -130,7 +130,7 @@ TEST_F(ConnectionsTest, AFirstFailureEndsWithItsReasonAndLeavesATabToTryAgain) {
         {"silence", [&] { server->silent = true; }, "Timeout: Der Server antwortet nicht"},
         {"silence after the opening",
          [&] { server->on_command = [&](auto, auto&) { server->silent = true; }; },
-         "Command timeout: clientinit"},
+         "Timeout: Die Gegenseite antwortet nicht"},
         {"no lists", [&] { server->refusals["channellist"] = {2568, "no permission"}; }, "no permission"},
     };
     for (const auto& [name, prepare, error, lines] : cases) {
@@ -231,6 +231,67 @@ TEST_F(ConnectionsTest, WhatGoesWrongOnTheWayBackDecidesWhereItEnds) {
         EXPECT_EQ(channel_of(*tab), channel);
         close_tab(registry, "a");
     }
+}
+
+// The numbers of people change with a login: a kick that came late would hit somebody else.
+TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
+    auto tab = connect();
+    std::vector<CommandReply> replies;
+    auto kick = [&] {
+        runtime.spawn([&]() -> Task<> {
+            replies.push_back(co_await send_request(tab, "clientkick", {{"clid", "7"}}));
+            co_return Result<>();
+        });
+    };
+    server->silent = true;
+    kick();  // into the dead line
+    runtime.run_for(7s);
+    ASSERT_EQ(tab->session.state, "reconnecting");
+    kick();
+    send_command(*tab, "clientpoke", {{"clid", "7"}});
+    runtime.run_for(10ms);
+    EXPECT_THAT(replies, ElementsAre(fail("Verbindung geschlossen"), fail("Verbindung geschlossen")));
+    heard.clear();
+    server->silent = false;
+    runtime.run_for(1min);
+    EXPECT_EQ(tab->session.state, "connected");
+    EXPECT_THAT(heard, Not(Contains(HasSubstr("clid=7"))));
+}
+
+// Asleep, a machine hears nothing of what has become of its connections.
+TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
+    std::string line = "cable";
+    connections.line = [&] { return line; };
+    auto tab = connect();
+    line = "wireless";
+    runtime.run_for(10s);
+    EXPECT_EQ(tab->session.connect_count, 1u);  // the line still holds
+    server->restart();
+    line = "none";
+    runtime.run_for(3500ms);
+    EXPECT_EQ(tab->session.state, "reconnecting");
+    server->silent = true;
+    runtime.run_for(5min);
+    server->silent = false;
+    EXPECT_EQ(tab->session.state, "reconnecting");
+    line = "cable";
+    runtime.run_for(3s);
+    EXPECT_EQ(tab->session.state, "connected");
+}
+
+TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
+    auto tab = connect();
+    for (int i = 0; i < 8; ++i) {
+        server->shut_down();
+        runtime.run_for(3s);
+        EXPECT_EQ(tab->session.state, "connected") << i;
+    }
+    server->on_command = [&](auto, const std::string& text) {
+        if (text.starts_with("clientlist")) runtime.post([&] { server->shut_down(); });
+    };
+    server->shut_down();
+    runtime.run_for(10min);
+    EXPECT_EQ(tab->session.state, "disconnected");  // a server that drops everybody is left alone in the end
 }
 
 TEST_F(ConnectionsTest, GivesUpAServerThatDoesNotComeBack) {
@@ -351,7 +412,7 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(log_lines().size(), lines);
 
     server->silent = true;
-    EXPECT_EQ(request(tab, "clientlist"), fail("Command timeout: clientlist", failure::silence));
+    EXPECT_EQ(request(tab, "clientlist"), fail("Verbindung geschlossen"));
 }
 
 // Also when they all arrive at once, under whatever name, with news of the same names between them.
@@ -392,7 +453,8 @@ TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
 
 TEST_F(ConnectionsTest, AVoiceFrameLeavesWithinThePush) {
     int datagrams = 0;
-    connections.open_socket = [&](const std::string&, DatagramReceiver receiver) -> Result<DatagramSender> {
+    connections.open_socket = [&](const std::string&, DatagramReceiver receiver,
+                                  auto) -> Result<DatagramSender> {
         return [&, plug = server->plug_in(std::move(receiver))](std::string_view datagram) mutable {
             ++datagrams;
             plug(datagram);

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "connection/connections.h"
+#include "connection/failures.h"
 #include "server/test_server.h"
 #include "session/voice_routing.h"
 #include "support/temporary_folder.h"
@@ -36,6 +37,25 @@ struct RunningRuntime {
         return false;
     }
 };
+
+TEST(ConnectionOverUdp, AWrongPortIsKnownAtOnce) {
+    TemporaryFolder folder;
+    Events events;
+    RunningRuntime here;
+    TabRegistry registry(here.runtime, events, folder.path);
+    Connections connections(registry);
+    connections.resolve = [](std::string address) -> Task<std::string> { co_return address; };
+    std::shared_ptr<Tab> tab;
+    auto start = Clock::now();
+    here.runtime.post([&] {
+        auto port = UdpSocket::listen(here.runtime, "127.0.0.1:0", {})->port();  // free again
+        tab = add_tab(registry, "a", "127.0.0.1:" + std::to_string(port), "Ann", "", false);
+        start_connection(connections, tab, {.address = tab->session.address, .identity = make_identity()});
+    });
+    EXPECT_TRUE(here.wait_for([&] { return tab && tab->session.error.kind == failure::nobody_there; }));
+    EXPECT_LT(Clock::now() - start, 3s);
+    here.stop();
+}
 
 // Server, client and microphone each on a thread of their own, with real sockets and real time between them.
 TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {

@@ -67,3 +67,41 @@ test('a nickname and a link lead to a server, and each failure has its words', a
     error: 'Server-Nickname „nobodys-place“ nicht gefunden',
   });
 });
+
+test('a wrong port is said at once, and a message that a dead line swallowed can be sent again', async (t) => {
+  const server = await startServer(t);
+  const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8' } });
+  const page = await program.page('main');
+  const started = Date.now();
+  assert.deepEqual(await ipc(page, 'connection:connect', { address: '127.0.0.1:9', newTab: true }), {
+    error: 'Dort läuft kein Server',
+  });
+  assert.ok(Date.now() - started < 3000);
+  await page.locator('::-p-text(Change the address)').click();
+  await page.locator('.dialog input').fill(server.address);
+  await page.locator('.dialog .kq-btn-primary').click();
+  const state = async () => (await ipc(page, 'connection:list')).connections.map((each) => each.state).join();
+  await until('the right server', async () => (await state()) === 'connected');
+
+  const texts = (selector) => page.$$eval(selector, (all) => all.map((each) => each.textContent));
+  const write = async (text) => {
+    await page.locator('.chat-input-row textarea').fill(text);
+    await page.keyboard.press('Enter');
+  };
+  await write('Hello');
+  await until('its arrival', async () => (await texts('.message:not(.unsent) .message-text')).includes('Hello'));
+  assert.deepEqual(await texts('.unsent'), []);
+
+  ipc(page, 'chat:send-message', { channelId: 'server', text: '!silence 10' }).catch(() => {});
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await write('Anybody there?');
+  assert.deepEqual(await texts('.unsent .message-text'), ['Anybody there?']);
+  await until('the loss', async () => (await state()) === 'reconnecting', 9_000);
+  assert.match((await texts('.unsent .failure'))[0], /^Not delivered/);
+  await until('the way back', async () => (await state()) === 'connected');
+  await page.locator('::-p-text(Send again)').click();
+  await until('its arrival', async () =>
+    (await texts('.message:not(.unsent) .message-text')).includes('Anybody there?'),
+  );
+  assert.deepEqual(await texts('.unsent'), []);
+});

@@ -394,7 +394,7 @@ TEST_F(ServerTest, TakesOrdersFromItsChat) {
     ann->send("sendtextmessage targetmode=3 msg=!people\\s500");
     runtime.run_for(1s);
     EXPECT_EQ(server->world.clients.size(), 501u);
-    ann->send("sendtextmessage targetmode=3 msg=!silence\\s5");
+    ann->send("sendtextmessage targetmode=3 msg=!silence\\s4");
     runtime.run_for(1s);
     EXPECT_TRUE(server->silent);
     runtime.run_for(5s);

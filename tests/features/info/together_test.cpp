@@ -24,8 +24,8 @@ struct Together : testing::Test, TestProgram {
 
     Together() {
         connections.resolve = [](std::string address) -> Task<std::string> { co_return address; };
-        connections.open_socket = [this](const std::string&,
-                                         DatagramReceiver receiver) -> Result<DatagramSender> {
+        connections.open_socket = [this](const std::string&, DatagramReceiver receiver,
+                                         auto) -> Result<DatagramSender> {
             return host->plug_in(std::move(receiver));
         };
         add_info_requests(router, info);

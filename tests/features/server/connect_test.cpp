@@ -30,8 +30,8 @@ struct ConnectRequest : testing::Test, TestProgram {
             address = ascii_lower(trim(address));
             co_return address.contains(':') ? address : address + ":9987";
         };
-        connections.open_socket = [this](const std::string& address,
-                                         DatagramReceiver receiver) -> Result<DatagramSender> {
+        connections.open_socket = [this](const std::string& address, DatagramReceiver receiver,
+                                         auto) -> Result<DatagramSender> {
             return servers.at(address)->plug_in(std::move(receiver));
         };
     }

@@ -59,5 +59,24 @@ export function askAboutServerKey(change: ServerKeyChange): void {
   });
 }
 
+// For whoever has mistyped it: the tab stays the same.
+export function askAddress({ id, address: before }: { id: string; address: string }): void {
+  openDialog({
+    title: t('connection.changeAddress'),
+    input: { label: t('connect.address'), initial: before, required: true },
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('connect.connect'),
+        kind: 'primary',
+        run: async (address) => {
+          await request('connection:set-active', { connectionId: id });
+          await connect({ address: address.trim(), newTab: false });
+        },
+      },
+    ],
+  });
+}
+
 export const disconnect = (connectionId: string): void =>
   run(request('connection:disconnect', { connectionId }));

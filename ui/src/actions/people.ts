@@ -34,6 +34,14 @@ export function openPrivateChat(server: Server, { id, meta }: ClientNode): void 
   else server.chat.writeTo(privateId(meta.uid, meta.clid), meta.nickname);
 }
 
+// With each login people get new numbers: whoever a dialog speaks of may have another one by now, and somebody else his.
+export function numberOf(server: Server, { id, meta }: ClientNode): number {
+  const same = server.tree.client(id);
+  const client = same?.meta.uid === meta.uid ? same : server.tree.clientByUid(meta.uid ?? '');
+  if (!client) throw new Error(t('failure.partnerOffline'));
+  return client.meta.clid;
+}
+
 export function askKick(server: Server, clients: ClientNode[], from: 'channel' | 'server'): void {
   const title =
     clients.length === 1
@@ -48,10 +56,10 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
         label: t('kick.confirm'),
         kind: 'danger',
         run: async (reason) => {
-          for (const { meta } of clients) {
+          for (const client of clients) {
             await request('connection:kick-client', {
               connectionId: server.id,
-              clientId: meta.clid,
+              clientId: numberOf(server, client),
               reasonId: from === 'channel' ? 4 : 5,
               reason,
             });
@@ -70,7 +78,7 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
       ? request('connection:join-channel', { connectionId: server.id, channelId, password })
       : request('connection:move-clients', {
           connectionId: server.id,
-          clientIds: elsewhere.map(({ meta }) => meta.clid),
+          clientIds: elsewhere.map((client) => numberOf(server, client)),
           channelId,
           password,
         });

@@ -75,3 +75,19 @@ test('a conversation without a tab counts as read, and is kept only for a while'
   expect(Object.keys(chat.state.get().conversations)).toHaveLength(11);
   expect(texts(chat, 'ch-home')).toHaveLength(100);
 });
+
+test('what was written stands there until it has arrived, or is sent again', () => {
+  const chat = new Chat();
+  const unsent = () => chat.state.get().conversations['ch-1']!.unsent;
+  const [first, , third] = ['one', 'two', 'three'].map((text) => chat.addUnsent('ch-1', text));
+  say(chat, 'two', 'ch-1', true, true);
+  say(chat, 'one', 'ch-1', true); // somebody else's
+  chat.settleUnsent('ch-1', third!, 'closed');
+  expect(unsent()).toMatchObject([
+    { text: 'one', failure: '' },
+    { text: 'three', failure: 'closed' },
+  ]);
+  chat.settleUnsent('ch-1', first!);
+  chat.settleUnsent('ch-1', third!);
+  expect(unsent()).toEqual([]);
+});

@@ -9,10 +9,18 @@ export const logId = 'log';
 export type Line =
   { kind: 'message'; key: number; message: ChatMessage } | { kind: 'log'; key: number; entry: EventLogEntry };
 
+// What the user has written and the server has not confirmed.
+export interface Unsent {
+  key: number;
+  text: string;
+  failure: string; // '' = it is on its way
+}
+
 export interface Conversation {
   id: string;
   partner: string; // name of the other one in a private conversation
   lines: Line[];
+  unsent: Unsent[];
   unread: number;
   firstUnread: number | null; // key of the line above which the mark for unread lines stands
 }
@@ -25,7 +33,14 @@ export interface ChatState {
 
 const keptLines = 500;
 const keptAside = 10; // conversations without a tab: channels that were left, private ones that were closed
-const empty = (id: string): Conversation => ({ id, partner: '', lines: [], unread: 0, firstUnread: null });
+const empty = (id: string): Conversation => ({
+  id,
+  partner: '',
+  lines: [],
+  unsent: [],
+  unread: 0,
+  firstUnread: null,
+});
 
 export const isPrivate = (id: string): boolean => id.startsWith('pm-');
 export const privateId = (uid: string | null | undefined, clientId: number): string =>
@@ -47,11 +62,30 @@ export class Chat {
     const id = message.channelId === 'server' ? rootId : message.channelId;
     const known = this.conversation(id);
     const partner = isPrivate(id) && !message.own ? message.author : known.partner;
+    const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
     this.add(
-      { ...known, partner },
+      { ...known, partner, unsent: known.unsent.filter((each) => each !== arrived) },
       { kind: 'message', key: this.nextKey++, message },
       seen || message.own === true,
     );
+  }
+
+  // Gives the key by which its fate is told.
+  addUnsent(id: string, text: string): number {
+    const known = this.conversation(id);
+    const key = this.nextKey++;
+    this.put({ ...known, unsent: [...known.unsent, { key, text, failure: '' }] });
+    return key;
+  }
+
+  // Without a failure it has arrived, or is given up.
+  settleUnsent(id: string, key: number, failure = ''): void {
+    const known = this.conversation(id);
+    if (!known.unsent.some((each) => each.key === key)) return;
+    this.put({
+      ...known,
+      unsent: known.unsent.flatMap((each) => (each.key !== key ? each : failure ? { ...each, failure } : [])),
+    });
   }
 
   addLog(entry: EventLogEntry): void {

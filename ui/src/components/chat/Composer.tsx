@@ -1,6 +1,6 @@
 import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
-import { errorText, request } from '../../backend/backend';
+import { sendMessage } from '../../actions/messages';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -9,7 +9,6 @@ import { conversationName } from './conversationName';
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
   const { drafts } = server.chat;
   const [text, setText] = useState(drafts.get(conversation) ?? '');
-  const [error, setError] = useState('');
   const box = useRef<HTMLTextAreaElement>(null);
   const connected = useStore(server.status, ({ state }) => state === 'connected');
   const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
@@ -22,37 +21,26 @@ export function Composer({ server, conversation }: { server: Server; conversatio
 
   function write(next: string): void {
     setText(next);
-    setError('');
     if (next) drafts.set(conversation, next);
     else drafts.delete(conversation);
   }
 
-  // The field is free at once for the next sentence; one that did not get through comes back.
-  async function send(): Promise<void> {
+  // The field is free at once for the next sentence.
+  function send(): void {
     if (!text.trim()) return;
     write('');
     box.current?.focus();
-    try {
-      await request('chat:send-message', { connectionId: server.id, channelId: conversation, text });
-    } catch (failure) {
-      write([text, drafts.get(conversation)].filter(Boolean).join('\n'));
-      setError(errorText(failure));
-    }
+    void sendMessage(server, conversation, text);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    void send();
+    send();
   }
 
   return (
     <>
-      {error && (
-        <p className="failure chat-failure" role="alert">
-          {error}
-        </p>
-      )}
       <div className="chat-input-row">
         <div className="growing-text" data-text={text}>
           <textarea
@@ -72,7 +60,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
           aria-label={t('chat.send')}
           title={t('chat.send')}
           disabled={!connected || !text.trim()}
-          onClick={() => void send()}
+          onClick={send}
         >
           <SendHorizontal size={17} />
         </button>

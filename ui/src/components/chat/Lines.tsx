@@ -1,12 +1,16 @@
 import { ArrowDown } from 'lucide-react';
 import { memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
+import { sendMessage } from '../../actions/messages';
 import { showNodeMenu } from '../../actions/menus';
-import { type Conversation, type Line, logId, privateId } from '../../stores/chat';
+import { type Conversation, type Line, logId, privateId, type Unsent } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
 import { formatDate, t } from '../../texts';
 import { firstLink, LinkCard } from './LinkCard';
 import { type ClientLink, Markup } from './Markup';
+
+const none: Unsent[] = [];
 
 interface LinesProps {
   server: Server;
@@ -18,6 +22,7 @@ interface LinesProps {
 // The reader stays where he is: only somebody who reads the end is taken along by new lines.
 export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
   const lines = conversation?.lines ?? [];
+  const unsent = conversation?.unsent ?? none;
   const scroller = useRef<HTMLDivElement>(null);
   const [atEnd, setAtEnd] = useState(true);
   const last = lines.at(-1);
@@ -25,11 +30,12 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
   // Whoever writes wants to see it.
   useLayoutEffect(() => {
     if (last?.kind === 'message' && last.message.own) setAtEnd(true);
-  }, [last]);
+    if (unsent.length > 0) setAtEnd(true);
+  }, [last, unsent]);
   useLayoutEffect(() => {
     const box = scroller.current!;
     if (atEnd) box.scrollTop = box.scrollHeight;
-  }, [last, atEnd]);
+  }, [last, unsent, atEnd]);
   // The end also has to stay in sight when the window changes its size, or a picture comes in late.
   useLayoutEffect(() => {
     const box = scroller.current!;
@@ -65,7 +71,9 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         onScroll={onScroll}
       >
         <div>
-          {lines.length === 0 && <p className="empty">{t(id === logId ? 'chat.emptyLog' : 'chat.empty')}</p>}
+          {lines.length + unsent.length === 0 && (
+            <p className="empty">{t(id === logId ? 'chat.emptyLog' : 'chat.empty')}</p>
+          )}
           {lines.map((line, i) => (
             <LineView
               key={line.key}
@@ -74,6 +82,9 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
               isFirstUnread={line.key === conversation?.firstUnread}
               openClient={openClient}
             />
+          ))}
+          {unsent.map((message) => (
+            <UnsentMessage key={message.key} server={server} conversation={id} message={message} />
           ))}
         </div>
       </div>
@@ -147,6 +158,43 @@ const LineView = memo(
   (before, now) =>
     before.line === now.line && before.follows === now.follows && before.isFirstUnread === now.isFirstUnread,
 );
+
+interface UnsentMessageProps {
+  server: Server;
+  conversation: string;
+  message: Unsent;
+}
+
+function UnsentMessage({ server, conversation, message: { key, text, failure } }: UnsentMessageProps) {
+  const connected = useStore(server.status, ({ state }) => state === 'connected');
+  const drop = () => server.chat.settleUnsent(conversation, key);
+  return (
+    <div className="message own unsent">
+      <div className="message-text" dir="auto">
+        {text}
+      </div>
+      {failure && (
+        <p className="failure" role="alert">
+          {t('chat.unsent', { reason: failure })}
+          {connected && (
+            <button
+              className="link-btn"
+              onClick={() => {
+                drop();
+                void sendMessage(server, conversation, text);
+              }}
+            >
+              {t('chat.sendAgain')}
+            </button>
+          )}
+          <button className="link-btn" onClick={drop}>
+            {t('chat.discard')}
+          </button>
+        </p>
+      )}
+    </div>
+  );
+}
 
 function Time({ at }: { at: number }) {
   const date = new Date(at);

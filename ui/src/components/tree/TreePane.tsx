@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react';
-import { disconnect, reconnect } from '../../actions/connect';
+import { askAddress, disconnect, reconnect } from '../../actions/connect';
 import { rootId } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -22,10 +22,15 @@ export function TreePane({ server }: { server: Server }) {
           {error && <p className="failure">{error}</p>}
           <div className="button-row start">
             {hasEnded && (
-              <button className="kq-btn kq-btn-primary" onClick={() => reconnect(server)}>
-                <RefreshCw size={14} />
-                {t('connection.retry')}
-              </button>
+              <>
+                <button className="kq-btn kq-btn-primary" onClick={() => reconnect(server)}>
+                  <RefreshCw size={14} />
+                  {t('connection.retry')}
+                </button>
+                <button className="kq-btn" onClick={() => askAddress(server)}>
+                  {t('connection.changeAddress')}
+                </button>
+              </>
             )}
             <button className="kq-btn" onClick={() => disconnect(server.id)}>
               {t(hasEnded ? 'common.close' : 'common.cancel')}

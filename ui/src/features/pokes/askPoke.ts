@@ -1,5 +1,6 @@
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
+import { numberOf } from '../../actions/people';
 import { openDialog } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { t } from '../../texts';
@@ -14,7 +15,11 @@ export function askPoke(server: Server, client: ClientNode): void {
         label: t('poke.send'),
         kind: 'primary',
         run: (message) =>
-          request('connection:poke', { connectionId: server.id, clientId: client.meta.clid, message }),
+          request('connection:poke', {
+            connectionId: server.id,
+            clientId: numberOf(server, client),
+            message,
+          }),
       },
     ],
   });

@@ -1,0 +1,41 @@
+#include "runtime/line_state.h"
+
+#include <time.h>
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/udp.hpp>
+
+namespace kq {
+namespace {
+
+// The clock that stands still while the machine sleeps, and the one that does not, drift apart by that time.
+std::int64_t seconds_slept() {
+    auto nanoseconds = [](clockid_t clock) {
+        timespec time{};
+        clock_gettime(clock, &time);
+        return std::int64_t(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
+    };
+    auto awake = nanoseconds(CLOCK_MONOTONIC);
+    return (nanoseconds(CLOCK_BOOTTIME) - awake) / 1'000'000'000;
+}
+
+// The address of ours from which a packet to a far one would leave. Nothing is sent.
+std::string way_to(const char* far) {
+    using boost::asio::ip::udp;
+    boost::asio::io_context context;
+    udp::endpoint end(boost::asio::ip::make_address(far), 9);
+    udp::socket socket(context);
+    boost::system::error_code error;
+    socket.open(end.protocol(), error);
+    if (!error) socket.connect(end, error);
+    auto own = error ? udp::endpoint() : socket.local_endpoint(error);
+    return error ? "none" : own.address().to_string();
+}
+
+}  // namespace
+
+std::string line_state() {
+    return std::to_string(seconds_slept()) + " " + way_to("192.0.2.1") + " " + way_to("2001:db8::1");
+}
+
+}  // namespace kq
