@@ -25,6 +25,7 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
     auto now = unix_milliseconds();
     auto self = session.clients.find(session.own_clid);
     std::vector<bool> paired(messages.size());  // each message stands for one row
+    std::vector<Json> missed;
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const PropertyMap& row = rows[i];
         auto text = first_text(row, {"msg", "message"});
@@ -54,9 +55,11 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
             message["authorUid"] = unique_id;
             message["own"] = self && prop_text(*self, "client_unique_identifier") == unique_id;
         }
-        messages.push_back(std::move(message));
+        missed.push_back(std::move(message));
     }
-    std::ranges::stable_sort(messages, {}, time_of);
+    for (Json& message : missed)
+        messages.insert(std::ranges::upper_bound(messages, time_of(message), {}, time_of),
+                        std::move(message));
 }
 
 }  // namespace kq
