@@ -86,11 +86,13 @@ std::string lasting_name(const Session& session, const std::string& conversation
 Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
     auto cid = conversation == "server-root" ? "0" : conversation.substr(3);
     auto& chat = tab->of<ChatState>();
-    if (!parse_integer(cid) || !tab->session.is_connected() || !chat.read.insert(conversation).second)
+    if (!parse_integer(cid) || !tab->session.is_connected() || chat.read.contains(conversation))
         co_return Result<>();
-    auto rows =
-        CO_TRY(co_await send_request(tab, "conversationhistory", {{"cid", cid}, {"message_count", "80"}}));
-    merge_history(chat.messages, conversation, rows, tab->session);
+    auto rows = co_await send_request(tab, "conversationhistory", {{"cid", cid}, {"message_count", "80"}});
+    if (!rows && !rows.error().server_code)
+        co_return std::unexpected(rows.error());  // the next one asks again
+    chat.read.insert(conversation);
+    merge_history(chat.messages, conversation, rows.value_or(std::vector<PropertyMap>()), tab->session);
     forget_old(chat.messages);
     co_return Result<>();
 }

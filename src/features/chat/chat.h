@@ -11,7 +11,7 @@ namespace kq {
 // What a tab keeps of its conversations.
 struct ChatState {
     std::deque<Json> messages;   // as the pages got them, the newest 10,000
-    std::set<std::string> read;  // conversations whose history the server has been asked for, since the login
+    std::set<std::string> read;  // conversations whose history the server has told since the login
 };
 
 // The text messages of all tabs: what arrives is kept and shown, what the user writes is sent.

@@ -71,9 +71,19 @@ TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
     EXPECT_THAT(commands, ElementsAre("conversationhistory cid=1 message_count=80"));
     EXPECT_EQ(tab->of<ChatState>().messages.front()["own"], true);
+    tab->of<ChatState>().read.clear();  // two windows ask at the same time
+    std::vector<std::size_t> sizes;
+    for (int i = 0; i < 2; ++i)
+        runtime.spawn([&]() -> Task<> {
+            sizes.push_back(CO_TRY(co_await router.dispatch("chat:get-messages", "ch-1", "main")).size());
+            co_return Result<>();
+        });
+    runtime.run_for(seconds(1));
+    EXPECT_THAT(sizes, ElementsAre(3, 3));
+    commands.clear();
     handle(*tab, "initserver aclid=10");
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
-    EXPECT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands.size(), 1u);
 }
 
 TEST_F(ChatTest, APrivateConversationLastsLongerThanAClientId) {
