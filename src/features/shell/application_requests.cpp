@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/windows/links.h"
+#include "features/windows/main_window.h"
 #include "platform/desktop_entry.h"
 
 // See CMakeLists.txt.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
 #include "platform/desktop_entry.h"
 
@@ -15,7 +16,8 @@ Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, st
     add_menu_requests(router, windows.desktop);
 
     callbacks.end_wanted = [this] { quit.leave(); };
-    callbacks.window_event = [this](const WindowEvent& event) { follow_window_event(event); };
+    callbacks.window_event = [this](const WindowEvent& event) { handle_window_event(windows, event); };
+    windows.follow([this](const WindowEvent& event) { follow_window_event(event); });
     callbacks.page_request = [this](auto window, auto channel, Json payload, auto answer) {
         answer_later(router.dispatch(std::move(channel), std::move(payload), std::move(window)),
                      std::move(answer));
@@ -54,7 +56,6 @@ Task<> Shell::register_with_desktop(std::string icon_png) {
 }
 
 void Shell::follow_window_event(const WindowEvent& event) {
-    kq::follow_window_event(windows, event);
     quit.follow_window_event(event);
     page_commands.follow_window_event(event);
     if (event.kind == WindowEvent::Kind::destroyed || event.kind == WindowEvent::Kind::page_died)

@@ -5,7 +5,16 @@
 #include "features/windows/routes.h"
 
 namespace kq {
+namespace {
 
+constexpr char description_window[] = "channel-description";
+
+struct Description {
+    Json opened_with;  // null while the window is closed
+    std::uint64_t revision = 0;
+};
+
+// `connection` is the tab that the window is for, "" = none.
 Json description_state(const Json& payload, const std::string& connection) {
     Json state{{"mode", text_at(payload, "mode") == "form" ? "form" : "server"},
                {"initialDescription", text_at(payload, "initialDescription")},
@@ -26,11 +35,16 @@ std::string description_route(const Json& state, std::uint64_t revision) {
                                                {"rev", std::to_string(revision)}});
 }
 
+void end_preview(Windows& windows) {
+    windows.events.emit({.channel = "app:on-channel-description-preview-cleared"});
+}
+
 Task<> open_description_window(Windows& windows, const IpcRequest& request) {
     auto connection = connection_for_window(windows, request);
-    windows.description = description_state(request.payload, connection);
-    auto opening = window_request("channel-description",
-                                  description_route(windows.description, ++windows.description_revision));
+    auto& description = windows.of<Description>();
+    description.opened_with = description_state(request.payload, connection);
+    auto opening = window_request(description_window,
+                                  description_route(description.opened_with, ++description.revision));
     opening.connection = connection;
     co_return co_await open_window(windows, std::move(opening));
 }
@@ -52,18 +66,40 @@ Result<> apply_description(Windows& windows, const Json& payload) {
     if (auto source = text_at(payload, "source"); !source.empty()) applied["source"] = source;
     if (auto channel = optional_text_at(payload, "channelId")) applied["channelId"] = *channel;
     emit_event(windows.events, "app:on-channel-description-applied", std::move(applied));
-    end_description_preview(windows);
-    windows.desktop.close_window("channel-description");
+    end_preview(windows);
+    windows.desktop.close_window(description_window);
     return {};
 }
 
-void end_description_preview(Windows& windows) {
-    windows.events.emit({.channel = "app:on-channel-description-preview-cleared"});
+void follow_window(Windows& windows, const WindowEvent& event) {
+    if (event.window != description_window || event.kind != WindowEvent::Kind::destroyed) return;
+    windows.of<Description>().opened_with = nullptr;
+    end_preview(windows);
 }
 
-void forget_description(Windows& windows) {
-    windows.description = nullptr;
-    end_description_preview(windows);
+}  // namespace
+
+void add_description_window(Router& router, Windows& windows) {
+    const Json ok{{"ok", true}};
+    windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
+    router.add("app:open-channel-description-window", [&windows, ok](IpcRequest& request) -> Task<Json> {
+        CO_TRY(co_await open_description_window(windows, request));
+        co_return ok;
+    });
+    router.add("app:get-channel-description-window-state",
+               [&windows](IpcRequest&) -> Task<Json> { co_return windows.of<Description>().opened_with; });
+    router.add("app:preview-channel-description", [&windows, ok](IpcRequest& request) -> Task<Json> {
+        CO_TRY(preview_description(windows, request.payload));
+        co_return ok;
+    });
+    router.add("app:clear-channel-description-preview", [&windows, ok](IpcRequest&) -> Task<Json> {
+        end_preview(windows);
+        co_return ok;
+    });
+    router.add("app:apply-channel-description", [&windows, ok](IpcRequest& request) -> Task<Json> {
+        CO_TRY(apply_description(windows, request.payload));
+        co_return ok;
+    });
 }
 
 }  // namespace kq

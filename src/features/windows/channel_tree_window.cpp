@@ -1,27 +1,18 @@
 #include "features/windows/channel_tree_window.h"
 
+#include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
 
 namespace kq {
+namespace {
 
-Task<> open_channel_tree_window(Windows& windows) {
-    if (windows.open.contains("channel-tree")) {
-        bring_to_front(windows, "channel-tree");
-        co_return Result<>();
-    }
-    CO_TRY(co_await open_window(windows, window_request("channel-tree")));
-    windows.desktop.change_window("channel-tree", {.keep_on_close = true});
-    windows.docks_channel_tree = false;
-    set_channel_tree_popped_out(windows, true);
-    co_return Result<>();
-}
+constexpr char tree_window[] = "channel-tree";
 
-void close_channel_tree_window(Windows& windows) {
-    if (!windows.open.contains("channel-tree")) return;
-    windows.docks_channel_tree = true;
-    windows.desktop.close_window("channel-tree");
-}
+struct ChannelTreeWindow {
+    bool docks = false;  // the tree goes back into the main window; otherwise the program ends
+};
 
+// Remembers it and tells the main window's page.
 void set_channel_tree_popped_out(Windows& windows, bool popped_out) {
     send_to_window(windows, "main", "app:on-channel-tree-popout-changed", {{"open", popped_out}});
     windows.runtime.spawn([&windows, popped_out]() -> Task<> {
@@ -29,6 +20,52 @@ void set_channel_tree_popped_out(Windows& windows, bool popped_out) {
         if (view.after != view.before)
             emit_event(windows.events, "app:on-view-preferences-changed", view.after);
         co_return Result<>();
+    });
+}
+
+void follow_window(Windows& windows, const WindowEvent& event) {
+    if (event.window != tree_window) return;
+    if (event.kind == WindowEvent::Kind::close_requested) close_channel_tree_window(windows);
+    if (event.kind == WindowEvent::Kind::destroyed &&
+        std::exchange(windows.of<ChannelTreeWindow>().docks, false)) {
+        set_channel_tree_popped_out(windows, false);
+        show_main_if_hidden(windows);
+    }
+}
+
+}  // namespace
+
+Task<> open_channel_tree_window(Windows& windows) {
+    if (windows.open.contains(tree_window)) {
+        bring_to_front(windows, tree_window);
+        co_return Result<>();
+    }
+    CO_TRY(co_await open_window(windows, window_request(tree_window)));
+    windows.desktop.change_window(tree_window, {.keep_on_close = true});
+    windows.of<ChannelTreeWindow>().docks = false;
+    set_channel_tree_popped_out(windows, true);
+    co_return Result<>();
+}
+
+void close_channel_tree_window(Windows& windows) {
+    if (!windows.open.contains(tree_window)) return;
+    windows.of<ChannelTreeWindow>().docks = true;
+    windows.desktop.close_window(tree_window);
+}
+
+void add_channel_tree_window(Router& router, Windows& windows) {
+    const Json ok{{"ok", true}};
+    windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
+    router.add("app:open-channel-tree-window", [&windows, ok](IpcRequest&) -> Task<Json> {
+        CO_TRY(co_await open_channel_tree_window(windows));
+        co_return ok;
+    });
+    router.add("app:close-channel-tree-window", [&windows, ok](IpcRequest&) -> Task<Json> {
+        close_channel_tree_window(windows);
+        co_return ok;
+    });
+    router.add("app:get-channel-tree-popout-state", [&windows](IpcRequest&) -> Task<Json> {
+        co_return Json{{"open", windows.open.contains(tree_window)}};
     });
 }
 

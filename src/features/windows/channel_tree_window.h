@@ -5,11 +5,9 @@
 namespace kq {
 
 // The channel tree in a window of its own, beside the main window. Whether it is there outlives the program.
+void add_channel_tree_window(Router& router, Windows& windows);
 
 Task<> open_channel_tree_window(Windows& windows);
 void close_channel_tree_window(Windows& windows);  // the tree goes back into the main window
-
-// Remembers it and tells the main window's page.
-void set_channel_tree_popped_out(Windows& windows, bool popped_out);
 
 }  // namespace kq

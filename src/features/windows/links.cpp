@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/web_address.h"
+#include "features/windows/video_popouts.h"
 
 namespace kq {
 namespace {
@@ -18,34 +19,7 @@ std::string without_fragment(const std::string& address) {
     return address.substr(0, address.find('#'));
 }
 
-}  // namespace
-
-void open_outside(Desktop& desktop, std::string_view address) {
-    address = trim(address);
-    auto scheme = address_scheme(address);
-    std::error_code ignored;
-    if (scheme == "http" || scheme == "https" || scheme == "mailto" ||
-        (address.starts_with('/') && fs::is_directory(address, ignored)))
-        desktop.open_with_system(std::string(address));
-    else
-        log_warning("[open-external] blocked " + for_log(address) + " link");
-}
-
-void follow_link(Windows& windows, std::string address) {
-    auto scheme = address_scheme(address);
-    if (scheme == "mailto") {
-        open_outside(windows.desktop, address);
-    } else if (scheme == "http" || scheme == "https") {
-        windows.runtime.spawn([&windows, address]() -> Task<> {
-            if (auto shown = co_await show_web_page(windows, address); !shown)
-                log_warning("[url-preview] " + shown.error().text);
-            co_return Result<>();
-        });
-    } else if (!scheme.empty()) {
-        log_warning("[links] blocked " + scheme + ": link");
-    }
-}
-
+// An address that it does not show is no error.
 Task<> show_web_page(Windows& windows, std::string text) {
     if (trim(text).empty()) co_return Result<>();
     auto address = outside_web_address(text);
@@ -78,6 +52,23 @@ Task<> show_web_page(Windows& windows, std::string text) {
     co_return opened;
 }
 
+// A link by which the page of a window wants to leave.
+void follow_link(Windows& windows, std::string address) {
+    auto scheme = address_scheme(address);
+    if (scheme == "mailto") {
+        open_outside(windows.desktop, address);
+    } else if (scheme == "http" || scheme == "https") {
+        windows.runtime.spawn([&windows, address]() -> Task<> {
+            if (auto shown = co_await show_web_page(windows, address); !shown)
+                log_warning("[url-preview] " + shown.error().text);
+            co_return Result<>();
+        });
+    } else if (!scheme.empty()) {
+        log_warning("[links] blocked " + scheme + ": link");
+    }
+}
+
+// The same for the browser window's page.
 void follow_browser_link(Windows& windows, std::string address) {
     if (auto accepted = outside_web_address(address))
         windows.desktop.change_window(browser, {.address = *accepted});
@@ -85,6 +76,39 @@ void follow_browser_link(Windows& windows, std::string address) {
         open_outside(windows.desktop, address);
     else
         log_warning("[url-preview] blocked navigation to " + scheme + ": link");
+}
+
+}  // namespace
+
+void open_outside(Desktop& desktop, std::string_view address) {
+    address = trim(address);
+    auto scheme = address_scheme(address);
+    std::error_code ignored;
+    if (scheme == "http" || scheme == "https" || scheme == "mailto" ||
+        (address.starts_with('/') && fs::is_directory(address, ignored)))
+        desktop.open_with_system(std::string(address));
+    else
+        log_warning("[open-external] blocked " + for_log(address) + " link");
+}
+
+void add_links(Router& router, Windows& windows) {
+    windows.follow([&windows](const WindowEvent& event) {
+        using Kind = WindowEvent::Kind;
+        if (event.window == browser) {
+            if (event.kind == Kind::outside_link) follow_browser_link(windows, event.text);
+            if (event.kind == Kind::title_changed) {
+                auto title = trim(event.text);
+                windows.desktop.change_window(browser,
+                                              {.title = title.empty() ? "Browser" : std::string(title)});
+            }
+        } else if (event.kind == Kind::outside_link && !is_video_popout(event.window)) {
+            follow_link(windows, event.text);
+        }
+    });
+    router.add("app:open-url-preview", [&windows](IpcRequest& request) -> Task<Json> {
+        CO_TRY(co_await show_web_page(windows, text_or_member(request.payload, "url")));
+        co_return Json{{"ok", true}};
+    });
 }
 
 }  // namespace kq

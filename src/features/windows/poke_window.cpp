@@ -4,6 +4,7 @@
 #include "base/moment.h"
 #include "base/payload.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "session/current_tab.h"
 
 namespace kq {
@@ -17,6 +18,10 @@ std::string first_filled(std::string text, std::string otherwise) {
     return trim(text).empty() ? std::move(otherwise) : std::move(text);
 }
 
+struct Pokes {
+    std::vector<Json> list;  // the newest first
+};
+
 Task<> create_poke_window(Windows& windows, bool owned_by_main, bool hidden) {
     auto request = window_request(poke_window);
     request.owned_by_main = owned_by_main;
@@ -26,8 +31,6 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main, bool hidden) {
     windows.desktop.change_window(poke_window, {.keep_on_close = true});
     co_return Result<>();
 }
-
-}  // namespace
 
 Json build_poke(const Json& payload, const std::string& server_name, std::int64_t now) {
     Json poke{
@@ -40,6 +43,7 @@ Json build_poke(const Json& payload, const std::string& server_name, std::int64_
     return poke;
 }
 
+// False when it only repeats the newest one, less than two seconds later.
 bool add_poke(std::vector<Json>& pokes, Json poke) {
     if (!pokes.empty()) {
         const Json& newest = pokes.front();
@@ -57,15 +61,16 @@ Task<> open_poke_window(Windows& windows, const IpcRequest& request) {
     std::string server_name;
     if (auto tab = find_current_tab(windows.tabs, request))
         server_name = first_filled(tab->session.server_name, tab->session.address);
-    add_poke(windows.pokes, build_poke(request.payload, server_name, unix_milliseconds()));
+    auto& pokes = windows.of<Pokes>().list;
+    add_poke(pokes, build_poke(request.payload, server_name, unix_milliseconds()));
 
     if (windows.open.contains(poke_window)) {
-        send_to_window(windows, poke_window, "app:on-poke-received-updated", windows.pokes);
+        send_to_window(windows, poke_window, "app:on-poke-received-updated", pokes);
     } else {
         auto main = co_await windows.desktop.window_state("main");
         CO_TRY(co_await create_poke_window(windows, main && main->visible && !main->minimized, false));
     }
-    windows.desktop.change_window(poke_window, {.title = window_request(poke_window).title,
+    windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
                                                 .visible = true,
                                                 .minimized = false,
                                                 .always_on_top = true,
@@ -74,6 +79,7 @@ Task<> open_poke_window(Windows& windows, const IpcRequest& request) {
     co_return Result<>();
 }
 
+// Hidden, for a fast first poke.
 Task<> prepare_poke_window(Windows& windows) {
     if (windows.open.contains(poke_window)) co_return Result<>();
     if (auto created = co_await create_poke_window(windows, false, true); !created)
@@ -82,7 +88,7 @@ Task<> prepare_poke_window(Windows& windows) {
 }
 
 void clear_pokes(Windows& windows) {
-    windows.pokes.clear();
+    windows.of<Pokes>().list.clear();
     if (!windows.open.contains(poke_window)) return;
     send_to_window(windows, poke_window, "app:on-poke-received-updated", Json::array());
     windows.desktop.change_window(poke_window, {.visible = false, .always_on_top = false});
@@ -91,6 +97,46 @@ void clear_pokes(Windows& windows) {
 void keep_pokes_on_top(Windows& windows) {
     if (windows.open.contains(poke_window))
         windows.desktop.change_window(poke_window, {.always_on_top = true});
+}
+
+void ask_for_attention(Windows& windows) {
+    keep_pokes_on_top(windows);
+    windows.desktop.change_window(windows.open.contains(poke_window) ? poke_window : "main",
+                                  {.attention = true});
+}
+
+void follow_window(Windows& windows, const WindowEvent& event) {
+    using Kind = WindowEvent::Kind;
+    if (event.kind == Kind::focused && (event.window == "main" || event.window == poke_window))
+        keep_pokes_on_top(windows);
+    if (event.window != poke_window) return;
+    if (event.kind == Kind::close_requested) clear_pokes(windows);
+    if (event.kind == Kind::destroyed) windows.of<Pokes>().list.clear();
+}
+
+}  // namespace
+
+void add_poke_window(Router& router, Windows& windows) {
+    const Json ok{{"ok", true}};
+    windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
+    router.add("app:open-poke-received-window", [&windows, ok](IpcRequest& request) -> Task<Json> {
+        CO_TRY(co_await open_poke_window(windows, request));
+        co_return ok;
+    });
+    router.add("app:prewarm-poke-window", [&windows, ok](IpcRequest&) -> Task<Json> {
+        CO_TRY(co_await prepare_poke_window(windows));
+        co_return ok;
+    });
+    router.add("app:clear-poke-received-window", [&windows, ok](IpcRequest&) -> Task<Json> {
+        clear_pokes(windows);
+        co_return ok;
+    });
+    router.add("app:get-poke-received-list",
+               [&windows](IpcRequest&) -> Task<Json> { co_return windows.of<Pokes>().list; });
+    router.add("app:flash-frame", [&windows](IpcRequest&) -> Task<Json> {
+        ask_for_attention(windows);
+        co_return nullptr;
+    });
 }
 
 }  // namespace kq

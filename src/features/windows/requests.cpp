@@ -5,6 +5,7 @@
 #include "features/windows/channel_description.h"
 #include "features/windows/channel_tree_window.h"
 #include "features/windows/links.h"
+#include "features/windows/main_window.h"
 #include "features/windows/poke_window.h"
 #include "features/windows/routes.h"
 #include "features/windows/video_popouts.h"
@@ -29,9 +30,10 @@ WindowRequest server_window(const Windows& windows, const IpcRequest& request, s
 WindowRequest channel_edit_window(const Windows& windows, const IpcRequest& request) {
     auto opening = server_window(windows, request, "channel-edit", channel_edit_route);
     auto name = trimmed_text_at(request.payload, "name");
-    opening.title = request.text("mode") == "create"
-                        ? lookup_translation("channelEdit.createTitle")
-                        : lookup_translation("channelEdit.editTitle", {{"name", name.empty() ? "…" : name}});
+    if (request.text("mode") == "create")
+        opening.title_key = "channelEdit.createTitle";
+    else
+        opening.title = lookup_translation("channelEdit.editTitle", {{"name", name.empty() ? "…" : name}});
     opening.size_if_open = {820, 560};
     return opening;
 }
@@ -47,8 +49,7 @@ WindowRequest channel_files_window(const Windows& windows, const IpcRequest& req
 
 WindowRequest icon_viewer_window(const Windows& windows, const IpcRequest& request) {
     auto opening = window_request("icon-viewer", icon_viewer_route(request.payload));
-    opening.title =
-        lookup_translation(request.flag("select") ? "iconViewer.selectTitle" : "iconViewer.title");
+    if (request.flag("select")) opening.title_key = "iconViewer.selectTitle";
     opening.connection = connection_of_request(windows, request);
     return opening;
 }
@@ -75,8 +76,8 @@ Result<WindowRequest> dialog_window(const IpcRequest& request) {
         if (is_form) opening.size_if_open = {620, 520};
         if (is_form || mode == "inbox" || mode == "serverLog" || mode == "complaints" ||
             mode == "tempPasswords" || mode == "permissionOverview") {
-            opening.title = lookup_translation(
-                mode == "offlineMessageForm" ? "adminTools.kq.offlineMessageForm" : "adminTools." + mode);
+            opening.title_key =
+                mode == "offlineMessageForm" ? "adminTools.kq.offlineMessageForm" : "adminTools." + mode;
             opening.retitle_if_open = true;
         }
     }
@@ -94,12 +95,6 @@ void log_page_error(const IpcRequest& request) {
                 part("message", " ") + " " + part("stack", " | "));
 }
 
-void ask_for_attention(Windows& windows) {
-    keep_pokes_on_top(windows);
-    windows.desktop.change_window(windows.open.contains("poke-received") ? "poke-received" : "main",
-                                  {.attention = true});
-}
-
 }  // namespace
 
 void add_window_requests(Router& router, Windows& windows) {
@@ -111,6 +106,16 @@ void add_window_requests(Router& router, Windows& windows) {
     });
     router.set_window_connection(
         [&windows](const std::string& window) { return bound_connection(windows, window); });
+
+    add_links(router, windows);
+    add_channel_tree_window(router, windows);
+    add_description_window(router, windows);
+    add_poke_window(router, windows);
+    add_video_popouts(router, windows);
+    windows.follow([&windows](const WindowEvent& event) {
+        if (event.kind == WindowEvent::Kind::destroyed && event.window == "profile-create")
+            bring_to_front(windows, "profiles");
+    });
 
     // Answered at once.
     auto answer = [&](std::string channel, auto work) {
@@ -165,37 +170,6 @@ void add_window_requests(Router& router, Windows& windows) {
             return open_window(all, std::move(opening));
         },
         nullptr);
-    perform("app:open-url-preview", [](Windows& all, IpcRequest& request) {
-        return show_web_page(all, text_or_member(request.payload, "url"));
-    });
-
-    perform("app:open-channel-tree-window",
-            [](Windows& all, auto&) { return open_channel_tree_window(all); });
-    answer("app:close-channel-tree-window",
-           [](Windows& all, auto&) { return close_channel_tree_window(all), ok; });
-    answer("app:get-channel-tree-popout-state",
-           [](Windows& all, auto&) { return Json{{"open", all.open.contains("channel-tree")}}; });
-    router.add("app:set-channel-video-window-mode", [&windows](IpcRequest& request) {
-        return direct_video_window(windows, request.window, request.text("action"));
-    });
-
-    perform("app:open-channel-description-window", open_description_window);
-    answer("app:get-channel-description-window-state", [](Windows& all, auto&) { return all.description; });
-    answer("app:clear-channel-description-preview",
-           [](Windows& all, auto&) { return end_description_preview(all), ok; });
-    answer("app:preview-channel-description", [](Windows& all, IpcRequest& request) -> Result<Json> {
-        TRY(preview_description(all, request.payload));
-        return ok;
-    });
-    answer("app:apply-channel-description", [](Windows& all, IpcRequest& request) -> Result<Json> {
-        TRY(apply_description(all, request.payload));
-        return ok;
-    });
-
-    perform("app:open-poke-received-window", open_poke_window);
-    perform("app:prewarm-poke-window", [](Windows& all, auto&) { return prepare_poke_window(all); });
-    answer("app:clear-poke-received-window", [](Windows& all, auto&) { return clear_pokes(all), ok; });
-    answer("app:get-poke-received-list", [](Windows& all, auto&) { return Json(all.pokes); });
 
     perform("app:focus-main-window", [](Windows& all, auto&) { return focus_main_window(all); }, nullptr);
     answer("app:hide-main-window", [](Windows& all, auto&) { return hide_main_window(all), Json(); });
@@ -209,7 +183,6 @@ void add_window_requests(Router& router, Windows& windows) {
     router.add("app:resize-current-window", [&windows](IpcRequest& request) {
         return resize_window(windows, request.window, request.payload);
     });
-    answer("app:flash-frame", [](Windows& all, auto&) { return ask_for_attention(all), Json(); });
     answer("app:log-renderer-error",
            [](auto&, IpcRequest& request) { return log_page_error(request), Json(); });
     router.add("app:get-view-preferences",

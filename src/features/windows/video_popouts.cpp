@@ -4,53 +4,45 @@
 
 #include "base/text.h"
 #include "base/translations.h"
+#include "features/windows/main_window.h"
 
 namespace kq {
 namespace {
 
 constexpr char label_start[] = "channel-video-";
+constexpr char title_key[] = "desktop.channelVideoTitle";
+
+struct VideoPopouts {
+    std::vector<std::string> untitled;  // those without a title of their own yet, the newest last
+};
 
 Json state_json(bool ok, bool maximized, bool fullscreen) {
     return {{"ok", ok}, {"maximized", maximized}, {"fullscreen", fullscreen}};
 }
 
-}  // namespace
-
-bool is_video_popout(std::string_view label) {
-    return label.starts_with(label_start);
-}
-
-std::shared_ptr<const WindowOptions> video_popout_options() {
-    return std::make_shared<const WindowOptions>(
-        WindowOptions{.label = label_start,
-                      .title = lookup_translation("desktop.channelVideoTitle"),
-                      .size = {960, 640},
-                      .minimum_size = {640, 420},
-                      .background = "#0a0a0c",
-                      .native_frame = true});
-}
-
-void add_video_popout(Windows& windows, std::string label) {
+void add_popout(Windows& windows, const std::string& label) {
     windows.open.insert(label);
-    windows.video_popouts.push_back(label);
-    windows.desktop.change_window(std::move(label),
-                                  {.title = lookup_translation("desktop.channelVideoTitle")});
+    windows.title_keys[label] = title_key;
+    windows.of<VideoPopouts>().untitled.push_back(label);
+    windows.desktop.change_window(label, {.title = lookup_translation(title_key)});
 }
 
-void name_video_popout(Windows& windows, const std::string& label, std::string_view title) {
+void name_popout(Windows& windows, const std::string& label, std::string_view title) {
     title = trim(title);
     if (title.empty() || title == "about:blank") return;
+    windows.title_keys.erase(label);
     WindowChange change{.title = std::string(title)};
-    if (std::erase(windows.video_popouts, label)) {
+    if (std::erase(windows.of<VideoPopouts>().untitled, label)) {
         change.minimum_size = {720, 460};
         change.size = {1180, 700};
     }
     windows.desktop.change_window(label, std::move(change));
 }
 
-void tell_video_window_state(Windows& windows, std::string label) {
-    if (std::ranges::find(windows.video_popouts, label) == windows.video_popouts.end()) return;
-    windows.runtime.spawn([&windows, label = std::move(label)]() -> Task<> {
+void tell_popout_state(Windows& windows, const std::string& label) {
+    const auto& untitled = windows.of<VideoPopouts>().untitled;
+    if (std::ranges::find(untitled, label) == untitled.end()) return;
+    windows.runtime.spawn([&windows, label]() -> Task<> {
         if (auto state = co_await windows.desktop.window_state(label))
             send_to_window(windows, "main", "app:on-channel-video-window-state-changed",
                            state_json(true, state->maximized, state->fullscreen));
@@ -58,9 +50,20 @@ void tell_video_window_state(Windows& windows, std::string label) {
     });
 }
 
+void follow_popout(Windows& windows, const WindowEvent& event) {
+    using Kind = WindowEvent::Kind;
+    if (event.kind == Kind::popout_opened) add_popout(windows, event.window);
+    if (event.kind == Kind::title_changed) name_popout(windows, event.window, event.text);
+    if (event.kind == Kind::resized) tell_popout_state(windows, event.window);
+    if (event.kind == Kind::destroyed && std::erase(windows.of<VideoPopouts>().untitled, event.window))
+        show_main_if_hidden(windows);
+}
+
+// Carries out the action and answers what the newest pop-out looks like.
 Task<Json> direct_video_window(Windows& windows, std::string window, std::string action) {
     std::optional<WindowState> state;
-    std::string label = windows.video_popouts.empty() ? "" : windows.video_popouts.back();
+    const auto& untitled = windows.of<VideoPopouts>().untitled;
+    std::string label = untitled.empty() ? "" : untitled.back();
     if (window == "main" && !label.empty()) state = co_await windows.desktop.window_state(label);
     if (!state) co_return state_json(false, false, false);
 
@@ -87,6 +90,30 @@ Task<Json> direct_video_window(Windows& windows, std::string window, std::string
     if (fullscreen != state->fullscreen) change.fullscreen = fullscreen;
     if (change != WindowChange{}) windows.desktop.change_window(label, std::move(change));
     co_return state_json(true, maximized, fullscreen);
+}
+
+}  // namespace
+
+bool is_video_popout(std::string_view label) {
+    return label.starts_with(label_start);
+}
+
+std::shared_ptr<const WindowOptions> video_popout_options() {
+    return std::make_shared<const WindowOptions>(WindowOptions{.label = label_start,
+                                                               .title = lookup_translation(title_key),
+                                                               .size = {960, 640},
+                                                               .minimum_size = {640, 420},
+                                                               .background = "#0a0a0c",
+                                                               .native_frame = true});
+}
+
+void add_video_popouts(Router& router, Windows& windows) {
+    windows.follow([&windows](const WindowEvent& event) {
+        if (is_video_popout(event.window)) follow_popout(windows, event);
+    });
+    router.add("app:set-channel-video-window-mode", [&windows](IpcRequest& request) {
+        return direct_video_window(windows, request.window, request.text("action"));
+    });
 }
 
 }  // namespace kq

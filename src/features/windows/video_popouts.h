@@ -12,11 +12,6 @@ namespace kq {
 bool is_video_popout(std::string_view label);
 std::shared_ptr<const WindowOptions> video_popout_options();
 
-void add_video_popout(Windows& windows, std::string label);
-void name_video_popout(Windows& windows, const std::string& label, std::string_view title);
-void tell_video_window_state(Windows& windows, std::string label);
-
-// "app:set-channel-video-window-mode": carries out the action and answers what the newest pop-out looks like.
-Task<Json> direct_video_window(Windows& windows, std::string window, std::string action);
+void add_video_popouts(Router& router, Windows& windows);
 
 }  // namespace kq

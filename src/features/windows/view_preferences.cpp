@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "features/windows/channel_tree_window.h"
+#include "features/windows/main_window.h"
 
 namespace kq {
 namespace {

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/seats.h"
 #include "desktop/desktop.h"
 #include "features/windows/window_kinds.h"
 #include "ipc/router.h"
@@ -25,20 +26,32 @@ struct Windows {
 
     std::set<std::string> open;                      // labels; also of those that are about to open
     std::map<std::string, std::string> connections;  // label to the tab that the window was opened for
-    std::vector<std::string> video_popouts;  // those without a title of their own yet, the newest last
-    std::vector<Json> pokes;                 // received ones, the newest first
-    Json description;                        // what the channel description window opened with, or null
-    std::uint64_t description_revision = 0;
-    bool docks_channel_tree = false;  // the channel tree's window closes, and not the program
+    std::map<std::string, std::string> title_keys;   // label to the text that is the title, if it is one
     bool light_scheme = false;
     bool has_tray_icon = false;
+
+    // A feature follows what happens to windows. It hears of it after the members above have followed, and
+    // after those who have followed before.
+    void follow(std::function<void(const WindowEvent&)> hook) { followers.push_back(std::move(hook)); }
+    std::vector<std::function<void(const WindowEvent&)>> followers;
+
+    // What the feature behind a window keeps, in a type of its own.
+    template <class State>
+    State& of() {
+        return seats.of<State>();
+    }
+    Seats seats;
 };
+
+// Everything that happens to windows comes by here, once.
+void handle_window_event(Windows& windows, const WindowEvent& event);
 
 // What a window of a kind opens with, or what an open one is brought up to date with.
 struct WindowRequest {
     const WindowKind& kind;
     std::string route;
-    std::string title;
+    std::string title_key;                       // the title is this text, in whatever language
+    std::string title = {};                      // one that names somebody or something; it stays
     std::optional<std::string> connection = {};  // binds the window to this tab, "" to none
     std::optional<Size> size_if_open = {};       // a new window takes the size of its kind
     bool retitle_if_open = false;
@@ -58,10 +71,7 @@ Task<> open_window(Windows& windows, WindowRequest request);
 // without waiting for anything else: whoever finds the label asks the desktop next.
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label);
 
-Task<> open_main_window(Windows& windows);  // hidden, until somebody brings it to the front
-Task<> focus_main_window(Windows& windows);
 void bring_to_front(Windows& windows, std::string label);
-void hide_main_window(Windows& windows);  // only minimises it when no tray icon could bring it back
 
 Position centred(const Screen& screen, Size size);
 
@@ -79,10 +89,7 @@ std::string connection_for_window(const Windows& windows, const IpcRequest& requ
 void retitle_windows(Windows& windows);  // after a change of the language
 Task<> set_color_scheme(Windows& windows, bool light);
 Task<Json> resize_window(Windows& windows, std::string label, Json payload);
-Task<> fit_main_window(Windows& windows);  // keeps it large enough for its content
-
-// Everything that happens to windows has to come by here, whoever else wants to know.
-void follow_window_event(Windows& windows, const WindowEvent& event);
+std::string scheme_background(const Windows& windows);  // what shows before a page has drawn
 
 // The channels "app:open-...-window" and all else that pages ask about windows; also decides which windows
 // may ask anything at all.

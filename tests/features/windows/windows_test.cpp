@@ -6,7 +6,7 @@
 #include "base/settings.h"
 #include "base/translations.h"
 #include "desktop/fake_desktop.h"
-#include "features/windows/channel_tree_window.h"
+#include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
 #include "support/temporary_folder.h"
 
@@ -47,7 +47,7 @@ struct WindowsTest : testing::Test {
         runtime.run_until_idle();
     }
     void tell(Kind kind, std::string window, std::string text = "") {
-        follow_window_event(windows, {kind, std::move(window), std::move(text)});
+        handle_window_event(windows, {kind, std::move(window), std::move(text)});
         runtime.run_until_idle();
     }
     void destroy(const std::string& window) {
