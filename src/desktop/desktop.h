@@ -8,6 +8,7 @@
 
 #include "base/json.h"
 #include "ipc/events.h"
+#include "ipc/router.h"
 #include "runtime/task.h"
 
 namespace kq {
@@ -202,12 +203,6 @@ struct TrayEvent {
     enum class Kind { clicked, double_clicked, item_chosen };
     Kind kind;
     std::string item;
-};
-
-// What a page loads from one of the program's schemes.
-struct PageFile {
-    std::string content;
-    std::string type;  // "image/png"
 };
 
 // What the desktop reports; the functions are called on the runtime thread. Each `answer` is called once,

@@ -11,9 +11,9 @@ namespace kq {
 
 // What happened, on its way to the pages: the record {channel, args} that every page of ours receives.
 struct IpcEvent {
-    std::string channel;              // "connection:on-tree-changed"
+    std::string channel;  // "connection:on-tree-changed"
     Json args = Json::array();
-    std::string window;               // label of the only window that gets it; empty = all of ours
+    std::string window;  // label of the only window that gets it; empty = all of ours
 };
 
 // The one stream of events to the pages. Events leave in the order in which they were emitted, whatever the

@@ -11,7 +11,14 @@ void Router::add(std::string channel, Handler handler) {
     if (!is_new) throw std::logic_error("two handlers for " + entry->first);
 }
 
-void Router::set_guard(std::function<Result<>(const IpcRequest&)> next) { guard = std::move(next); }
+void Router::serve(std::string scheme, FileProvider provider) {
+    auto [entry, is_new] = providers.emplace(std::move(scheme), std::move(provider));
+    if (!is_new) throw std::logic_error("two providers for " + entry->first);
+}
+
+void Router::set_guard(std::function<Result<>(const IpcRequest&)> next) {
+    guard = std::move(next);
+}
 
 void Router::set_window_connection(std::function<std::string(const std::string&)> look_up) {
     window_connection = std::move(look_up);
@@ -20,16 +27,24 @@ void Router::set_window_connection(std::function<std::string(const std::string&)
 Task<Json> Router::dispatch(std::string channel, Json payload, std::string window) {
     IpcRequest request{std::move(channel), std::move(payload), std::move(window), ""};
     request.connection_id = request.text("connectionId");
-    if (request.connection_id.empty() && window_connection) request.connection_id = window_connection(request.window);
+    if (request.connection_id.empty() && window_connection)
+        request.connection_id = window_connection(request.window);
     if (guard) CO_TRY(guard(request));
 
-    if (auto found = handlers.find(request.channel); found != handlers.end()) co_return co_await found->second(request);
+    if (auto found = handlers.find(request.channel); found != handlers.end())
+        co_return co_await found->second(request);
 
     if (unknown_channels.insert(request.channel).second)
         log_record({LogLevel::warning, "talvori_kq::ipc",
                     "ipc channel not implemented in Talvori KQ: " + request.channel});
     if (!request.channel.starts_with("voice:") && request.channel.contains("list")) co_return Json::array();
     co_return nullptr;
+}
+
+Task<PageFile> Router::load(std::string address) {
+    auto found = providers.find(address.substr(0, address.find(':')));
+    if (found == providers.end()) co_return fail("no such file");
+    co_return co_await found->second(std::move(address));
 }
 
 }  // namespace kq

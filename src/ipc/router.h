@@ -26,8 +26,17 @@ struct IpcRequest {
 // Answers one channel. The request lives until the answer is there.
 using Handler = std::function<Task<Json>(IpcRequest& request)>;
 
-// The one door for page requests: a table from channel names to handlers, filled by the features at start.
-// Requests run side by side; one that waits delays no other.
+// What a page loads from one of the program's schemes.
+struct PageFile {
+    std::string content;
+    std::string type;  // "image/png"
+};
+// Brings the files of one scheme, by their whole address.
+using FileProvider = std::function<Task<PageFile>(std::string address)>;
+
+// The one door for page requests: a table from channel names to handlers and one from schemes to those who
+// bring their files, filled by the features at start. Requests run side by side; one that waits delays no
+// other.
 class Router {
   public:
     void add(std::string channel, Handler handler);  // each name once
@@ -37,11 +46,17 @@ class Router {
     // The tab that a window belongs to, for requests that name none.
     void set_window_connection(std::function<std::string(const std::string& window)> look_up);
 
+    // "fnm-soundpack", each scheme once. The pages' engine knows those that desktop/qt/schemes.cpp lists.
+    void serve(std::string scheme, FileProvider provider);
+
     // An unknown channel is logged once and answered with [] when its name contains "list", else with null.
     Task<Json> dispatch(std::string channel, Json payload, std::string window);
+    // A file of one of the schemes; an error when nobody brings it.
+    Task<PageFile> load(std::string address);
 
   private:
     std::unordered_map<std::string, Handler> handlers;
+    std::unordered_map<std::string, FileProvider> providers;  // by scheme
     std::set<std::string> unknown_channels;
     std::function<Result<>(const IpcRequest&)> guard;
     std::function<std::string(const std::string&)> window_connection;

@@ -14,15 +14,18 @@ struct RouterTest : testing::Test {
     Runtime runtime{Runtime::Timing::simulated};
     Router router;
 
-    void call(std::string channel, Json payload, std::string window, std::function<void(Result<Json>)> answered) {
-        runtime.spawn([](Router& router, std::string channel, Json payload, std::string window, auto answered) -> Task<> {
+    void call(std::string channel, Json payload, std::string window,
+              std::function<void(Result<Json>)> answered) {
+        runtime.spawn([](Router& router, std::string channel, Json payload, std::string window,
+                         auto answered) -> Task<> {
             answered(co_await router.dispatch(std::move(channel), std::move(payload), std::move(window)));
             co_return Result<>();
         }(router, std::move(channel), std::move(payload), std::move(window), std::move(answered)));
     }
     Result<Json> ask(std::string channel, Json payload = nullptr, std::string window = "main") {
         Result<Json> answer = fail("no answer");
-        call(std::move(channel), std::move(payload), std::move(window), [&](Result<Json> value) { answer = std::move(value); });
+        call(std::move(channel), std::move(payload), std::move(window),
+             [&](Result<Json> value) { answer = std::move(value); });
         runtime.run_until_idle();
         return answer;
     }
@@ -67,7 +70,10 @@ TEST_F(RouterTest, AWaitingRequestDelaysNoOther) {
 
 TEST_F(RouterTest, GuardRefusesBeforeAnyHandler) {
     bool reached = false;
-    router.add("secret", [&](IpcRequest&) -> Task<Json> { reached = true; co_return nullptr; });
+    router.add("secret", [&](IpcRequest&) -> Task<Json> {
+        reached = true;
+        co_return nullptr;
+    });
     router.set_guard([](const IpcRequest& request) -> Result<> {
         if (request.window.starts_with("plugin-")) return fail("no");
         return {};

@@ -8,6 +8,17 @@
 #include "platform/desktop_entry.h"
 
 namespace kq {
+namespace {
+
+template <class T>
+void answer_later(Runtime& runtime, Task<T> task, auto answer) {
+    runtime.spawn([task = std::move(task), answer = std::move(answer)]() mutable -> Task<> {
+        answer(co_await std::move(task));
+        co_return Result<>();
+    });
+}
+
+}  // namespace
 
 Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, std::string browser_version)
     : router(router_), windows(windows_), links(windows_), quit(windows_), page_commands(windows_, links) {
@@ -19,11 +30,16 @@ Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, st
     callbacks.window_event = [this](const WindowEvent& event) { handle_window_event(windows, event); };
     windows.follow([this](const WindowEvent& event) { follow_window_event(event); });
     callbacks.page_request = [this](auto window, auto channel, Json payload, auto answer) {
-        answer_later(router.dispatch(std::move(channel), std::move(payload), std::move(window)),
+        answer_later(windows.runtime,
+                     router.dispatch(std::move(channel), std::move(payload), std::move(window)),
                      std::move(answer));
     };
+    callbacks.file_request = [this](std::string address, auto answer) {
+        answer_later(windows.runtime, router.load(std::move(address)), std::move(answer));
+    };
     callbacks.shell_command = [this](auto window, auto command, Json arguments, auto answer) {
-        answer_later(page_commands.call(std::move(window), std::move(command), std::move(arguments)),
+        answer_later(windows.runtime,
+                     page_commands.call(std::move(window), std::move(command), std::move(arguments)),
                      std::move(answer));
     };
 }
@@ -60,14 +76,7 @@ void Shell::follow_window_event(const WindowEvent& event) {
     page_commands.follow_window_event(event);
     if (event.kind == WindowEvent::Kind::destroyed || event.kind == WindowEvent::Kind::page_died)
         for (const std::string& channel : farewells)
-            answer_later(router.dispatch(channel, nullptr, event.window), [](auto) {});
-}
-
-void Shell::answer_later(Task<Json> task, DesktopCallbacks::Answer answer) {
-    windows.runtime.spawn([task = std::move(task), answer = std::move(answer)]() mutable -> Task<> {
-        answer(co_await std::move(task));
-        co_return Result<>();
-    });
+            answer_later(windows.runtime, router.dispatch(channel, nullptr, event.window), [](auto) {});
 }
 
 }  // namespace kq

@@ -25,7 +25,6 @@ class Shell {
 
   private:
     void follow_window_event(const WindowEvent& event);
-    void answer_later(Task<Json> task, DesktopCallbacks::Answer answer);
 
     Router& router;
     Windows& windows;

@@ -120,6 +120,23 @@ TEST_F(ShellTest, SaysFarewellForPagesThatAreGone) {
     EXPECT_EQ(gone, (std::vector{"settings"s, "profiles"s}));
 }
 
+TEST_F(ShellTest, FilesComeFromWhoServesTheirScheme) {
+    router.serve("fnm-soundpack", [](std::string address) -> Task<PageFile> {
+        if (address.ends_with("/gone.wav")) co_return fail("gone");
+        co_return PageFile{address, "audio/wav"};
+    });
+    auto load = [&](std::string address) {
+        std::string content = "no answer";
+        callbacks.file_request(
+            address, [&](Result<PageFile> file) { content = file ? file->content : file.error().text; });
+        runtime.run_until_idle();
+        return content;
+    };
+    EXPECT_EQ(load("fnm-soundpack://mine/hello.wav"), "fnm-soundpack://mine/hello.wav");
+    EXPECT_EQ(load("fnm-soundpack://mine/gone.wav"), "gone");
+    EXPECT_EQ(load("tkqplugin://mine/page.html"), "no such file");
+}
+
 TEST_F(ShellTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
     ASSERT_TRUE(write_json_file(folder.path, "autostart.json", {{"startHidden", true}}));
     windows.has_tray_icon = true;
