@@ -24,11 +24,17 @@ std::string json_text(const Json& value, bool indented = false);
 // absent, and so does every member of a value that is no object.
 const Json* member(const Json& object, std::string_view key);  // nullptr when absent or null
 std::string text_at(const Json& object, std::string_view key);
+std::string trimmed_text_at(const Json& object, std::string_view key);  // without white space on both ends
 std::optional<std::string> optional_text_at(const Json& object, std::string_view key);
 std::optional<std::int64_t> integer_at(const Json& object, std::string_view key);
+// Generous: fractions are cut off, what is too large becomes the largest value, and a text with a decimal
+// number will do.
+std::optional<std::int64_t> lenient_integer_at(const Json& object, std::string_view key);
 std::optional<double> number_at(const Json& object, std::string_view key);
 bool flag_at(const Json& object, std::string_view key, bool fallback = false);
-std::vector<std::int64_t> integers_at(const Json& object, std::string_view key);  // non-negative ones, in order
+std::vector<std::int64_t> integers_at(const Json& object,
+                                      std::string_view key);                  // non-negative ones, in order
+std::vector<std::string> texts_at(const Json& object, std::string_view key);  // the texts of a list, in order
 
 // The value itself when it is a text, else its member `key`, else "".
 std::string text_or_member(const Json& value, std::string_view key);

@@ -4,7 +4,6 @@
 
 #include "base/log.h"
 #include "base/numbers.h"
-#include "base/payload.h"
 #include "base/text.h"
 
 namespace kq {

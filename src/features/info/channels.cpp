@@ -1,5 +1,4 @@
 #include "base/numbers.h"
-#include "base/payload.h"
 #include "base/translations.h"
 #include "features/info/channel_moves.h"
 #include "features/info/channel_view.h"

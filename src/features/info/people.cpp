@@ -1,4 +1,3 @@
-#include "base/payload.h"
 #include "base/translations.h"
 #include "features/info/panel.h"
 #include "features/info/properties.h"

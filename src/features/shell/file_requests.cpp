@@ -1,6 +1,5 @@
 #include <QStandardPaths>
 
-#include "base/payload.h"
 #include "base/text.h"
 #include "features/shell/application_requests.h"
 

@@ -5,7 +5,6 @@
 #include <set>
 
 #include "base/build_info.h"
-#include "base/payload.h"
 #include "base/text.h"
 #include "features/shell/application_requests.h"
 #include "features/windows/links.h"

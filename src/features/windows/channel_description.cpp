@@ -1,6 +1,5 @@
 #include "features/windows/channel_description.h"
 
-#include "base/payload.h"
 #include "base/text.h"
 #include "features/windows/routes.h"
 

@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "base/moment.h"
-#include "base/payload.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "session/current_tab.h"

@@ -1,5 +1,4 @@
 #include "base/log.h"
-#include "base/payload.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/windows/channel_description.h"

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "base/payload.h"
 #include "base/text.h"
 
 namespace kq {

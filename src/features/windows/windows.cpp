@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/payload.h"
 #include "base/text.h"
 #include "base/translations.h"
 
