@@ -13,7 +13,7 @@ struct BigServer {
     Runtime runtime{Runtime::Timing::simulated};
     Events events;
     TabRegistry registry{runtime, events, "/nonexistent"};
-    std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "me", "", false);
+    std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "me", false);
     std::vector<PropertyMap> channels, clients;
     std::size_t bytes = 0;  // of the events, as text
 

@@ -321,7 +321,6 @@ Task<> Connection::read_server() {
 void Connection::greet() {
     auto& session = tab->session;
     session.connected_once = true;
-    ++session.connect_count;
     session.sounds_from = runtime.now() + seconds(5);
     set_tab_state(*tab, "connected");
     options.privilege_key.clear();  // it works once
@@ -336,8 +335,7 @@ void Connection::greet() {
     if (session.away)
         send_command(*tab, "clientupdate",
                      {{"client_away", "1"}, {"client_away_message", session.away_message}});
-    sync_voice_routing(connections.registry);
-    emit_connections_changed(connections.registry);
+    publish_tabs(connections.registry);
     for (auto& hook : connections.login_hooks) hook(tab);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "session/mute.h"
+#include "session/voice_routing.h"
 
 namespace kq {
 
@@ -26,14 +27,12 @@ std::shared_ptr<Tab> TabRegistry::active_tab() const {
 }
 
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
-                             const std::string& nickname, const std::string& privilege_key,
-                             bool has_other_tabs) {
+                             const std::string& nickname, bool has_other_tabs) {
     auto active = registry.active_tab();
     auto tab = std::make_shared<Tab>(registry, std::move(id));
     Session& session = tab->session;
     session.address = session.label = address;
     session.nickname = nickname;
-    session.privilege_key = privilege_key;
     registry.tabs.push_back(tab);
     if (!registry.active) registry.active = session.id;
 
@@ -78,8 +77,9 @@ Json connections_snapshot(const TabRegistry& registry) {
             {"connections", std::move(connections)}};
 }
 
-void emit_connections_changed(TabRegistry& registry) {
+void publish_tabs(TabRegistry& registry) {
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
+    sync_voice_routing(registry);
 }
 
 void emit_tab_event(Tab& tab, const std::string& event, Json payload) {

@@ -5,12 +5,11 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <typeindex>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "base/json.h"
+#include "base/seats.h"
 #include "session/channel_tree.h"
 #include "session/records.h"
 #include "session/requests.h"
@@ -44,7 +43,6 @@ struct Session {
     RecordList staged_channels{"cid"};  // received before the connection was complete
     RecordList server_groups{"sgid"};
     RecordList channel_groups{"cgid"};
-    std::string privilege_key;
     std::vector<std::pair<std::string, std::string>> host_messages;  // (text, level), logged once connected
 
     struct LeaveReason {
@@ -74,7 +72,6 @@ struct Session {
     std::int64_t hostbanner_mode = 2;
     std::int64_t hostbanner_gfx_interval = 0;
     std::int64_t icon_id = 0;
-    std::uint64_t connect_count = 0;
     Time sounds_from;         // no event sound before: set to 5 seconds after each completed connect
     Time sounds_muted_until;  // few event sounds before: the own client has just been moved
 
@@ -85,6 +82,7 @@ struct Session {
     std::optional<MuteFlags> mute_before_away;
     bool away = false;
     bool connected_once = false;
+    bool opened_with_key = false;  // a privilege key came with the wish to connect
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
@@ -105,9 +103,7 @@ struct Tab : std::enable_shared_from_this<Tab> {
     // What a feature keeps for this tab, in a type of its own: made at the first use, gone with the tab.
     template <class State>
     State& of() {
-        auto& seat = seats[typeid(State)];
-        if (!seat) seat = std::make_shared<State>();
-        return *static_cast<State*>(seat.get());
+        return seats.of<State>();
     }
 
     // What the pages know, kept by publish_session_state.
@@ -117,7 +113,7 @@ struct Tab : std::enable_shared_from_this<Tab> {
     bool publication_due = false;
 
   private:
-    std::unordered_map<std::type_index, std::shared_ptr<void>> seats;
+    Seats seats;
 };
 
 // Sends an event about the tab to the pages; "connectionId" is added to the payload. A closed tab is silent.

@@ -23,6 +23,10 @@ const Identity& identity() {
     return made;
 }
 
+struct Logins {
+    int count = 0;
+};
+
 struct ConnectionsTest : testing::Test, TestProgram {
     Connections connections{registry};
     std::shared_ptr<TestServer> server = TestServer::start(runtime);
@@ -39,6 +43,7 @@ struct ConnectionsTest : testing::Test, TestProgram {
             return server->plug_in(std::move(receiver));
         };
         watch(*server);
+        connections.login_hooks.push_back([](std::shared_ptr<Tab> tab) { ++tab->of<Logins>().count; });
     }
     void watch(TestServer& watched) {
         watched.on_command = [this](ClientId, const std::string& text) { heard.push_back(text); };
@@ -50,7 +55,7 @@ struct ConnectionsTest : testing::Test, TestProgram {
         options.quit_message = "See you";
         if (options.nickname.empty()) options.nickname = "Ann";
         if (options.address.empty()) options.address = "voice.example.org";
-        auto tab = add_tab(registry, id, options.address, options.nickname, "", !registry.tabs.empty());
+        auto tab = add_tab(registry, id, options.address, options.nickname, !registry.tabs.empty());
         start_connection(connections, tab, std::move(options));
         return tab;
     }
@@ -90,7 +95,7 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
     EXPECT_EQ(session.clients.size(), 2u);
     EXPECT_EQ(session.server_groups.size(), 2u);
     EXPECT_EQ(channel_of(*tab), "Chess");
-    EXPECT_EQ(session.connect_count, 1u);
+    EXPECT_EQ(tab->of<Logins>().count, 1);
     EXPECT_TRUE(session.uptime);
     EXPECT_THAT(log_lines(), Contains(HasSubstr("Ann")));
     EXPECT_THAT(log_lines(), Contains("Welcome! Everything here is made up."));
@@ -183,7 +188,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     for (const auto& tab : {first, second}) EXPECT_EQ(tab->session.state, "connected");
     EXPECT_EQ(channel_of(*first), "Chess");
     EXPECT_EQ(channel_of(*second), "Quiet corner");
-    EXPECT_EQ(first->session.connect_count, 2u);
+    EXPECT_EQ(first->of<Logins>().count, 2);
     EXPECT_THAT(heard, Contains(HasSubstr("client_nickname=Anna")));
     EXPECT_THAT(heard, Not(Contains(HasSubstr("once"))));
     EXPECT_EQ(server->world.clients[ClientId(first->session.own_clid)].properties["client_away_message"],
@@ -544,7 +549,7 @@ TEST_F(ConnectionsTest, StandsABadNetwork) {
     runtime.run_for(20s);
     EXPECT_EQ(tab->session.state, "connected");
     for (int i = 0; i < 20; ++i) EXPECT_TRUE(request(tab, "channellist"));
-    EXPECT_EQ(tab->session.connect_count, 1u);
+    EXPECT_EQ(tab->of<Logins>().count, 1);
 }
 
 }  // namespace

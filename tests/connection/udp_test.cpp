@@ -80,7 +80,7 @@ TEST(ConnectionOverUdp, CarriesVoiceFromTheMicrophoneToTheOtherTab) {
         for (std::string id : {"a", "b"}) {
             ConnectOptions options{
                 .address = "127.0.0.1:" + std::to_string(*port), .nickname = id, .identity = make_identity()};
-            start_connection(connections, add_tab(registry, id, options.address, id, "", id != "a"), options);
+            start_connection(connections, add_tab(registry, id, options.address, id, id != "a"), options);
         }
     });
     ASSERT_TRUE(here.wait_for([&] {

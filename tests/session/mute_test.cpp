@@ -111,7 +111,7 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     EXPECT_EQ(saved(), (Json{{"inputMuted", false}, {"outputMuted", true}, {"micMutedBeforeDeafen", false}}));
 
     TabRegistry next(runtime, events, folder.path);
-    auto first = add_tab(next, "tab-1", "voice.example.org", "me", "", false);
+    auto first = add_tab(next, "tab-1", "voice.example.org", "me", false);
     EXPECT_EQ(flags(*first), 'd');
 
     for (auto [text, input] : {std::pair("[true,false,true]", true),

@@ -24,7 +24,7 @@ struct Client {
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace kq;
     static Client client;
-    auto tab = add_tab(client.registry, "tab", "example.org", "me", "", false);
+    auto tab = add_tab(client.registry, "tab", "example.org", "me", false);
     tab->session.state = "connected";
 
     std::string_view input(reinterpret_cast<const char*>(data), size);

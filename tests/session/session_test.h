@@ -27,7 +27,7 @@ struct SessionTest : testing::Test, TestProgram {
     }
 
     std::shared_ptr<Tab> connect(const std::string& id, bool has_other_tabs = false) {
-        auto added = add_tab(registry, id, "voice.example.org", "me", "", has_other_tabs);
+        auto added = add_tab(registry, id, "voice.example.org", "me", has_other_tabs);
         handle(*added, "initserver virtualserver_name=Home virtualserver_unique_identifier=home aclid=10");
         added->session.channels.assign(
             rows("channellist cid=1 pid=0 channel_order=0 channel_name=Lobby|cid=2 pid=0 channel_order=1 "

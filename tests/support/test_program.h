@@ -27,7 +27,7 @@ struct TestProgram {
 
     // A tab that is logged in as client 1.
     std::shared_ptr<Tab> open_tab(const std::string& id) {
-        auto tab = add_tab(registry, id, id + ".example.org", "Ann", "", !registry.tabs.empty());
+        auto tab = add_tab(registry, id, id + ".example.org", "Ann", !registry.tabs.empty());
         tab->session.state = "connected";
         tab->session.own_clid = 1;
         attach(*tab);

@@ -144,7 +144,7 @@ Task<Json> change_away(const Info& info, IpcRequest& request) {
     if (!request.flag("alltabs")) tabs = {CO_TRY(current_tab(info.tabs, request))};
     if (tabs.empty()) co_return fail("Nicht mit einem Server verbunden");
     for (const auto& tab : tabs) set_away(info, *tab, away, message);
-    emit_connections_changed(info.tabs);
+    publish_tabs(info.tabs);
     co_return nullptr;
 }
 

@@ -43,7 +43,7 @@ Task<Json> edit_server(const Info& info, IpcRequest& request) {
     keep_server_properties(*tab, properties);
     apply_server_properties(*tab, properties);
     log_event(*tab, lookup_translation("log.serverEdited"), "info");
-    emit_connections_changed(info.tabs);
+    publish_tabs(info.tabs);
     co_return nullptr;
 }
 

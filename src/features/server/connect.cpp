@@ -6,7 +6,6 @@
 #include "connection/known_servers.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
-#include "session/voice_routing.h"
 
 namespace kq {
 namespace {
@@ -63,11 +62,11 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
         beside_others = false;
         close_tab(registry, id);
     }
-    auto tab = add_tab(registry, id, options.address, options.nickname, options.privilege_key, beside_others);
+    auto tab = add_tab(registry, id, options.address, options.nickname, beside_others);
+    tab->session.opened_with_key = !options.privilege_key.empty();
     tab->session.label = std::move(label);
     registry.active = id;
-    emit_connections_changed(registry);
-    sync_voice_routing(registry);
+    publish_tabs(registry);
     return tab;
 }
 

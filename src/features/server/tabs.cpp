@@ -2,7 +2,6 @@
 #include "features/server/server_requests.h"
 #include "session/current_tab.h"
 #include "session/publication.h"
-#include "session/voice_routing.h"
 
 namespace kq {
 namespace {
@@ -10,8 +9,7 @@ namespace {
 // Closes the tab and shows the pages what takes its place.
 void disconnect_tab(TabRegistry& registry, const IpcRequest& request, const std::string& id) {
     close_tab(registry, id);
-    emit_connections_changed(registry);
-    sync_voice_routing(registry);
+    publish_tabs(registry);
     if (auto tab = find_current_tab(registry, request)) {
         publish_whole_session(*tab);
         return;
@@ -32,8 +30,7 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
         auto id = request.text("connectionId");
         if (!registry.find(id)) co_return fail("Verbindung nicht gefunden");
         registry.active = id;
-        emit_connections_changed(registry);
-        sync_voice_routing(registry);
+        publish_tabs(registry);
         if (auto tab = find_current_tab(registry, request)) publish_whole_session(*tab);
         co_return connections_snapshot(registry);
     });

@@ -58,9 +58,7 @@ struct ShellTest : testing::Test {
             count += event.channel == "app:on-quit-confirm" && event.args == Json::array({nullptr});
         return count;
     }
-    void add_live_tab() {
-        add_tab(tabs, "tab", "example.org", "me", "", false)->session.state = "reconnecting";
-    }
+    void add_live_tab() { add_tab(tabs, "tab", "example.org", "me", false)->session.state = "reconnecting"; }
 };
 
 TEST_F(ShellTest, ClosingAsksWhileATabIsLive) {
