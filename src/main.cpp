@@ -13,8 +13,8 @@
 #include "base/log_file.h"
 #include "base/settings.h"
 #include "connection/connections.h"
-#include "connection/nicknames.h"
 #include "connection/server_address.h"
+#include "connection/server_nicknames.h"
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
 #include "features/chat/chat.h"
@@ -107,7 +107,7 @@ int main(int argc, char** argv) {
     // Connections.
     HttpClient http(runtime);
     const auto services = read_services(load_settings(data));
-    NicknameDirectory nicknames(runtime, std::ref(http), data, services.nicknames);
+    ServerNicknames nicknames(runtime, std::ref(http), data, services.nicknames);
     AddressResolver addresses(runtime,
                               [&](std::string name) { return nicknames.address_of(std::move(name)); });
     Connections connections(tabs);

@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include "server/company.h"
+#include "server/made_up_people.h"
 
 namespace kq {
 namespace {

@@ -79,6 +79,27 @@ void replace_all(std::string& text, std::string_view from, std::string_view to) 
         text.replace(at, from.size(), to);
 }
 
+std::string strip_bbcode(std::string_view text) {
+    static constexpr std::array<std::string_view, 23> tags = {
+        "b",     "i",     "u",     "s",     "*",      "hr",      "tr",     "td",
+        "th",    "url",   "img",   "size",  "left",   "code",    "list",   "font",
+        "color", "right", "quote", "table", "center", "spoiler", "noparse"};
+    std::string plain;
+    for (std::size_t at = 0, close = 0;;) {
+        auto open = text.find('[', at);
+        if (open != text.npos && close <= open) close = text.find(']', open);
+        if (open == text.npos || close == text.npos) return plain.append(text.substr(at));
+        plain.append(text.substr(at, open - at));
+        auto tag = text.substr(open + 1, close - open - 1);
+        tag.remove_prefix(std::min(tag.find_first_not_of('/'), tag.size()));
+        tag = tag.substr(0, 16);  // longer than any of them
+        auto name = ascii_lower(tag.substr(0, tag.find_first_of("= ")));
+        bool is_known = std::ranges::find(tags, name) != tags.end();
+        if (!is_known) plain += '[';
+        at = (is_known ? close : open) + 1;
+    }
+}
+
 std::string percent_encode(std::string_view text) {
     constexpr std::string_view digits = "0123456789ABCDEF";
     std::string encoded;

@@ -16,6 +16,7 @@ std::string first_characters(std::string_view text, std::size_t count);  // cut 
 char32_t first_code_point(std::string_view text);                        // 0 for an empty text
 std::vector<std::string_view> split(std::string_view text, char separator);  // "" gives one empty piece
 void replace_all(std::string& text, std::string_view from, std::string_view to);
+std::string strip_bbcode(std::string_view text);    // without "[b]", "[url=...]" and the like
 std::string percent_encode(std::string_view text);  // as part of an address, as pages do it
 std::string percent_decode(std::string_view text);  // of an address; what is no UTF-8 then becomes U+FFFD
 std::string base64(std::string_view bytes);

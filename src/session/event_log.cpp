@@ -6,6 +6,7 @@
 #include "base/moment.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "session/display_names.h"
 
 namespace kq {
 namespace {
@@ -154,46 +155,6 @@ void log_channel_change(Tab& tab, std::string_view name, const std::string& chan
     log_event(tab, lookup_translation(key, {{"channel", channel}, {"invoker", invoker}}), "info");
 }
 
-std::string client_link(std::int64_t clid, std::string_view nickname, std::string_view unique_id) {
-    // Brackets would end the link early, or begin another one.
-    auto without_brackets = [](std::string_view text) {
-        std::string kept(text);
-        std::erase_if(kept, [](char c) { return c == '[' || c == ']'; });
-        return std::string(trim(kept));
-    };
-    auto label = without_brackets(nickname);
-    if (label.empty()) label = "Client " + (clid >= 1 ? std::to_string(clid) : "?");
-    return "[URL=client://" + std::to_string(std::max<std::int64_t>(clid, 0)) + "/" +
-           without_brackets(unique_id) + "~" + percent_encode(label) + "]" + label + "[/URL]";
-}
-
-std::string client_display_name(const Session& session, std::int64_t clid, const PropertyMap& notification) {
-    auto client = session.clients.find(clid);
-    auto known = [&](const std::string& key) {
-        auto said = prop_text(notification, key);
-        return !said.empty() || !client ? said : prop_text(*client, key);
-    };
-    auto nickname = known("client_nickname");
-    return client_link(clid, nickname.empty() ? "Client " + std::to_string(clid) : nickname,
-                       known("client_unique_identifier"));
-}
-
-std::string client_display_name_by_id(const Session& session, std::int64_t clid) {
-    return client_display_name(session, clid, {});
-}
-
-std::string invoker_display_name(const PropertyMap& notification) {
-    auto name = prop_text(notification, "invokername");
-    if (trim(name).empty()) return "";
-    return client_link(prop_i64(notification, "invokerid"), name, prop_text(notification, "invokeruid"));
-}
-
-std::string channel_display_name(const Session& session, std::int64_t cid) {
-    auto channel = session.channels.find(cid);
-    auto name = channel ? prop_text(*channel, "channel_name") : "";
-    return name.empty() ? "Channel " + std::to_string(cid) : name;
-}
-
 std::string format_duration_short(std::int64_t seconds) {
     std::string text;
     for (auto [length, letter] : {std::pair(86400, 'd'), {3600, 'h'}, {60, 'm'}, {1, 's'}}) {
@@ -202,27 +163,6 @@ std::string format_duration_short(std::int64_t seconds) {
         if (count > 0) text += (text.empty() ? "" : " ") + std::to_string(count) + letter;
     }
     return text.empty() ? "0s" : text;
-}
-
-std::string strip_bbcode(std::string_view text) {
-    static constexpr std::array<std::string_view, 23> tags = {
-        "b",     "i",     "u",     "s",     "*",      "hr",      "tr",     "td",
-        "th",    "url",   "img",   "size",  "left",   "code",    "list",   "font",
-        "color", "right", "quote", "table", "center", "spoiler", "noparse"};
-    std::string plain;
-    for (std::size_t at = 0, close = 0;;) {
-        auto open = text.find('[', at);
-        if (open != text.npos && close <= open) close = text.find(']', open);
-        if (open == text.npos || close == text.npos) return plain.append(text.substr(at));
-        plain.append(text.substr(at, open - at));
-        auto tag = text.substr(open + 1, close - open - 1);
-        tag.remove_prefix(std::min(tag.find_first_not_of('/'), tag.size()));
-        tag = tag.substr(0, 16);  // longer than any of them
-        auto name = ascii_lower(tag.substr(0, tag.find_first_of("= ")));
-        bool is_known = std::ranges::find(tags, name) != tags.end();
-        if (!is_known) plain += '[';
-        at = (is_known ? close : open) + 1;
-    }
 }
 
 }  // namespace kq

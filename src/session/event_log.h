@@ -21,14 +21,6 @@ void log_client_left(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_
 void log_channel_change(Tab& tab, std::string_view name, const std::string& channel,
                         const PropertyMap& notification);
 
-// Clients are named by a link that the pages make clickable.
-std::string client_link(std::int64_t clid, std::string_view nickname, std::string_view unique_id);
-std::string client_display_name(const Session& session, std::int64_t clid, const PropertyMap& notification);
-std::string client_display_name_by_id(const Session& session, std::int64_t clid);
-std::string invoker_display_name(const PropertyMap& notification);  // "" when there is none
-std::string channel_display_name(const Session& session, std::int64_t cid);
-
 std::string format_duration_short(std::int64_t seconds);  // "1d 2h 3m 4s"
-std::string strip_bbcode(std::string_view text);
 
 }  // namespace kq

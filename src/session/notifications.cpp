@@ -5,6 +5,7 @@
 #include "base/translations.h"
 #include "session/channel_order.h"
 #include "session/client_kind.h"
+#include "session/display_names.h"
 #include "session/event_log.h"
 #include "session/publication.h"
 #include "session/registry.h"

@@ -43,6 +43,17 @@ TEST(Text, TrimsUnicodeSpaceAndCutsBetweenCharacters) {
     EXPECT_EQ(percent_decode(percent_encode("ä b!/")), "ä b!/");
 }
 
+TEST(Text, StripsTheTagsItKnows) {
+    for (auto [marked, plain] : {std::pair("[B]a[/B] [color=red]b[/color] [foo]c", "a b [foo]c"),
+                                 {"[url=https://x]word[/url] [img]y[/img]", "word y"},
+                                 {"[] [ [b] end", "[] [  end"},
+                                 {"[[b]x", "[x"},
+                                 {"lone [b", "lone [b"}})
+        EXPECT_EQ(strip_bbcode(marked), plain);
+    std::string brackets(300'000, '[');
+    EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);  // in no time
+}
+
 TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {
     EXPECT_EQ(parse_integer("+7"), 7);
     EXPECT_EQ(parse_integer("-9223372036854775808"), INT64_MIN);
@@ -62,7 +73,8 @@ TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
     };
     for (auto content : {"{\"key\": ", "[\"no object\"]"}) {
         std::ofstream(folder.path / "a.json") << content;
-        ASSERT_TRUE(update_json_file(folder.path, "a.json", start, [](const Json& value) { return value.is_object(); }));
+        ASSERT_TRUE(update_json_file(folder.path, "a.json", start,
+                                     [](const Json& value) { return value.is_object(); }));
     }
     int damaged = 0;
     for (auto& entry : fs::directory_iterator(folder.path))

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "connection/nicknames.h"
+#include "connection/server_nicknames.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
@@ -128,7 +128,7 @@ struct NicknameTest : testing::Test {
         requests.push_back(std::move(request));
         co_return answer;
     };
-    std::string find(NicknameDirectory& directory, std::string name) {
+    std::string find(ServerNicknames& directory, std::string name) {
         std::string found;
         runtime.spawn([&]() -> Task<> {
             found = CO_TRY(co_await directory.address_of(name));
@@ -143,14 +143,14 @@ TEST_F(NicknameTest, DirectoryOutlivesTheProgramAndItsService) {
     answer = HttpAnswer{.status = 200, .headers = {{"etag", "\"v1\""}}, .body = R"({"ok": true, "items": {
         "Lobby": {"host": " a.example.org ", "port": "9987.9"}, "bad": {"host": "b", "port": -5}, "worse": 7}})"};
     {
-        NicknameDirectory directory(runtime, http, folder.path, "https://names.example.org");
+        ServerNicknames directory(runtime, http, folder.path, "https://names.example.org");
         EXPECT_EQ(find(directory, " lobby "), "a.example.org:9987");
         EXPECT_EQ(find(directory, "LOBBY"), "a.example.org:9987");
         ASSERT_EQ(requests.size(), 1u);
         EXPECT_EQ(requests[0].url, "https://names.example.org/api/server-nickname.php?action=directory");
     }
     answer = std::unexpected(http_timeout);
-    NicknameDirectory directory(runtime, http, folder.path, "https://names.example.org");
+    ServerNicknames directory(runtime, http, folder.path, "https://names.example.org");
     EXPECT_EQ(find(directory, "lobby"), "a.example.org:9987");
     EXPECT_EQ(find(directory, "bad"), "");
     answer = HttpAnswer{.status = 304};
@@ -164,7 +164,7 @@ TEST_F(NicknameTest, TabsThatStartTogetherAllFindTheStoredAddress) {
     Json entry{{"host", "2001:db8::1"}, {"port", 9988}};
     ASSERT_TRUE(
         write_json_file(folder.path, "server-nickname-directory.json", {{"items", {{"six", entry}}}}));
-    NicknameDirectory directory(runtime, http, folder.path, "");
+    ServerNicknames directory(runtime, http, folder.path, "");
     std::vector<std::string> found;
     for (int i = 0; i < 2; ++i)
         runtime.spawn([&]() -> Task<> {
@@ -176,7 +176,7 @@ TEST_F(NicknameTest, TabsThatStartTogetherAllFindTheStoredAddress) {
 }
 
 TEST_F(NicknameTest, WithoutAServiceNobodyIsAsked) {
-    NicknameDirectory directory(runtime, http, folder.path, "");
+    ServerNicknames directory(runtime, http, folder.path, "");
     EXPECT_EQ(find(directory, "lobby"), "");
     EXPECT_TRUE(requests.empty());
 }

@@ -17,8 +17,8 @@ struct CommandCall {
 using Action = Refusal (*)(CommandCall&);
 using Actions = std::unordered_map<std::string_view, Action>;
 
-extern const Actions deeds;    // commands that change something, see deeds.cpp
-extern const Actions answers;  // commands that only ask, see answers.cpp
+extern const Actions change_commands;  // commands that change something, see change_commands.cpp
+extern const Actions answers;          // commands that only ask, see answers.cpp
 extern const Actions file_commands;
 extern const Actions music_commands;
 extern const Actions permission_commands;

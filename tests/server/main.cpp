@@ -6,7 +6,7 @@
 
 #include "base/files.h"
 #include "base/numbers.h"
-#include "server/company.h"
+#include "server/made_up_people.h"
 
 namespace {
 

@@ -27,7 +27,7 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     if (auto refusal = refusals.find(name); refusal != refusals.end()) return refusal->second;
     return_code = text_of(entries[0].params, "return_code");
     CommandCall call{*this, client, entries, entries[0].params};
-    for (auto* actions : {&deeds, &answers, &file_commands, &music_commands, &permission_commands})
+    for (auto* actions : {&change_commands, &answers, &file_commands, &music_commands, &permission_commands})
         if (auto action = actions->find(name); action != actions->end()) return action->second(call);
     auto listed = records.command(entries, author(client));
     if (!listed) return {256, "command not found"};

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "protocol/password.h"
-#include "server/company.h"
+#include "server/made_up_people.h"
 #include "server/speech.h"
 
 namespace kq {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "session/display_names.h"
+
 namespace kq {
 namespace {
 
@@ -10,17 +12,6 @@ TEST(EventLog, NamesOfOthersCannotBreakOutOfTheirLink) {
     EXPECT_EQ(client_link(7, " ", "x][URL=https://evil"),
               "[URL=client://7/xURL=https://evil~Client%207]Client 7[/URL]");
     EXPECT_EQ(client_link(-1, "[]", ""), "[URL=client://0/~Client%20%3F]Client ?[/URL]");
-}
-
-TEST(EventLog, StripsTheTagsItKnows) {
-    for (auto [marked, plain] : {std::pair("[B]a[/B] [color=red]b[/color] [foo]c", "a b [foo]c"),
-                                 {"[url=https://x]word[/url] [img]y[/img]", "word y"},
-                                 {"[] [ [b] end", "[] [  end"},
-                                 {"[[b]x", "[x"},
-                                 {"lone [b", "lone [b"}})
-        EXPECT_EQ(strip_bbcode(marked), plain);
-    std::string brackets(300'000, '[');
-    EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);  // in no time
 }
 
 TEST(EventLog, WritesShortDurations) {

@@ -7,6 +7,7 @@
 #include "features/server/channel_form.h"
 #include "session/channel_order.h"
 #include "session/current_tab.h"
+#include "session/display_names.h"
 #include "session/event_log.h"
 #include "session/publication.h"
 

@@ -2,6 +2,7 @@
 #include "features/info/panel.h"
 #include "features/info/properties.h"
 #include "session/current_tab.h"
+#include "session/display_names.h"
 #include "session/event_log.h"
 #include "session/mute.h"
 #include "session/publication.h"

@@ -4,6 +4,7 @@
 #include "features/server/server_requests.h"
 #include "protocol/password.h"
 #include "session/current_tab.h"
+#include "session/display_names.h"
 #include "session/event_log.h"
 
 namespace kq {

@@ -70,8 +70,8 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
     return tab;
 }
 
-// What has led onto each tab, for the way back: the user gives his passwords once.
-class Ways {
+// The request that opened each tab, for connecting anew: the user gives his passwords once.
+class RememberedRequests {
   public:
     // A closed tab can still be asked for, by a question that was left open; but not for ever.
     void remember(TabRegistry& registry, const std::string& tab_id, Json payload) {
@@ -79,17 +79,17 @@ class Ways {
         payload.erase("reconnect");
         payload.erase("privilegeKey");  // works once
         payload.erase("serverKey");
-        ways[tab_id] = {std::move(payload), ++count};
-        std::erase_if(ways, [&](const auto& each) {
+        requests[tab_id] = {std::move(payload), ++count};
+        std::erase_if(requests, [&](const auto& each) {
             return count - each.second.number >= connections_until_forgotten && !registry.find(each.first);
         });
     }
 
     // Adds what the request does not say itself.
     void complete(IpcRequest& request, const std::string& tab_id) const {
-        auto way = ways.find(tab_id);
-        if (way == ways.end()) return;
-        Json payload = way->second.payload;
+        auto remembered = requests.find(tab_id);
+        if (remembered == requests.end()) return;
+        Json payload = remembered->second.payload;
         // The tab may have gone on to another server, whose passwords are none of this one's business.
         if (!is_same_server(text_at(payload, "address"), request.text("address"))) return;
         payload.update(request.payload);
@@ -97,11 +97,11 @@ class Ways {
     }
 
   private:
-    struct Way {
+    struct Remembered {
         Json payload;
         std::uint64_t number = 0;
     };
-    std::map<std::string, Way> ways;
+    std::map<std::string, Remembered> requests;  // by tab
     std::uint64_t count = 0;
 };
 
@@ -121,12 +121,12 @@ Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
 }  // namespace
 
 void add_connect_request(Router& router, Connections& connections, std::string client_version) {
-    auto ways = std::make_shared<Ways>();
-    router.add("connection:connect", [&connections, client_version, ways](IpcRequest& request) -> Task<Json> {
+    auto past = std::make_shared<RememberedRequests>();
+    router.add("connection:connect", [&connections, client_version, past](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
         auto lost = request.text("reconnect");
         bool new_tab = flag_at(request.payload, "newTab", !lost.empty());
-        ways->complete(request, lost);
+        past->complete(request, lost);
         auto& runtime = registry.runtime;
         ConnectOptions options{.address = request.text("address"),
                                .nickname = request.text("nickname"),
@@ -155,7 +155,8 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         options.quit_message = text_at(stored.settings, "quitMessage");
         if (request.flag("useForumIdentity"))
             log_info(
-                "forum identity requested but no usable forum login: connecting with the normal identity");
+                "forum identity requested but no usable forum login: connecting with the normal "
+                "identity");
 
         auto label = choose_label(request.payload, stored.bookmarks, options.address);
         if (auto old = registry.find(lost); old && is_same_server(old->session.address, options.address)) {
@@ -165,7 +166,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
             activate_tab_at(registry, options.address);
         }
         auto tab = open_tab(registry, options, std::move(label), new_tab);
-        ways->remember(registry, tab->session.id, request.payload);
+        past->remember(registry, tab->session.id, request.payload);
         start_connection(connections, tab, std::move(options));
         co_return co_await wait_until_connected(runtime, std::move(tab));
     });

@@ -13,7 +13,7 @@ namespace kq {
 
 // Short names that stand for a server's address. An outside service keeps the directory; this is our copy of
 // it, stored in "server-nickname-directory.json" so that it also serves when the service does not answer.
-class NicknameDirectory {
+class ServerNicknames {
   public:
     struct Entry {
         std::string host;
@@ -23,7 +23,7 @@ class NicknameDirectory {
     };
 
     // `service` is the base address of the service; empty = there is none.
-    NicknameDirectory(Runtime& runtime, Http http, fs::path data_dir, std::string service);
+    ServerNicknames(Runtime& runtime, Http http, fs::path data_dir, std::string service);
 
     // Asks the service when the name is missing here; a copy that has aged is renewed for the next time.
     boost::asio::awaitable<std::optional<Entry>> find(std::string nickname);

@@ -1,4 +1,4 @@
-#include "server/company.h"
+#include "server/made_up_people.h"
 
 #include "base/numbers.h"
 #include "base/text.h"

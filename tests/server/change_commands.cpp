@@ -425,7 +425,7 @@ Refusal nothing(CommandCall&) {
 
 }  // namespace
 
-const Actions deeds = {
+const Actions change_commands = {
     {"banclient", ban_client},
     {"channelcreate", channel_create},
     {"channeldelete", channel_delete},

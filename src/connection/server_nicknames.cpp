@@ -1,4 +1,4 @@
-#include "connection/nicknames.h"
+#include "connection/server_nicknames.h"
 
 #include <cmath>
 
@@ -31,8 +31,8 @@ std::int64_t read_port(const Json& item) {
     return std::isfinite(number) ? saturate<std::int64_t>(number) : 0;
 }
 
-std::map<std::string, NicknameDirectory::Entry> read_entries(const Json& items) {
-    std::map<std::string, NicknameDirectory::Entry> entries;
+std::map<std::string, ServerNicknames::Entry> read_entries(const Json& items) {
+    std::map<std::string, ServerNicknames::Entry> entries;
     if (!items.is_object()) return entries;
     for (auto& [nickname, item] : items.items()) {
         std::string key = lower(trim(nickname));
@@ -55,11 +55,10 @@ std::string bare_etag(std::string_view etag) {
 
 }  // namespace
 
-NicknameDirectory::NicknameDirectory(Runtime& runtime, Http http, fs::path data_dir, std::string service)
+ServerNicknames::ServerNicknames(Runtime& runtime, Http http, fs::path data_dir, std::string service)
     : runtime(runtime), http(std::move(http)), data_dir(std::move(data_dir)), service(std::move(service)) {}
 
-boost::asio::awaitable<std::optional<NicknameDirectory::Entry>> NicknameDirectory::find(
-    std::string nickname) {
+boost::asio::awaitable<std::optional<ServerNicknames::Entry>> ServerNicknames::find(std::string nickname) {
     co_await load();
     nickname = lower(trim(nickname));
     if (!entries.contains(nickname)) {
@@ -73,12 +72,12 @@ boost::asio::awaitable<std::optional<NicknameDirectory::Entry>> NicknameDirector
     co_return entry->second;
 }
 
-Task<std::string> NicknameDirectory::address_of(std::string nickname) {
+Task<std::string> ServerNicknames::address_of(std::string nickname) {
     auto entry = co_await find(std::move(nickname));
     co_return entry ? host_with_port(entry->host, std::to_string(entry->port)) : "";
 }
 
-Task<> NicknameDirectory::refresh(bool force) {
+Task<> ServerNicknames::refresh(bool force) {
     HttpRequest request{.url = CO_TRY(service_url(service, "/api/server-nickname.php?action=directory")),
                         .headers = {{"Accept", "application/json"}},
                         .timeout = seconds(4)};
@@ -110,7 +109,7 @@ Task<> NicknameDirectory::refresh(bool force) {
     co_return co_await save();
 }
 
-boost::asio::awaitable<void> NicknameDirectory::load() {
+boost::asio::awaitable<void> ServerNicknames::load() {
     if (loaded) co_return;
     auto file = co_await runtime.on_pool([folder = data_dir] { return read_json_file(folder, file_name); });
     if (std::exchange(loaded, true)) co_return;  // another look-up was quicker
@@ -122,7 +121,7 @@ boost::asio::awaitable<void> NicknameDirectory::load() {
     fetched_at = integer_at(*file, "fetchedAt").value_or(0);
 }
 
-Task<> NicknameDirectory::save() {
+Task<> ServerNicknames::save() {
     Json items = Json::object();
     for (auto& [name, entry] : entries)
         items[name] = {{"host", entry.host}, {"port", entry.port}, {"targetType", entry.target_type}};
