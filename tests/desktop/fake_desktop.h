@@ -13,7 +13,6 @@ class FakeDesktop : public Desktop {
     std::map<std::string, WindowOptions> windows;  // the open ones
     std::map<std::string, WindowState> states;     // of the open ones; tests may change them
     std::vector<std::pair<std::string, WindowChange>> changes;
-    std::vector<IpcEvent> events;
     std::vector<FileDialog> file_dialogs;
     std::vector<MessageDialog> messages;
     std::vector<std::vector<MenuItem>> menus;
@@ -83,7 +82,7 @@ class FakeDesktop : public Desktop {
     }
     Answer<std::vector<Screen>> screens() override { co_return all_screens; }
     Answer<Position> cursor_position() override { co_return cursor; }
-    void deliver(IpcEvent event) override { events.push_back(std::move(event)); }
+    void deliver(IpcEvent) override {}
     Answer<std::vector<std::string>> choose_files(FileDialog dialog) override {
         file_dialogs.push_back(std::move(dialog));
         co_return chosen_files;

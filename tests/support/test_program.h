@@ -3,19 +3,24 @@
 #include <string>
 #include <vector>
 
+#include "desktop/fake_desktop.h"
+#include "features/windows/windows.h"
 #include "ipc/router.h"
 #include "session/registry.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
 
-// The program without windows and without a network: pages ask, tabs talk to a server made of one function.
+// The program without a screen and without a network: pages ask, windows are notes on a desktop that is
+// played, tabs talk to a server made of one function.
 struct TestProgram {
     TemporaryFolder folder;
     Runtime runtime{Runtime::Timing::simulated};
     Events events;
     TabRegistry registry{runtime, events, folder.path};
     Router router;
+    FakeDesktop desktop;
+    Windows windows{runtime, desktop, events, registry, folder.path};
 
     std::vector<IpcEvent> emitted;
     std::vector<std::string> commands;  // sent by all tabs, as texts
@@ -43,10 +48,10 @@ struct TestProgram {
         });
     }
 
-    Result<Json> ask(std::string channel, Json payload = nullptr) {
+    Result<Json> ask(std::string channel, Json payload = nullptr, std::string window = "main") {
         Result<Json> answer = fail("no answer");
         runtime.spawn([&]() -> Task<> {
-            answer = co_await router.dispatch(std::move(channel), std::move(payload), "main");
+            answer = co_await router.dispatch(std::move(channel), std::move(payload), std::move(window));
             co_return Result<>();
         });
         runtime.run_for(minutes(1));

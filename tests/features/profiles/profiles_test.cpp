@@ -3,37 +3,21 @@
 #include <gmock/gmock.h>
 #include <leveldb/db.h>
 
-#include "desktop/fake_desktop.h"
 #include "features/profiles/old_version.h"
-#include "support/temporary_folder.h"
+#include "support/test_program.h"
 
 namespace kq {
 namespace {
 
 using namespace std::string_literals;
 
-struct ProfilesTest : testing::Test {
-    TemporaryFolder folder;
-    Runtime runtime{Runtime::Timing::simulated};
-    Router router;
-    FakeDesktop desktop;
-
+struct ProfilesTest : testing::Test, TestProgram {
     ProfilesTest() {
         ::setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
         add_profile_requests(router, runtime, desktop, folder.path);
         runtime.run_until_idle();
     }
     ~ProfilesTest() override { ::unsetenv("XDG_CONFIG_HOME"); }
-
-    Result<Json> ask(std::string channel, Json payload = nullptr) {
-        Result<Json> answer = fail("no answer");
-        runtime.spawn([&]() -> Task<> {
-            answer = co_await router.dispatch(channel, payload, "profiles");
-            co_return Result<>();
-        });
-        runtime.run_until_idle();
-        return answer;
-    }
 };
 
 TEST_F(ProfilesTest, TheFirstStartHasAnIdentityToChoose) {
@@ -45,7 +29,7 @@ TEST_F(ProfilesTest, PathsComeFromTheRequestOrFromTheUser) {
     EXPECT_EQ(ask("identity:export-file", {{"id", id}}), nullptr);  // cancelled
     ASSERT_EQ(desktop.file_dialogs.size(), 1u);
     EXPECT_EQ(desktop.file_dialogs[0],
-              (FileDialog{.kind = FileDialog::Kind::save, .window = "profiles", .start = "Talvori KQ.ini"}));
+              (FileDialog{.kind = FileDialog::Kind::save, .window = "main", .start = "Talvori KQ.ini"}));
     desktop.chosen_files = {(folder.path / "x.ini").string()};
     EXPECT_EQ(ask("identity:export-file", {{"id", id}}), (Json{{"ok", true}}));
     EXPECT_EQ(ask("identity:export-file", {{"id", "?"}}), fail("Identität nicht gefunden"));

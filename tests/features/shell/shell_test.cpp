@@ -5,8 +5,7 @@
 #include <cstdlib>
 
 #include "base/translations.h"
-#include "desktop/fake_desktop.h"
-#include "support/temporary_folder.h"
+#include "support/test_program.h"
 
 namespace kq {
 namespace {
@@ -14,20 +13,12 @@ namespace {
 using namespace std::string_literals;
 using Kind = WindowEvent::Kind;
 
-struct ShellTest : testing::Test {
-    TemporaryFolder folder;
-    Runtime runtime{Runtime::Timing::simulated};
-    Events events;
-    Router router;
-    FakeDesktop desktop;
-    TabRegistry tabs{runtime, events, folder.path};
-    Windows windows{runtime, desktop, events, tabs, folder.path};
+struct ShellTest : testing::Test, TestProgram {
     DesktopCallbacks callbacks;
     Shell shell{router, callbacks, windows, "102.0"};
 
     ShellTest() {
         set_locale("en");
-        events.connect([this](IpcEvent event) { desktop.deliver(std::move(event)); });
         add_window_requests(router, windows);
     }
 
@@ -54,11 +45,13 @@ struct ShellTest : testing::Test {
     }
     int questions() {
         int count = 0;
-        for (auto& event : std::exchange(desktop.events, {}))
+        for (auto& event : std::exchange(emitted, {}))
             count += event.channel == "app:on-quit-confirm" && event.args == Json::array({nullptr});
         return count;
     }
-    void add_live_tab() { add_tab(tabs, "tab", "example.org", "me", false)->session.state = "reconnecting"; }
+    void add_live_tab() {
+        add_tab(registry, "tab", "example.org", "me", false)->session.state = "reconnecting";
+    }
 };
 
 TEST_F(ShellTest, ClosingAsksWhileATabIsLive) {
@@ -154,7 +147,7 @@ TEST_F(ShellTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
 TEST_F(ShellTest, ConnectLinksGoToTheMainWindowAlone) {
     start({"--autostart", "TKQSERVER://first.example.org?password=secret", "tkqserver://second.example.org"});
     int announced = 0;
-    for (auto& event : desktop.events)
+    for (auto& event : emitted)
         if (event.channel == "app:on-connect-url") announced += event.window == "main";
     EXPECT_EQ(announced, 2);
     EXPECT_EQ(ask("app:get-pending-connect-url", nullptr, "settings"), nullptr);
@@ -190,15 +183,14 @@ TEST_F(ShellTest, PageCommandsAreTheOnesInTheTable) {
 TEST_F(ShellTest, PagesTalkToEachOtherButNotInTheProgramsName) {
     Json id = *command("event|listen", {{"event", "app:on-quit-confirm"}}, "settings");
     command("event|emit", {{"event", "app:on-quit-confirm"}, {"payload", 5}});
-    ASSERT_EQ(desktop.events.size(), 1u);
-    EXPECT_EQ(desktop.events[0].channel, "page:on-event");
-    EXPECT_EQ(desktop.events[0].window, "settings");
-    EXPECT_EQ(desktop.events[0].args[0],
-              (Json{{"id", id}, {"event", "app:on-quit-confirm"}, {"payload", 5}}));
+    ASSERT_EQ(emitted.size(), 1u);
+    EXPECT_EQ(emitted[0].channel, "page:on-event");
+    EXPECT_EQ(emitted[0].window, "settings");
+    EXPECT_EQ(emitted[0].args[0], (Json{{"id", id}, {"event", "app:on-quit-confirm"}, {"payload", 5}}));
     tell(Kind::destroyed, "settings");
-    desktop.events.clear();
+    emitted.clear();
     command("event|emit", {{"event", "app:on-quit-confirm"}});
-    EXPECT_TRUE(desktop.events.empty());
+    EXPECT_TRUE(emitted.empty());
 }
 
 TEST_F(ShellTest, OpensOutsideOnlyWhatCannotRun) {
@@ -283,7 +275,7 @@ TEST_F(ShellTest, LanguageFollowsThePage) {
     ::setenv("LANG", "en_US.UTF-8", 1);
     EXPECT_EQ(ask("app:get-system-locale"), "en_US.UTF-8");
     EXPECT_EQ((*ask("app:sync-application-language", {{"language", 5}}))["language"], "en");
-    EXPECT_EQ(desktop.events.size(), 2u);
+    EXPECT_EQ(emitted.size(), 2u);
     for (auto [language, german] :
          {std::pair{"DE-AT", true}, {"deu", true}, {"d", false}, {"", false}, {"fr", false}})
         EXPECT_EQ(release_notes(language) == release_notes("de"), german) << language;

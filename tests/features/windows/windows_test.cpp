@@ -5,43 +5,25 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/translations.h"
-#include "desktop/fake_desktop.h"
 #include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
-#include "support/temporary_folder.h"
+#include "support/test_program.h"
 
 namespace kq {
 namespace {
 
 using Kind = WindowEvent::Kind;
 
-struct WindowsTest : testing::Test {
-    TemporaryFolder folder;
-    Runtime runtime{Runtime::Timing::simulated};
-    Events events;
-    Router router;
-    FakeDesktop desktop;
-    TabRegistry tabs{runtime, events, folder.path};
-    Windows windows{runtime, desktop, events, tabs, folder.path};
+struct WindowsTest : testing::Test, TestProgram {
     std::vector<std::string> log;
 
     WindowsTest() {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
-        events.connect([this](IpcEvent event) { desktop.deliver(std::move(event)); });
         add_window_requests(router, windows);
     }
     ~WindowsTest() { set_log_sink({}); }
 
-    Result<Json> ask(std::string channel, Json payload = nullptr, std::string window = "main") {
-        Result<Json> answer = fail("no answer");
-        runtime.spawn([&]() -> Task<> {
-            answer = co_await router.dispatch(channel, payload, window);
-            co_return Result<>();
-        });
-        runtime.run_until_idle();
-        return answer;
-    }
     void run(Task<> task) {
         runtime.spawn(std::move(task));
         runtime.run_until_idle();
@@ -58,7 +40,7 @@ struct WindowsTest : testing::Test {
     // events are forgotten.
     std::vector<Json> take_events(const std::string& channel) {
         std::vector<Json> found;
-        for (auto& event : std::exchange(desktop.events, {}))
+        for (auto& event : std::exchange(emitted, {}))
             if (event.channel == channel) found.push_back(Json::array({event.window, event.args}));
         return found;
     }
@@ -159,7 +141,7 @@ TEST_F(WindowsTest, SecondRequestReusesTheWindow) {
 }
 
 TEST_F(WindowsTest, WindowBelongsToItsConnectionUntilItIsGone) {
-    tabs.active = "active";
+    registry.active = "active";
     router.add("which", [](IpcRequest& request) -> Task<Json> { co_return request.connection_id; });
     ask("app:open-server-edit-window", {{"connectionId", "tab-1"}});
     EXPECT_EQ(ask("which", nullptr, "server-edit"), "tab-1");
