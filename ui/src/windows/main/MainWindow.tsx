@@ -9,7 +9,7 @@ import { connections, startServers } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { startView, view } from '../../stores/view';
 import { startVoice } from '../../stores/voice';
-import { startDuties } from './duties';
+import { startMainPageTasks } from './mainPageTasks';
 import { InfoPanel } from './InfoPanel';
 import { MenuBar } from './MenuBar';
 import { ServerTabs } from './ServerTabs';
@@ -20,7 +20,7 @@ import { Welcome } from './Welcome';
 startServers();
 startVoice();
 startView();
-startDuties();
+startMainPageTasks();
 
 let isShown = false;
 

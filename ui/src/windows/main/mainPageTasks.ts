@@ -13,7 +13,7 @@ import { t, translateFailure } from '../../texts';
 
 // What only one page may do, because every window hears every event: the main one does it.
 
-export function startDuties(): void {
+export function startMainPageTasks(): void {
   onEvent('chat:on-message', ({ own, targetMode }) => {
     if (!own && targetMode === 1 && !document.hasFocus()) send('app:flash-frame');
   });
