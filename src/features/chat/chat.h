@@ -4,9 +4,10 @@
 #include <set>
 
 #include "ipc/router.h"
-#include "session/registry.h"
 
 namespace kq {
+
+struct TabRegistry;
 
 // What a tab keeps of its conversations.
 struct ChatState {

@@ -3,6 +3,7 @@
 #include "base/moment.h"
 #include "base/settings.h"
 #include "base/text.h"
+#include "connection/connections.h"
 #include "connection/known_servers.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"

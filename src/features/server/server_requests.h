@@ -1,9 +1,11 @@
 #pragma once
 
-#include "connection/connections.h"
 #include "ipc/router.h"
 
 namespace kq {
+
+struct Connections;
+struct TabRegistry;
 
 // What the pages ask about the connections themselves, and what the user does on a server every day.
 

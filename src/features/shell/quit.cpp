@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "session/registry.h"
+
 namespace kq {
 namespace {
 

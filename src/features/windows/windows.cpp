@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "base/translations.h"
+#include "session/registry.h"
 
 namespace kq {
 namespace {

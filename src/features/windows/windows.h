@@ -7,13 +7,16 @@
 #include <string>
 #include <vector>
 
+#include "base/files.h"
 #include "base/seats.h"
 #include "desktop/desktop.h"
 #include "features/windows/window_kinds.h"
 #include "ipc/router.h"
-#include "session/registry.h"
+#include "runtime/runtime.h"
 
 namespace kq {
+
+struct TabRegistry;
 
 // The windows of the program and what they share. Each has a label: "main", that of its kind, or
 // "channel-video-" and a number. Runtime thread only.

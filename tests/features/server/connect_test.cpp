@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "connection/connections.h"
 #include "connection/failures.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
