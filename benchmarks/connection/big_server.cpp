@@ -5,6 +5,7 @@
 
 #include "connection/connections.h"
 #include "server/test_server.h"
+#include "session/tabs.h"
 
 namespace kq {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "session/notifications.h"
 #include "session/publication.h"
-#include "session/registry.h"
 #include "session/server_properties.h"
+#include "session/tabs.h"
 
 namespace kq {
 namespace {

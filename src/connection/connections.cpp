@@ -13,6 +13,7 @@
 #include "session/event_log.h"
 #include "session/publication.h"
 #include "session/server_properties.h"
+#include "session/tabs.h"
 #include "session/voice_routing.h"
 
 namespace kq {

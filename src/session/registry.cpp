@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "session/mute.h"
-#include "session/voice_routing.h"
 
 namespace kq {
 
@@ -24,62 +23,6 @@ std::shared_ptr<Tab> TabRegistry::find(const std::string& id) const {
 
 std::shared_ptr<Tab> TabRegistry::active_tab() const {
     return active ? find(*active) : nullptr;
-}
-
-std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
-                             const std::string& nickname, bool has_other_tabs) {
-    auto active = registry.active_tab();
-    auto tab = std::make_shared<Tab>(registry, std::move(id));
-    Session& session = tab->session;
-    session.address = session.label = address;
-    session.nickname = nickname;
-    registry.tabs.push_back(tab);
-    if (!registry.active) registry.active = session.id;
-
-    const MuteState& preferred = registry.preferred;
-    if (has_other_tabs) {
-        bool muted = active ? active->session.output_muted : preferred.output_muted;
-        session.input_muted = session.output_muted = session.mic_muted_before_deafen = muted;
-        if (!muted) mute_other_tabs(registry, *tab);
-    } else {
-        session.input_muted = preferred.input_muted || preferred.output_muted;
-        session.output_muted = preferred.output_muted;
-        session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
-    }
-    return tab;
-}
-
-void close_tab(TabRegistry& registry, const std::string& id) {
-    auto tab = registry.find(id);
-    if (!tab) return;
-    std::erase(registry.tabs, tab);
-    tab->closed = true;
-    tab->outgoing.push(Disconnect{});
-    registry.voice.remove_connection(id);
-    if (!registry.active_tab()) {
-        registry.active.reset();
-        if (!registry.tabs.empty()) registry.active = registry.tabs.back()->session.id;
-    }
-}
-
-Json connections_snapshot(const TabRegistry& registry) {
-    Json connections = Json::array();
-    for (const auto& tab : registry.tabs) {
-        const Session& session = tab->session;
-        connections.push_back({{"id", session.id},
-                               {"label", session.label},
-                               {"address", session.address},
-                               {"state", session.state},
-                               {"away", session.away},
-                               {"awayMessage", session.away_message}});
-    }
-    return {{"activeConnectionId", registry.active ? Json(*registry.active) : Json()},
-            {"connections", std::move(connections)}};
-}
-
-void publish_tabs(TabRegistry& registry) {
-    emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
-    sync_voice_routing(registry);
 }
 
 void emit_tab_event(Tab& tab, const std::string& event, Json payload) {

@@ -6,6 +6,7 @@
 #include "connection/connections.h"
 #include "connection/failures.h"
 #include "server/test_server.h"
+#include "session/tabs.h"
 #include "session/voice_routing.h"
 #include "support/temporary_folder.h"
 

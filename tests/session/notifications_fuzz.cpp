@@ -2,7 +2,7 @@
 #include "features/chat/chat.h"
 #include "session/notifications.h"
 #include "session/publication.h"
-#include "session/registry.h"
+#include "session/tabs.h"
 
 namespace {
 

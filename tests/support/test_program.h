@@ -6,7 +6,7 @@
 #include "desktop/fake_desktop.h"
 #include "features/windows/windows.h"
 #include "ipc/router.h"
-#include "session/registry.h"
+#include "session/tabs.h"
 #include "support/temporary_folder.h"
 
 namespace kq {

@@ -6,6 +6,7 @@
 #include "session/event_log.h"
 #include "session/mute.h"
 #include "session/publication.h"
+#include "session/tabs.h"
 
 namespace kq {
 namespace {

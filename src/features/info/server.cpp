@@ -5,6 +5,7 @@
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/server_properties.h"
+#include "session/tabs.h"
 
 // The server as a whole, and the connections to it.
 

@@ -7,6 +7,7 @@
 #include "connection/known_servers.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
+#include "session/tabs.h"
 
 namespace kq {
 namespace {

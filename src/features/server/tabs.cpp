@@ -1,3 +1,5 @@
+#include "session/tabs.h"
+
 #include "base/files.h"
 #include "features/server/server_requests.h"
 #include "session/current_tab.h"
