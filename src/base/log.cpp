@@ -14,7 +14,8 @@ std::shared_ptr<const std::function<void(const LogRecord&)>> current_sink;
 }  // namespace
 
 void set_log_sink(std::function<void(const LogRecord&)> sink) {
-    auto next = sink ? std::make_shared<const std::function<void(const LogRecord&)>>(std::move(sink)) : nullptr;
+    auto next =
+        sink ? std::make_shared<const std::function<void(const LogRecord&)>>(std::move(sink)) : nullptr;
     std::lock_guard lock(sink_lock);
     current_sink = std::move(next);
 }

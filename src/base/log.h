@@ -15,10 +15,18 @@ struct LogRecord {
 
 void log_record(const LogRecord& record);
 
-inline void log_debug(std::string_view message) { log_record({LogLevel::debug, "talvori_kq", message}); }
-inline void log_info(std::string_view message) { log_record({LogLevel::info, "talvori_kq", message}); }
-inline void log_warning(std::string_view message) { log_record({LogLevel::warning, "talvori_kq", message}); }
-inline void log_error(std::string_view message) { log_record({LogLevel::error, "talvori_kq", message}); }
+inline void log_debug(std::string_view message) {
+    log_record({LogLevel::debug, "talvori_kq", message});
+}
+inline void log_info(std::string_view message) {
+    log_record({LogLevel::info, "talvori_kq", message});
+}
+inline void log_warning(std::string_view message) {
+    log_record({LogLevel::warning, "talvori_kq", message});
+}
+inline void log_error(std::string_view message) {
+    log_record({LogLevel::error, "talvori_kq", message});
+}
 
 // Where the records go: any thread may call the sink. Until one is set, warnings and errors go to the
 // standard error stream.

@@ -18,7 +18,7 @@ namespace kq {
 bool is_server_nickname(std::string_view text);
 bool has_port(std::string_view text);
 std::string host_with_port(std::string_view host, std::string_view port);  // IPv6 in brackets
-std::string with_port(std::string_view text);  // adds 9987 when there is none
+std::string with_port(std::string_view text);                              // adds 9987 when there is none
 // The domain that may tell where its voice server runs; none for an address in numbers or with a port.
 std::optional<std::string> srv_domain(std::string_view text);
 

@@ -20,7 +20,7 @@ class PrivateKey {
     static PrivateKey generate();
     // Our own text form, or PKCS #8 (Base64 or PEM).
     static Result<PrivateKey> from_text(std::string_view text);
-    std::string text() const;    // Base64 of the 32-byte number; secret
+    std::string text() const;  // Base64 of the 32-byte number; secret
 
     std::string public_key() const;  // the compressed point
 

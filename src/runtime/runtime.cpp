@@ -72,7 +72,8 @@ struct Runtime::State {
     }
 
     void wake_due() {
-        while (!deadlines.empty() && deadlines.begin()->first <= now()) wake(deadlines.begin()->second, false);
+        while (!deadlines.empty() && deadlines.begin()->first <= now())
+            wake(deadlines.begin()->second, false);
     }
 
     void set_alarm() {
@@ -87,7 +88,8 @@ struct Runtime::State {
         });
     }
 
-    // Simulated time: does everything that can be done now, then moves the clock to the next timer before `end`.
+    // Simulated time: does everything that can be done now, then moves the clock to the next timer before
+    // `end`.
     void simulate(Time end) {
         for (;;) {
             while (io.poll() || pool_jobs > 0)
@@ -112,9 +114,13 @@ void Runtime::run() {
     state->io.run();
 }
 
-void Runtime::stop() { state->io.stop(); }
+void Runtime::stop() {
+    state->io.stop();
+}
 
-void Runtime::run_until_idle() { state->simulate(Time::max()); }
+void Runtime::run_until_idle() {
+    state->simulate(Time::max());
+}
 
 void Runtime::run_for(Clock::duration duration) {
     auto end = state->simulated_now + duration;
@@ -122,7 +128,9 @@ void Runtime::run_for(Clock::duration duration) {
     state->simulated_now = end;
 }
 
-Time Runtime::now() const { return state->now(); }
+Time Runtime::now() const {
+    return state->now();
+}
 
 void Runtime::post(std::move_only_function<void()> work) {
     asio::post(state->io, [work = std::move(work)]() mutable { work(); });
@@ -143,7 +151,9 @@ asio::awaitable<void> Runtime::sleep_until(Time time) {
     co_await never.wait(time);
 }
 
-asio::io_context& Runtime::io() { return state->io; }
+asio::io_context& Runtime::io() {
+    return state->io;
+}
 
 void Runtime::run_on_pool(std::move_only_function<void()> work, std::move_only_function<void()> done) {
     ++state->pool_jobs;
@@ -163,7 +173,8 @@ asio::awaitable<bool> Signal::wait(Time until) {
         waiting = runtime.state->suspend(
             [handler = std::move(handler)](bool result) mutable { std::move(handler)(result); }, until);
     };
-    bool result = co_await asio::async_initiate<const asio::use_awaitable_t<>, void(bool)>(suspend, asio::use_awaitable);
+    bool result = co_await asio::async_initiate<const asio::use_awaitable_t<>, void(bool)>(
+        suspend, asio::use_awaitable);
     waiting = 0;
     if (!result) co_return std::exchange(notified, false);
     co_return true;

@@ -34,9 +34,9 @@ class Runtime {
     ~Runtime();
     Runtime(const Runtime&) = delete;
 
-    void run();            // on the calling thread, until stop()
-    void stop();           // any thread
-    void run_until_idle();  // simulated time: until no work and no timer is left
+    void run();                              // on the calling thread, until stop()
+    void stop();                             // any thread
+    void run_until_idle();                   // simulated time: until no work and no timer is left
     void run_for(Clock::duration duration);  // simulated time
 
     Time now() const;

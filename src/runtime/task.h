@@ -7,7 +7,8 @@
 namespace kq {
 
 // A piece of work that may wait: a coroutine that ends in a Result. Started with Runtime::spawn or awaited
-// by another task. Arguments that outlive the first wait are taken by value, or owned by the caller who awaits.
+// by another task. Arguments that outlive the first wait are taken by value, or owned by the caller who
+// awaits.
 template <class T = void>
 using Task = boost::asio::awaitable<Result<T>>;
 

@@ -203,10 +203,7 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
         {"volume", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.volume = 0}); }},
         {"muted", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.muted = true}); }},
         {"latency", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.latency_ms = 1000}); }},
-        {"position",
-         [](Mixer& mixer) {
-             mixer.set_positions("tab", {{7, {.left = 0}}});
-         }},
+        {"position", [](Mixer& mixer) { mixer.set_positions("tab", {{7, {.left = 0}}}); }},
         {"deafened", [](Mixer& mixer) { mixer.set_deafened({"tab"}); }},
         {"", [](Mixer&) {}}};
     for (auto& [name, silence] : silencers) {

@@ -6,8 +6,9 @@
 
 namespace kq {
 
-// Tells the web engine, which starts with the first profile, and its helper processes how to behave. They only
-// listen to the environment, so it is changed for as long as this lives; programs opened later do not see it.
+// Tells the web engine, which starts with the first profile, and its helper processes how to behave. They
+// only listen to the environment, so it is changed for as long as this lives; programs opened later do not
+// see it.
 class EngineStart {
   public:
     EngineStart();
