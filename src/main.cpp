@@ -24,12 +24,8 @@
 #include "features/profiles/profiles.h"
 #include "features/server/server_requests.h"
 #include "features/shell/shell.h"
+#include "features/voice/voice.h"
 #include "ipc/router.h"
-#include "session/current_tab.h"
-#include "session/mute.h"
-#include "session/voice_routing.h"
-#include "voice/talk_keys.h"
-#include "voice/voice_requests.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
 
@@ -79,30 +75,9 @@ int main(int argc, char** argv) {
         runtime.post([&, handed_over] { shell.start_again(handed_over); });
     });
 
-    // The voice engine speaks from its own threads.
     auto audio = make_audio_system();
-    VoiceEngine voice(
-        *audio, data,
-        {.uplink =
-             [&](UplinkFrame frame) {
-                 runtime.post([&, frame = std::move(frame)] { forward_voice_uplink(tabs, frame); });
-             },
-         .talk = [&](TalkUpdate update) { runtime.post([&, update] { apply_talk_update(tabs, update); }); },
-         .event = [&](std::string channel,
-                      Json payload) { emit_event(events, std::move(channel), std::move(payload)); }});
     auto keyboard = make_keyboard();
-    TalkKeys talk_keys(runtime, voice, *keyboard, [&](auto& unique_ids, auto& channel_ids) {
-        return resolve_whisper_targets(tabs, unique_ids, channel_ids);
-    });
-    tabs.voice = {
-        .apply_routing = [&](const VoiceRouting& routing) { voice.apply_routing(routing); },
-        .remove_connection = [&](const std::string& id) { voice.remove_connection(id); },
-        .talking_clients = [&](const std::string& id) { return voice.talking_clients(id); },
-        .is_transmitting = [&] { return voice.is_transmitting(); },
-        .play = [&](const std::string& id, VoicePacket packet) { voice.receive(id, std::move(packet)); },
-        .forget_whisper = [&] { talk_keys.forget_whisper(); }};
-    sync_voice_routing(tabs);
-    runtime.spawn(sweep_talking_clients(tabs));
+    Voice voice(router, tabs, *audio, *keyboard);
 
     // Connections.
     HttpClient http(runtime);
@@ -126,16 +101,6 @@ int main(int argc, char** argv) {
     add_info_requests(router, info);
     look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
-    add_voice_requests(router, runtime, voice, data,
-                       {.set_muted = [&](bool muted) { set_input_muted(tabs, muted); },
-                        .set_deafened = [&](bool deafened) { set_output_muted(tabs, deafened); },
-                        .active_connection = [&] { return tabs.active.value_or(""); },
-                        .current_connection =
-                            [&](const IpcRequest& request) {
-                                auto tab = find_current_tab(tabs, request);
-                                return tab ? tab->session.id : "";
-                            }});
-    add_talk_key_requests(router, voice, talk_keys);
     shell.add_farewell("voice:stop-mic-level-test");
 
     runtime.spawn(shell.register_with_desktop(assets.read(program_icon).value_or("")));

@@ -45,29 +45,30 @@ void clear_silent_clients(TabRegistry& registry) {
 void sync_voice_routing(TabRegistry& registry) {
     VoiceRouting routing;
     std::shared_ptr<Tab> speaker;
-    bool open_elsewhere = false;
     for (const auto& tab : registry.tabs) {
         const Session& session = tab->session;
         bool is_active = registry.active == session.id;
         if (session.output_muted) routing.deafened_connections.push_back(session.id);
         if (session.is_connected()) routing.any_connected = true;
-        if (!has_open_microphone(session)) continue;
-        if (!is_active) open_elsewhere = true;
-        if (session.is_connected() && (is_active || !speaker)) speaker = tab;
+        if (has_open_microphone(session) && session.is_connected() && (is_active || !speaker)) speaker = tab;
     }
-    if (auto active = registry.active_tab()) {
-        routing.muted = active->session.input_muted;
-        routing.deafened = active->session.output_muted;
-    } else {
-        routing.muted = registry.preferred.input_muted || registry.preferred.output_muted;
-        routing.deafened = registry.preferred.output_muted;
-    }
-    routing.mic_elsewhere = registry.active && open_elsewhere;
 
     std::optional<std::string> transmit;
     if (speaker) transmit = routing.transmit = speaker->session.id;
     if (std::exchange(registry.transmit, transmit) != transmit) registry.voice.forget_whisper();
     registry.voice.apply_routing(routing);
+}
+
+ShownMicrophone shown_microphone(const TabRegistry& registry) {
+    auto active = registry.active_tab();
+    if (!active)
+        return {.muted = registry.preferred.input_muted || registry.preferred.output_muted,
+                .deafened = registry.preferred.output_muted};
+    return {.muted = active->session.input_muted,
+            .deafened = active->session.output_muted,
+            .elsewhere = std::ranges::any_of(registry.tabs, [&](const auto& tab) {
+                return tab != active && has_open_microphone(tab->session);
+            })};
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {

@@ -12,6 +12,15 @@ namespace kq {
 // tabs, of the active one, of a connection's state and of the mute flags.
 void sync_voice_routing(TabRegistry& registry);
 
+// The microphone and the loudspeakers as the user sees them, on the active tab.
+struct ShownMicrophone {
+    bool muted = false;
+    bool deafened = false;
+    bool elsewhere = false;  // open on another tab
+    bool operator==(const ShownMicrophone&) const = default;
+};
+ShownMicrophone shown_microphone(const TabRegistry& registry);
+
 // One frame of the user's voice, to the tab that carries the microphone.
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame);
 

@@ -76,12 +76,7 @@ void VoiceEngine::apply_routing(const VoiceRouting& routing) {
         transmit = routing.transmit;
     }
     if (connected.exchange(routing.any_connected) != routing.any_connected) wake_devices();
-    bool changed = muted.exchange(routing.muted) != routing.muted;
-    changed |= deafened.exchange(routing.deafened) != routing.deafened;
-    changed |= microphone_elsewhere.exchange(routing.mic_elsewhere) != routing.mic_elsewhere;
-    bool transmits = !routing.transmit.empty();
-    changed |= can_transmit.exchange(transmits) != transmits;
-    if (changed) emit_state();
+    can_transmit = !routing.transmit.empty();
 }
 
 void VoiceEngine::receive(std::string connection_id, VoicePacket packet) {
@@ -147,43 +142,34 @@ void VoiceEngine::run_listening() {
 // --- keys and whispers ---
 
 void VoiceEngine::set_ptt_held(bool held) {
-    if (ptt_held.exchange(held) != held) emit_state();
+    if (ptt_held.exchange(held) != held) outlets.changed();
 }
 
-void VoiceEngine::choose_whisper_target(Json target) {
-    {
-        std::lock_guard guard(whisper_lock);
-        chosen_target = std::move(target);
-    }
-    emit_state();
-}
-
-void VoiceEngine::start_whisper(WhisperTargets targets, Json target) {
+void VoiceEngine::start_whisper(WhisperTargets targets) {
     {
         std::lock_guard guard(whisper_lock);
         whisper_targets = std::move(targets);
-        chosen_target = std::move(target);
         whisper_held = true;
     }
-    emit_state();
+    outlets.changed();
 }
 
 void VoiceEngine::stop_whisper() {
-    if (whisper_held.exchange(false)) emit_state();
-}
-
-Json VoiceEngine::whisper_target() const {
-    std::lock_guard guard(whisper_lock);
-    return chosen_target;
+    if (whisper_held.exchange(false)) outlets.changed();
 }
 
 void VoiceEngine::set_whisper_list(WhisperTargets list) {
     {
         std::lock_guard guard(whisper_lock);
-        if (list == whisper_list) return;
-        whisper_list = std::move(list);
+        if (list == listed_targets) return;
+        listed_targets = std::move(list);
     }
-    emit_state();
+    outlets.changed();
+}
+
+WhisperTargets VoiceEngine::whisper_list() const {
+    std::lock_guard guard(whisper_lock);
+    return listed_targets;
 }
 
 // --- what the user hears ---
@@ -333,7 +319,7 @@ TalkControls VoiceEngine::talk_controls(Frame& sound) {
         std::lock_guard guard(whisper_lock);
         controls.connection_id = transmit;
         controls.whisper_held = whisper_held;
-        const WhisperTargets& targets = controls.whisper_held ? whisper_targets : whisper_list;
+        const WhisperTargets& targets = controls.whisper_held ? whisper_targets : listed_targets;
         if (targets != WhisperTargets{}) controls.whisper = targets;
     }
     std::lock_guard guard(sound_lock);
@@ -353,7 +339,7 @@ TalkControls VoiceEngine::talk_controls(Frame& sound) {
 }
 
 void VoiceEngine::finish(MicrophoneFrame frame) {
-    if (++frames % 2 == 0 && microphone_test) outlets.event("voice:on-mic-level", {{"level", frame.level}});
+    if (++frames % 2 == 0 && microphone_test) outlets.microphone_level(frame.level);
     if (recording) {
         std::lock_guard guard(recording_lock);
         std::vector<std::int16_t>& take = recorded_microphone;
@@ -376,7 +362,7 @@ void VoiceEngine::send(std::vector<UplinkFrame> packets) {
         if (!starts && !ends) continue;
         talking = starts;
         outlets.talk({.talking = starts, .whispering = starts && whispers});
-        emit_state();
+        outlets.changed();
     }
 }
 
@@ -441,7 +427,7 @@ void VoiceEngine::set_audio_error(const Error& error) {
         audio_error = error;
     }
     if (!error.text.empty()) log_warning("[audio] " + error.text);
-    emit_state();
+    outlets.changed();
 }
 
 std::shared_ptr<const AudioPrefs> VoiceEngine::current_prefs() const {
@@ -475,38 +461,9 @@ void VoiceEngine::set_microphone_test(bool on) {
     wake_devices();
 }
 
-Json VoiceEngine::state() const {
-    auto prefs = current_prefs();
-    Json state{
-        {"muted", bool(muted)},
-        {"deafened", bool(deafened)},
-        {"talking", bool(talking)},
-        {"inputDeviceId", prefs->input_device_id},
-        {"outputDeviceId", prefs->output_device_id},
-        {"voiceActivation", prefs->voice_activation},
-        {"pushToTalk", prefs->push_to_talk},
-        {"pttHeld", bool(ptt_held)},
-        {"activationThreshold", prefs->activation_threshold},
-        {"micElsewhereActive", bool(microphone_elsewhere)},
-        {"nativeVoice", true},
-        {"whisperTarget", whisper_target()},
-        {"whisperHeld", bool(whisper_held)},
-    };
-    {
-        std::lock_guard guard(whisper_lock);
-        if (whisper_list != WhisperTargets{})
-            state["whisperList"] = {{"clientIds", whisper_list.client_ids},
-                                    {"channelIds", whisper_list.channel_ids}};
-    }
+Error VoiceEngine::device_error() const {
     std::lock_guard guard(error_lock);
-    state["audioError"] = audio_error.text;
-    state["audioErrorKind"] = audio_error.kind;
-    return state;
-}
-
-void VoiceEngine::emit_state() {
-    std::lock_guard guard(emitting);
-    outlets.event("voice:on-state-changed", state());
+    return audio_error;
 }
 
 }  // namespace kq

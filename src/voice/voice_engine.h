@@ -26,7 +26,8 @@ namespace kq {
 struct VoiceOutlets {
     std::function<void(UplinkFrame)> uplink = [](auto) {};
     std::function<void(TalkUpdate)> talk = [](auto) {};
-    std::function<void(std::string channel, Json payload)> event = [](auto, auto) {};
+    std::function<void()> changed = [] {};                      // what the engine tells about itself
+    std::function<void(float)> microphone_level = [](auto) {};  // while set_microphone_test is on
 };
 
 // Lets the user talk and listen: owns the sound devices, the way from the microphone to packets and the way
@@ -49,13 +50,13 @@ class VoiceEngine {
 
     // Keys and whispers.
     void set_ptt_held(bool held);
-    void choose_whisper_target(Json target);                  // only noted, for the pages; null = none
-    void start_whisper(WhisperTargets targets, Json target);  // from now on only these hear the user
+    bool is_ptt_held() const { return ptt_held; }
+    void start_whisper(WhisperTargets targets);  // from now on only these hear the user
     void stop_whisper();
     bool is_whispering() const { return whisper_held; }
-    Json whisper_target() const;
     // Who hears the user while no whisper is held; empty = the channel.
     void set_whisper_list(WhisperTargets list);
+    WhisperTargets whisper_list() const;
 
     // What the user hears.
     void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
@@ -81,11 +82,8 @@ class VoiceEngine {
     void save_prefs();
     AudioDevices devices() { return audio.devices(); }  // may take a second
     void reopen_devices();
-    void set_microphone_test(bool on);  // its level goes to the pages
-
-    Json state() const;
-    void emit_state();  // "voice:on-state-changed"
-    void emit(std::string channel, Json payload) { outlets.event(std::move(channel), std::move(payload)); }
+    void set_microphone_test(bool on);
+    Error device_error() const;  // for the user; without text all is well
 
   private:
     std::shared_ptr<const AudioPrefs> current_prefs() const;
@@ -107,21 +105,18 @@ class VoiceEngine {
     const std::filesystem::path data_dir;
     const VoiceOutlets outlets;
 
-    // Locks are held for moments only, one at a time; only `emitting` is held around others.
+    // Locks are held for moments only, one at a time.
     mutable std::mutex prefs_lock;
     std::shared_ptr<const AudioPrefs> stored_prefs;
     std::mutex saving;
-    std::mutex emitting;  // the state that leaves last is the newest
 
-    std::atomic<bool> muted = false, deafened = false, microphone_elsewhere = false;
     std::atomic<bool> can_transmit = false, connected = false;
     std::atomic<bool> ptt_held = false, whisper_held = false;
     std::atomic<bool> talking = false, recording = false, microphone_test = false;
     std::atomic<unsigned> device_generation = 1;
 
     mutable std::mutex whisper_lock;
-    Json chosen_target;
-    WhisperTargets whisper_targets, whisper_list;
+    WhisperTargets whisper_targets, listed_targets;
     std::string transmit;  // the connection on which these ids mean something
 
     mutable std::mutex error_lock;

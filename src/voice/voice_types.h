@@ -24,11 +24,8 @@ struct TalkUpdate {
     bool whispering = false;
 };
 
-// What the tabs tell the voice engine about themselves, after each change.
+// What the voice engine must know about the connections.
 struct VoiceRouting {
-    bool muted = false;
-    bool deafened = false;
-    bool mic_elsewhere = false;  // the microphone is open on another tab than the active one
     std::string transmit;        // the connection that carries the microphone; empty = none
     bool any_connected = false;  // devices are needed at all
     std::vector<std::string> deafened_connections;

@@ -25,8 +25,9 @@ TEST_F(VoiceRoutingTest, TheActiveTabSpeaksElseTheFirstThatMay) {
             each->session.input_muted = std::ranges::find(open, each->session.id) == open.end();
         }
         sync_voice_routing(registry);
-        return registry.transmit.value_or("nobody") + (routing.muted ? " muted" : "") +
-               (routing.mic_elsewhere ? " elsewhere" : "");
+        ShownMicrophone shown = shown_microphone(registry);
+        return registry.transmit.value_or("nobody") + (shown.muted ? " muted" : "") +
+               (shown.elsewhere ? " elsewhere" : "");
     };
     EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-2"}), "tab-2 elsewhere");
     EXPECT_EQ(speaker("tab-2", {"tab-2"}), "tab-2");
@@ -43,7 +44,8 @@ TEST_F(VoiceRoutingTest, TheActiveTabSpeaksElseTheFirstThatMay) {
     for (auto id : {"tab-1", "tab-2", "tab-3"}) close_tab(registry, id);
     registry.preferred.output_muted = true;
     sync_voice_routing(registry);
-    EXPECT_EQ(routing, (VoiceRouting{.muted = true, .deafened = true}));
+    EXPECT_EQ(routing, VoiceRouting());
+    EXPECT_EQ(shown_microphone(registry), (ShownMicrophone{.muted = true, .deafened = true}));
 }
 
 TEST_F(VoiceRoutingTest, FramesGoToTheTabThatSpeaks) {

@@ -22,6 +22,14 @@ inline bool wait_until(auto condition) {
     return false;
 }
 
+// In portions, as from a real device.
+inline void speak(FakeAudio& audio, std::span<const float> sound) {
+    for (; sound.size() >= 480; sound = sound.subspan(480)) {
+        audio.speak(sound.first(480));
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+}
+
 // A running engine with devices in the hands of the test, and all that it gives.
 struct EngineRoom {
     EngineRoom() {
@@ -29,10 +37,7 @@ struct EngineRoom {
         engine.emplace(audio, folder.path,
                        VoiceOutlets{.uplink = [this](UplinkFrame frame) { note(uplink, std::move(frame)); },
                                     .talk = [this](TalkUpdate update) { note(talk, std::move(update)); },
-                                    .event =
-                                        [this](std::string channel, Json payload) {
-                                            note(events, std::pair(std::move(channel), std::move(payload)));
-                                        }});
+                                    .changed = [this] { note(changes, true); }});
     }
 
     // The next one, waiting for it up to five seconds; none when nothing came.
@@ -44,24 +49,14 @@ struct EngineRoom {
         queue.pop_front();
         return first;
     }
-    Json next_event(const std::string& channel) {
-        while (auto event = next(events))
-            if (event->first == channel) return event->second;
-        return "no event";
-    }
 
-    void speak(std::span<const float> sound) {
-        for (; sound.size() >= 480; sound = sound.subspan(480)) {
-            audio.speak(sound.first(480));
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        }
-    }
+    void speak(std::span<const float> sound) { kq::speak(audio, sound); }
 
     TemporaryFolder folder;
     FakeAudio audio;
     std::deque<UplinkFrame> uplink;
     std::deque<TalkUpdate> talk;
-    std::deque<std::pair<std::string, Json>> events;
+    std::deque<bool> changes;
 
   private:
     template <class T>

@@ -65,7 +65,7 @@ TEST(VoiceEngine, LetsTheLoudspeakersRestInSilence) {
 TEST(VoiceEngine, WhateverOpensTheMicrophoneDoesSoAfterALongSilenceToo) {
     std::map<std::string, std::function<void(EngineRoom&)>> ways{
         {"a voice", [](auto& room) { room.speak(tone(0.1, 0.5f)); }},
-        {"a whisper", [](auto& room) { room.engine->start_whisper({.client_ids = {7}}, {}); }},
+        {"a whisper", [](auto& room) { room.engine->start_whisper({.client_ids = {7}}); }},
         {"a sound",
          [](auto& room) {
              EXPECT_TRUE(room.engine->play_transmit_sound(wav_file(room.folder, 0.25f, 1), 1, false, true));
@@ -115,16 +115,14 @@ TEST(VoiceEngine, SendsASoundInPlaceOfTheMicrophone) {
     EXPECT_TRUE(room.next(room.uplink)->payload.empty());
 }
 
-TEST(VoiceEngine, TellsThePagesWhatIsMissing) {
+TEST(VoiceEngine, TellsWhatIsMissing) {
     EngineRoom room;
+    ASSERT_TRUE(wait_until([&] { return !room.audio.open_outputs().empty(); }));
+    room.changes.clear();
     room.audio.plug({});
     room.engine->reopen_devices();
-    EXPECT_EQ(room.next_event("voice:on-state-changed")["audioError"], "Kein Wiedergabegerät gefunden");
-    EXPECT_EQ(room.engine->state()["whisperTarget"], nullptr);
-    EXPECT_EQ(room.engine->state().size(), 15u);
-
-    room.engine->set_whisper_list({.client_ids = {7}});
-    EXPECT_EQ(room.next_event("voice:on-state-changed")["whisperList"]["clientIds"], Json({7}));
+    EXPECT_TRUE(room.next(room.changes));
+    EXPECT_EQ(room.engine->device_error().text, "Kein Wiedergabegerät gefunden");
 }
 
 TEST(VoiceEngine, ABadSettingsFileIsNoObstacle) {

@@ -1,4 +1,4 @@
-#include "voice/positions.h"
+#include "features/voice/positions.h"
 
 #include <gtest/gtest.h>
 

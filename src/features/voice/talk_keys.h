@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "ipc/router.h"
-#include "runtime/runtime.h"
-#include "voice/hotkey.h"
+#include "features/voice/hotkey.h"
+#include "platform/keyboard.h"
+#include "session/registry.h"
 #include "voice/voice_engine.h"
 
 namespace kq {
@@ -19,18 +19,19 @@ namespace kq {
 // actions. Works whatever window is in front. Runtime thread only.
 class TalkKeys {
   public:
-    // Who of these people and channels is on the server that the user speaks on.
-    using Resolver = std::function<WhisperTargets(const std::vector<std::string>& unique_ids,
-                                                  const std::vector<std::uint64_t>& channel_ids)>;
-    TalkKeys(Runtime& runtime, VoiceEngine& engine, Keyboard& keyboard, Resolver resolve);
+    TalkKeys(TabRegistry& tabs, VoiceEngine& engine, Keyboard& keyboard);
 
     void configure_push_to_talk(bool enabled, std::string_view binding);
     void configure_whisper_holds(const Json& holds);
     void configure_actions(const Json& actions);
 
-    // Whispers to the chosen target, as the pages describe it, until it is stopped.
-    void hold_whisper();
+    void choose_whisper_target(Json target) {
+        chosen_target = std::move(target);
+    }  // as the pages describe it
+    const Json& whisper_target() const { return chosen_target; }
+    void hold_whisper();  // whispers to the chosen target until it is stopped
     void stop_whisper();
+    void set_whisper_list(const Json& list);  // who hears the user while no whisper is held
     // The server on which the user speaks has changed: nobody there was meant.
     void forget_whisper();
 
@@ -52,10 +53,9 @@ class TalkKeys {
     void release_hold(const std::string& id);
     void report_no_targets(std::uint64_t wanted);
 
-    Runtime& runtime;
+    TabRegistry& tabs;
     VoiceEngine& engine;
     Keyboard& keyboard;
-    Resolver resolve;
 
     std::optional<Hotkey> push_to_talk;
     std::map<std::string, WhisperHold> holds;
@@ -63,11 +63,9 @@ class TalkKeys {
 
     bool talk_pressed = false;
     std::set<std::string> pressed_holds, pressed_actions;
+    Json chosen_target;          // null = none
     std::string whisper_source;  // the hold or list that started the present whisper; empty = neither
     Time retry_at;               // no whisper starts by key before: one error is enough for an impatient user
 };
-
-// Answers the channels "voice:..." for push-to-talk, whispers and hotkeys.
-void add_talk_key_requests(Router& router, VoiceEngine& engine, TalkKeys& keys);
 
 }  // namespace kq

@@ -9,8 +9,10 @@
 
 namespace kq {
 
+constexpr std::string_view positions_file = "spatial-3d.json";
+
 // Where the user has put the clients of one connection around himself: he stands at (0, 0) and looks towards
-// negative uiZ, positive uiX is to his right. Positions are remembered by nickname, in "spatial-3d.json".
+// negative uiZ, positive uiX is to his right. Positions are remembered by nickname, in that file.
 class Positions {
   public:
     explicit Positions(const Json& file);  // null = nothing remembered

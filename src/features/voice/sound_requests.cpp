@@ -1,17 +1,16 @@
-#include "voice/voice_requests.h"
-
 #include <charconv>
 #include <cmath>
 #include <set>
 
 #include "base/files.h"
 #include "base/numbers.h"
-#include "voice/positions.h"
+#include "base/payload.h"
+#include "features/voice/voice.h"
+#include "session/current_tab.h"
+#include "session/mute.h"
 
 namespace kq {
 namespace {
-
-constexpr std::string_view positions_file = "spatial-3d.json";
 
 // Sliders send numbers, old pages texts.
 std::optional<double> lenient_number(const Json* value) {
@@ -85,8 +84,10 @@ Json ok() {
 
 }  // namespace
 
-void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
-                        const std::filesystem::path& data_dir, VoiceSurroundings surroundings) {
+void add_sound_requests(Router& router, Voice& voice) {
+    TabRegistry& tabs = voice.tabs;
+    Runtime& runtime = tabs.runtime;
+    VoiceEngine& engine = voice.engine;
     auto answer = [&](const char* channel, std::function<Json(const IpcRequest&)> function) {
         router.add(channel, [function](IpcRequest& request) -> Task<Json> { co_return function(request); });
     };
@@ -94,27 +95,24 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
     // Changes settings, saves them, and then answers.
     auto change = [&](const char* channel, std::function<void(AudioPrefs&, const Json&)> function,
                       std::function<Json()> reply) {
-        router.add(channel, [=, &engine](IpcRequest& request) -> Task<Json> {
-            engine.change_prefs([&](AudioPrefs& prefs) { function(prefs, request.payload); });
+        router.add(channel, [=, &voice](IpcRequest& request) -> Task<Json> {
+            voice.engine.change_prefs([&](AudioPrefs& prefs) { function(prefs, request.payload); });
             co_await save();
+            voice.show_state();
             co_return reply();
         });
     };
     auto nothing = [] { return Json(); };
-    auto state = [&engine] { return engine.state(); };
+    auto state = [&voice] { return voice.state(); };
     auto stored = [&engine] { return audio_prefs_json(engine.prefs()); };
-    auto announced = [&engine] {
-        engine.emit_state();
-        return Json();
-    };
 
     answer("voice:get-state", [=](auto&) { return state(); });
-    answer("voice:set-muted", [=](auto& request) {
-        surroundings.set_muted(request.payload == true);
+    answer("voice:set-muted", [=, &tabs](auto& request) {
+        set_input_muted(tabs, request.payload == true);
         return state();
     });
-    answer("voice:set-deafened", [=](auto& request) {
-        surroundings.set_deafened(request.payload == true);
+    answer("voice:set-deafened", [=, &tabs](auto& request) {
+        set_output_muted(tabs, request.payload == true);
         return state();
     });
 
@@ -128,7 +126,6 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
     };
     auto reopened = [=, &engine] {
         engine.reopen_devices();
-        engine.emit_state();
         return state();
     };
     change(
@@ -156,13 +153,14 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
     });
     // The windows that show a level.
     auto testers = std::make_shared<std::set<std::string>>();
-    router.add("voice:start-mic-level-test", [=, &engine](IpcRequest& request) -> Task<Json> {
+    router.add("voice:start-mic-level-test", [=, &engine, &voice](IpcRequest& request) -> Task<Json> {
         testers->insert(request.window);
         DeviceChoice choice{request.text("inputDeviceId"), request.text("inputDeviceName")};
         if (!choice.id.empty() && choice.id != engine.prefs().input_device_id) {
             engine.change_prefs([&](AudioPrefs& prefs) { set_input(prefs, choice); });
             co_await save();
             reopened();
+            voice.show_state();
         }
         engine.set_microphone_test(!testers->empty());
         co_return nullptr;
@@ -223,13 +221,12 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
                 prefs.activation_threshold = normal_threshold(float(*threshold));
             prefs.push_to_talk = flag_at(payload, "pushToTalk", prefs.push_to_talk);
         },
-        announced);
+        nothing);
     change("voice:apply-audio-settings", apply_settings, [=, &engine] {
         engine.reopen_devices();
-        engine.emit_state();
         return stored();
     });
-    router.add("voice:apply-startup-preferences", [=, &engine](IpcRequest& request) -> Task<Json> {
+    router.add("voice:apply-startup-preferences", [=, &engine, &voice](IpcRequest& request) -> Task<Json> {
         auto devices = [&] {
             AudioPrefs prefs = engine.prefs();
             return std::tuple(prefs.input_device_id, prefs.output_device_id, prefs.capture_backend,
@@ -239,14 +236,15 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
         engine.change_prefs([&](AudioPrefs& prefs) { apply_settings(prefs, request.payload); });
         if (devices() != before) engine.reopen_devices();
         co_await save();
-        co_return announced();
+        voice.show_state();
+        co_return nullptr;
     });
     answer("voice:get-persisted-audio-preferences", [=](auto&) { return stored(); });
 
     // How the others sound.
-    answer("voice:set-client-local-audio", [=, &engine](auto& request) {
+    answer("voice:set-client-local-audio", [=, &engine, &tabs](auto& request) {
         std::string connection =
-            optional_text_at(request.payload, "connectionId").value_or(surroundings.active_connection());
+            optional_text_at(request.payload, "connectionId").value_or(tabs.active.value_or(""));
         auto client = request.integer("clientId");
         if (!client || *client < 1 || *client > 65535) return Json();
         ClientAudio audio{.volume = lenient_number(member(request.payload, "volume")),
@@ -256,16 +254,17 @@ void add_voice_requests(Router& router, Runtime& runtime, VoiceEngine& engine,
         engine.set_client_audio(connection, std::uint16_t(*client), audio);
         return Json();
     });
-    auto positions = std::make_shared<Positions>(read_json_file(data_dir, positions_file));
-    answer("voice:get-spatial-state", [=](auto&) { return positions->state(); });
-    router.add("voice:set-spatial-state", [=, &runtime, &engine](IpcRequest& request) -> Task<Json> {
-        bool file_changed = positions->change(request.payload, surroundings.current_connection(request));
-        engine.set_positions(positions->connection_id(), positions->gains());
-        Json result = positions->state();
-        engine.emit("voice:on-spatial-changed", result);
+    answer("voice:get-spatial-state", [&voice](auto&) { return voice.positions.state(); });
+    router.add("voice:set-spatial-state", [&voice](IpcRequest& request) -> Task<Json> {
+        Positions& positions = voice.positions;
+        auto tab = find_current_tab(voice.tabs, request);
+        bool file_changed = positions.change(request.payload, tab ? tab->session.id : "");
+        voice.engine.set_positions(positions.connection_id(), positions.gains());
+        Json result = positions.state();
+        emit_event(voice.tabs.events, "voice:on-spatial-changed", result);
         if (file_changed)
-            co_await runtime.on_pool([data_dir, file = positions->file()] {
-                return update_json_file(data_dir, positions_file,
+            co_await voice.tabs.runtime.on_pool([folder = voice.tabs.data_dir, file = positions.file()] {
+                return update_json_file(folder, positions_file,
                                         [&](Json& stored_file) { stored_file = file; });
             });
         co_return result;

@@ -1,4 +1,4 @@
-#include "voice/hotkey.h"
+#include "features/voice/hotkey.h"
 
 #include <algorithm>
 #include <map>

@@ -1,10 +1,11 @@
-#include "voice/talk_keys.h"
+#include "features/voice/talk_keys.h"
 
 #include <algorithm>
 
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "session/voice_routing.h"
 
 namespace kq {
 namespace {
@@ -32,8 +33,8 @@ WhisperTargets targets_at(const Json& object) {
 
 }  // namespace
 
-TalkKeys::TalkKeys(Runtime& runtime, VoiceEngine& engine, Keyboard& keyboard, Resolver resolve)
-    : runtime(runtime), engine(engine), keyboard(keyboard), resolve(std::move(resolve)) {}
+TalkKeys::TalkKeys(TabRegistry& tabs, VoiceEngine& engine, Keyboard& keyboard)
+    : tabs(tabs), engine(engine), keyboard(keyboard) {}
 
 void TalkKeys::configure_push_to_talk(bool enabled, std::string_view binding) {
     push_to_talk = enabled ? parse_hotkey(binding) : std::nullopt;
@@ -82,26 +83,30 @@ void TalkKeys::configure_actions(const Json& list) {
 }
 
 void TalkKeys::hold_whisper() {
-    Json target = engine.whisper_target();
-    if (target.is_null()) {
+    if (chosen_target.is_null()) {
         log_warning("[whisper] hold ignored — no whisper target set");
         return;
     }
-    WhisperTargets targets = targets_at(target);
-    if (std::string user = text_at(target, "userId"); targets.client_ids.empty() && user.starts_with("u-"))
+    WhisperTargets targets = targets_at(chosen_target);
+    if (std::string user = text_at(chosen_target, "userId");
+        targets.client_ids.empty() && user.starts_with("u-"))
         if (auto id = parse_integer<std::uint16_t>(std::string_view(user).substr(2)))
             targets.client_ids = {*id};
     if (targets == WhisperTargets{}) {
         report_no_targets(0);
         return;
     }
-    whisper_source = text_at(target, "listId");
-    engine.start_whisper(std::move(targets), std::move(target));
+    whisper_source = text_at(chosen_target, "listId");
+    engine.start_whisper(std::move(targets));
 }
 
 void TalkKeys::stop_whisper() {
     whisper_source.clear();
     engine.stop_whisper();
+}
+
+void TalkKeys::set_whisper_list(const Json& list) {
+    engine.set_whisper_list({channel_ids_at(list, "channelIds"), client_ids_at(list, "clientIds")});
 }
 
 void TalkKeys::forget_whisper() {
@@ -118,7 +123,7 @@ void TalkKeys::watch() {
     for (auto& binding : hold_keys) add(binding.hotkey);
     for (auto& binding : action_keys) add(binding.hotkey);
     keyboard.watch(std::move(codes), [this](PressedKeys keys) {
-        runtime.post([this, keys = std::move(keys)] { take(keys); });
+        tabs.runtime.post([this, keys = std::move(keys)] { take(keys); });
     });
 }
 
@@ -144,29 +149,30 @@ void TalkKeys::take(const PressedKeys& keys) {
         // In our own windows the pages see the keyboard themselves.
         bool is_for_page = keys.own_window_in_front && !binding.hotkey.ends_with_mouse;
         if (!before.contains(binding.id) && !is_for_page)
-            engine.emit("voice:on-hotkey-action", {{"action", binding.id}});
+            emit_event(tabs.events, "voice:on-hotkey-action", {{"action", binding.id}});
     }
 }
 
 void TalkKeys::press_hold(const std::string& id) {
-    if (runtime.now() < retry_at || engine.is_whispering()) return;
+    if (tabs.runtime.now() < retry_at || engine.is_whispering()) return;
     const WhisperHold& hold = holds.at(id);
-    WhisperTargets targets =
-        hold.unique_ids ? resolve(*hold.unique_ids, hold.targets.channel_ids) : hold.targets;
+    WhisperTargets targets = hold.unique_ids
+                                 ? resolve_whisper_targets(tabs, *hold.unique_ids, hold.targets.channel_ids)
+                                 : hold.targets;
     if (targets == WhisperTargets{}) {
-        retry_at = runtime.now() + milliseconds(2500);
+        retry_at = tabs.runtime.now() + milliseconds(2500);
         report_no_targets(hold.target_count);
         return;
     }
     std::string user = targets.client_ids.empty() ? "" : "u-" + std::to_string(targets.client_ids.front());
-    Json target{{"listId", id},
-                {"label", hold.label},
-                {"nickname", hold.label},
-                {"userId", user},
-                {"clientIds", targets.client_ids},
-                {"channelIds", targets.channel_ids}};
+    chosen_target = {{"listId", id},
+                     {"label", hold.label},
+                     {"nickname", hold.label},
+                     {"userId", user},
+                     {"clientIds", targets.client_ids},
+                     {"channelIds", targets.channel_ids}};
     whisper_source = id;
-    engine.start_whisper(std::move(targets), std::move(target));
+    engine.start_whisper(std::move(targets));
 }
 
 void TalkKeys::release_hold(const std::string& id) {
@@ -174,54 +180,11 @@ void TalkKeys::release_hold(const std::string& id) {
 }
 
 void TalkKeys::report_no_targets(std::uint64_t wanted) {
-    engine.emit("voice:on-whisper-error",
-                {{"code", wanted ? "targets_unresolved" : "list_empty"},
-                 {"message",
-                  wanted ? "Whisper-Ziele sind auf diesem Server nicht erreichbar" : "Whisperliste ist leer"},
-                 {"targetCount", wanted}});
-}
-
-void add_talk_key_requests(Router& router, VoiceEngine& engine, TalkKeys& keys) {
-    auto add = [&](std::string channel, std::function<Json(const Json& payload)> answer) {
-        router.add(std::move(channel),
-                   [answer](IpcRequest& request) -> Task<Json> { co_return answer(request.payload); });
-    };
-    auto list_at = [](const Json& payload, std::string_view key) {
-        auto list = member(payload, key);
-        return list && list->is_array() ? *list : Json::array();
-    };
-    add("voice:configure-ptt", [&](const Json& payload) {
-        keys.configure_push_to_talk(flag_at(payload, "enabled"), text_at(payload, "binding"));
-        return Json{{"backgroundCapable", true}};
-    });
-    add("voice:set-ptt-held", [&](const Json& payload) {
-        engine.set_ptt_held(payload == true);
-        return nullptr;
-    });
-    add("voice:configure-whisper-holds", [&, list_at](const Json& payload) {
-        keys.configure_whisper_holds(list_at(payload, "holds"));
-        return Json{{"backgroundCapable", true}};
-    });
-    add("voice:configure-hotkey-actions", [&, list_at](const Json& payload) {
-        keys.configure_actions(list_at(payload, "actions"));
-        return Json{{"globalCapable", true}};
-    });
-    add("voice:start-whisper", [&](const Json& payload) {
-        engine.choose_whisper_target(payload);
-        return payload;
-    });
-    add("voice:stop-whisper", [&](const Json&) {
-        keys.stop_whisper();
-        return nullptr;
-    });
-    add("voice:set-whisper-held", [&](const Json& payload) {
-        payload == true ? keys.hold_whisper() : keys.stop_whisper();
-        return nullptr;
-    });
-    add("voice:set-whisper-list", [&](const Json& payload) {
-        engine.set_whisper_list({channel_ids_at(payload, "channelIds"), client_ids_at(payload, "clientIds")});
-        return nullptr;
-    });
+    emit_event(tabs.events, "voice:on-whisper-error",
+               {{"code", wanted ? "targets_unresolved" : "list_empty"},
+                {"message",
+                 wanted ? "Whisper-Ziele sind auf diesem Server nicht erreichbar" : "Whisperliste ist leer"},
+                {"targetCount", wanted}});
 }
 
 }  // namespace kq

@@ -1,0 +1,51 @@
+#include "base/payload.h"
+#include "features/voice/voice.h"
+
+namespace kq {
+
+void add_talk_key_requests(Router& router, Voice& voice) {
+    TalkKeys& keys = voice.keys;
+    auto add = [&](std::string channel, std::function<Json(const Json& payload)> answer) {
+        router.add(std::move(channel),
+                   [answer](IpcRequest& request) -> Task<Json> { co_return answer(request.payload); });
+    };
+    auto list_at = [](const Json& payload, std::string_view key) {
+        auto list = member(payload, key);
+        return list && list->is_array() ? *list : Json::array();
+    };
+    add("voice:configure-ptt", [&](const Json& payload) {
+        keys.configure_push_to_talk(flag_at(payload, "enabled"), text_at(payload, "binding"));
+        return Json{{"backgroundCapable", true}};
+    });
+    add("voice:set-ptt-held", [&](const Json& payload) {
+        voice.engine.set_ptt_held(payload == true);
+        return nullptr;
+    });
+    add("voice:configure-whisper-holds", [&, list_at](const Json& payload) {
+        keys.configure_whisper_holds(list_at(payload, "holds"));
+        return Json{{"backgroundCapable", true}};
+    });
+    add("voice:configure-hotkey-actions", [&, list_at](const Json& payload) {
+        keys.configure_actions(list_at(payload, "actions"));
+        return Json{{"globalCapable", true}};
+    });
+    add("voice:start-whisper", [&](const Json& payload) {
+        keys.choose_whisper_target(payload);
+        voice.show_state();
+        return payload;
+    });
+    add("voice:stop-whisper", [&](const Json&) {
+        keys.stop_whisper();
+        return nullptr;
+    });
+    add("voice:set-whisper-held", [&](const Json& payload) {
+        payload == true ? keys.hold_whisper() : keys.stop_whisper();
+        return nullptr;
+    });
+    add("voice:set-whisper-list", [&](const Json& payload) {
+        keys.set_whisper_list(payload);
+        return nullptr;
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "features/voice/positions.h"
+#include "features/voice/talk_keys.h"
+#include "ipc/router.h"
+#include "session/registry.h"
+#include "voice/voice_engine.h"
+
+namespace kq {
+
+// The user's voice on the open tabs: connects the engine with them, and answers the channels "voice:...".
+// Runtime thread only.
+class Voice {
+  public:
+    Voice(Router& router, TabRegistry& tabs, AudioSystem& audio, Keyboard& keyboard);
+    Voice(const Voice&) = delete;
+
+    Json state() const;  // as the pages see it
+    void show_state();   // "voice:on-state-changed", if there is something new
+
+    TabRegistry& tabs;
+    VoiceEngine engine;
+    TalkKeys keys;
+    Positions positions;
+
+  private:
+    Json shown_state;
+};
+
+// Devices, settings, sounds, recording and positions.
+void add_sound_requests(Router& router, Voice& voice);
+// Push-to-talk, whispers and hotkeys.
+void add_talk_key_requests(Router& router, Voice& voice);
+
+}  // namespace kq

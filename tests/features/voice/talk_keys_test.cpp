@@ -1,0 +1,170 @@
+#include "features/voice/talk_keys.h"
+
+#include <gmock/gmock.h>
+
+#include "features/voice/voice_program.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(Hotkey, TextsAreChordsOfKeys) {
+    using Keys = std::vector<std::vector<KeyCode>>;
+    const std::vector<KeyCode> ctrl{0x11, 0xa2, 0xa3}, shift{0x10, 0xa0, 0xa1};
+    for (auto& [text, keys] : std::vector<std::pair<std::string, Keys>>{
+             {"Ctrl + SHIFT+x", {ctrl, shift, {'X'}}},
+             {"ctrl++", {ctrl}},
+             {" + ", {{character_key + '+'}}},
+             {"F24", {{0x87}}},
+             {"f05", {{0x74}}},
+             {"f", {{'F'}}},
+             {"numpad9", {{0x69}}},
+             {"vk300", {{300}}},
+             {"-", {{0xbd, 0x6d}}},
+             {"7+ä", {{'7'}, {character_key + 0xe4}}},
+         }) {
+        auto hotkey = parse_hotkey(text);
+        ASSERT_TRUE(hotkey) << text;
+        EXPECT_EQ(hotkey->keys, keys) << text;
+        EXPECT_FALSE(hotkey->ends_with_mouse) << text;
+    }
+    EXPECT_TRUE(parse_hotkey("ctrl+Mouse4")->ends_with_mouse);
+    EXPECT_FALSE(parse_hotkey("mouse4+ctrl")->ends_with_mouse);
+    for (auto text :
+         {"", "  ", "+ +", "f0", "f25", "f-1", "numpad10", "numpad", "vk", "vk70000", "ctrl+foo", "mouse1"})
+        EXPECT_FALSE(parse_hotkey(text)) << text;
+}
+
+struct TalkKeysTest : testing::Test, VoiceProgram {
+    static constexpr KeyCode f8 = 0x77, f9 = 0x78;
+    bool state(const char* name) { return ask("get-state").at(name); }
+    // What the keys have told the pages.
+    std::vector<std::string> news() {
+        std::vector<std::string> lines;
+        for (const IpcEvent& event : emitted)
+            if (event.channel.starts_with("voice:on-hotkey") || event.channel.starts_with("voice:on-whisper"))
+                lines.push_back(event.channel + json_text(event.args.at(0)));
+        return lines;
+    }
+};
+
+TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
+    EXPECT_EQ(ask("configure-ptt", {{"enabled", true}, {"binding", "x"}}),
+              (Json{{"backgroundCapable", true}}));
+    press(0xa2);  // other keys do not matter
+    press('X');
+    EXPECT_TRUE(state("pttHeld"));
+    release('X');
+    EXPECT_FALSE(state("pttHeld"));
+    ask("set-ptt-held", true);
+    press(0xa2);
+    EXPECT_TRUE(state("pttHeld"));
+    ask("set-ptt-held", {{"held", true}});
+    EXPECT_FALSE(state("pttHeld"));
+
+    press('X');
+    ask("configure-ptt", {{"enabled", false}, {"binding", "x"}});
+    EXPECT_FALSE(state("pttHeld"));
+    EXPECT_THAT(keyboard.watched, IsEmpty());
+    ask("configure-ptt", {{"enabled", true}, {"binding", "ctrl+nonsense"}});
+    EXPECT_THAT(keyboard.watched, IsEmpty());
+}
+
+TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
+    auto tab = open_tab("tab");
+    add_client(*tab, 2, "bob");
+    tab->session.channels.merge({{"cid", "7"}});
+    ask("configure-whisper-holds", {{"holds",
+                                     {{{"id", "friends"},
+                                       {"binding", "f8"},
+                                       {"label", "Friends"},
+                                       {"targetUids", {"bob", " ", "carol"}},
+                                       {"targetChannelIds", {7}}},
+                                      {{"id", "direct"}, {"binding", "f9"}, {"clientIds", {0, 5, 70000}}}}}});
+    press(f8);
+    EXPECT_TRUE(state("whisperHeld"));
+    EXPECT_EQ(ask("get-state")["whisperTarget"], (Json{{"listId", "friends"},
+                                                       {"label", "Friends"},
+                                                       {"nickname", "Friends"},
+                                                       {"userId", "u-2"},
+                                                       {"clientIds", {2}},
+                                                       {"channelIds", {7}}}));
+    press(f9);  // does not take over
+    release(f9);
+    EXPECT_EQ(ask("get-state")["whisperTarget"]["listId"], "friends");
+    EXPECT_TRUE(state("whisperHeld"));
+    release(f8);
+    EXPECT_FALSE(state("whisperHeld"));
+    press(f9);
+    EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({5}));
+
+    // A hold that is taken away ends its whisper; one that comes back with its key down starts it.
+    ask("configure-whisper-holds");
+    EXPECT_FALSE(state("whisperHeld"));
+    ask("configure-whisper-holds", {{"holds", {{{"id", "direct"}, {"binding", "f9"}, {"channelIds", {3}}}}}});
+    EXPECT_TRUE(state("whisperHeld"));
+    voice.keys.forget_whisper();
+    EXPECT_FALSE(state("whisperHeld"));
+    EXPECT_THAT(news(), IsEmpty());
+}
+
+TEST_F(TalkKeysTest, MissingTargetsAreReportedOnceInAWhile) {
+    auto configure = [&](Json hold) {
+        hold.update({{"id", "a"}, {"binding", "f8"}});
+        ask("configure-whisper-holds", {{"holds", {hold}}});
+    };
+    auto tap = [&] {
+        press(f8);
+        release(f8);
+    };
+    configure({{"targetUids", {"carol"}}});
+    tap();
+    tap();
+    runtime.run_for(seconds(3));
+    configure({{"targetUids", Json::array()}});
+    tap();
+    EXPECT_THAT(
+        news(),
+        ElementsAre(
+            R"(voice:on-whisper-error{"code":"targets_unresolved","message":"Whisper-Ziele sind auf diesem Server nicht erreichbar","targetCount":1})",
+            R"(voice:on-whisper-error{"code":"list_empty","message":"Whisperliste ist leer","targetCount":0})"));
+    EXPECT_FALSE(state("whisperHeld"));
+}
+
+TEST_F(TalkKeysTest, PagesWhisperToTheChosenTarget) {
+    ask("set-whisper-held", true);
+    EXPECT_FALSE(state("whisperHeld"));
+    EXPECT_EQ(ask("start-whisper", {{"userId", "u-42"}}), (Json{{"userId", "u-42"}}));
+    EXPECT_FALSE(state("whisperHeld"));
+    ask("set-whisper-held", true);
+    EXPECT_TRUE(state("whisperHeld"));
+    ask("set-whisper-held", false);
+    EXPECT_FALSE(state("whisperHeld"));
+    for (Json target : {Json{{"clientIds", {0, -3, 2.5, 65543}}}, Json{{"userId", "u-x"}}, Json("text")}) {
+        ask("start-whisper", target);
+        ask("set-whisper-held", true);
+        EXPECT_FALSE(state("whisperHeld"));
+    }
+    EXPECT_EQ(news().size(), 3u);
+}
+
+TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
+    ask("configure-hotkey-actions", {{"actions",
+                                      {{{"id", "mute"}, {"binding", "f8"}},
+                                       {{"id", "away"}, {"binding", "mouse4"}},
+                                       {{"id", "bad"}, {"binding", "?!"}}}}});
+    press(f8);
+    press('A');
+    release(f8);
+    EXPECT_THAT(news(), ElementsAre(R"(voice:on-hotkey-action{"action":"mute"})"));
+    keyboard.own_window_in_front = true;
+    press(f8);
+    EXPECT_EQ(news().size(), 1u);
+    press(0x05);
+    EXPECT_EQ(news().back(), R"(voice:on-hotkey-action{"action":"away"})");
+}
+
+}  // namespace
+}  // namespace kq
