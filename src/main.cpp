@@ -101,7 +101,7 @@ int main(int argc, char** argv) {
     add_info_requests(router, info);
     look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
-    shell.add_farewell("voice:stop-mic-level-test");
+    for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);
 
     runtime.spawn(shell.register_with_desktop(assets.read(program_icon).value_or("")));
     runtime.spawn(shell.start(arguments));
@@ -109,6 +109,7 @@ int main(int argc, char** argv) {
 
     std::thread runtime_thread([&] { runtime.run(); });
     int code = application->exec();
+    run_and_wait(runtime, voice.recording.finish());
     run_and_wait(runtime, leave_all_servers(connections));
     runtime.stop();
     runtime_thread.join();

@@ -19,9 +19,8 @@ void mix_block(benchmark::State& state) {
                 payloads.push_back(packet.payload);
 
     Mixer mixer;
-    std::map<std::uint16_t, StereoGains> places;
-    for (std::uint16_t client = 1; client <= 50; ++client) places[client] = {0.5f, 0.02f * float(client)};
-    mixer.set_positions("tab", places);
+    for (std::uint16_t client = 1; client <= 50; ++client)
+        mixer.set_client_audio("tab", client, {.position = StereoGains{0.5f, 0.02f * float(client)}});
     std::uint16_t sequence = 0;
     auto receive = [&] {
         for (std::uint16_t client = 1; client <= 50; ++client)

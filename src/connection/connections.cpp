@@ -151,8 +151,8 @@ bool Connection::line_has_changed() {
 }
 
 void Connection::take(Outgoing item) {
-    if (auto* frame = std::get_if<UplinkFrame>(&item)) {
-        if (link && link->is_open()) link->send(*frame);
+    if (auto* packet = std::get_if<VoicePacket>(&item)) {
+        if (link && link->is_open()) link->send(std::move(*packet));
         return;
     }
     auto* request = std::get_if<Request>(&item);

@@ -180,18 +180,14 @@ void LiveLink::send(Request request) {
     exchange();
 }
 
-void LiveLink::send(const UplinkFrame& frame) {
+void LiveLink::send(VoicePacket packet) {
     if (ended) return;
     // The end of the last spurt never came here if the user muted himself within it.
-    if (frame.starts_spurt) frames_in_spurt = 0;
+    if (packet.starts_spurt) frames_in_spurt = 0;
     // The beginning is marked on several packets: the first may be lost.
-    VoicePacket packet{
-        .sequence = voice_sequence++, .starts_spurt = frames_in_spurt < 5, .payload = frame.payload};
-    frames_in_spurt = frame.payload.empty() ? 0 : frames_in_spurt + 1;
-    if (frame.whisper) {
-        packet.whisper = true;
-        packet.targets = *frame.whisper;
-    }
+    packet.sequence = voice_sequence++;
+    packet.starts_spurt = frames_in_spurt < 5;
+    frames_in_spurt = packet.payload.empty() ? 0 : frames_in_spurt + 1;
     if (auto sent = link.send_voice(packet, runtime.now()); !sent)
         log_warning("voice send failed: " + sent.error().text);
     exchange();

@@ -20,7 +20,7 @@ class LiveLink {
                                                   std::string known_server);
 
     void send(Request request);
-    void send(const UplinkFrame& frame);
+    void send(VoicePacket packet);  // numbers it
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 

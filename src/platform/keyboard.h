@@ -26,9 +26,10 @@ class Keyboard {
     // was watched before; without keys nothing is watched and no time is spent. `changed` runs on a thread of
     // the keyboard and must not wait.
     virtual void watch(std::set<KeyCode> keys, std::function<void(PressedKeys)> changed) = 0;
+    virtual bool sees_all_keys() const { return true; }  // false = pages see their own, nobody the others
 };
 
-// Without a screen that lets us see the keys, none is ever pressed.
+// On a screen that does not let us see the keys, as Wayland's, none is ever pressed.
 std::unique_ptr<Keyboard> make_keyboard();
 
 }  // namespace kq

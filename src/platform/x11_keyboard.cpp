@@ -267,11 +267,18 @@ class X11Keyboard : public Keyboard {
 
 class NoKeyboard : public Keyboard {
     void watch(std::set<KeyCode>, std::function<void(PressedKeys)>) override {}
+    bool sees_all_keys() const override { return false; }
 };
 
 }  // namespace
 
 std::unique_ptr<Keyboard> make_keyboard() {
+    // The X server there sees keys only while one of its own windows is in front: it would miss the release
+    // of a talk key, and the microphone would stay open.
+    if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland) {
+        log_info("[hotkeys] Wayland shows keys only to the window in front");
+        return std::make_unique<NoKeyboard>();
+    }
     // Since 2.1 the events come whoever has grabbed the keyboard.
     auto connection = xcb_connect(nullptr, nullptr);
     if (!xcb_connection_has_error(connection) && xcb_get_extension_data(connection, &xcb_input_id)->present) {

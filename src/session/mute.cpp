@@ -28,9 +28,33 @@ void save_preference(TabRegistry& registry) {
     });
 }
 
+void mute_other_tabs(const Tab& tab, const std::string& taken_by = "") {
+    for (const auto& other : tab.registry.tabs) {
+        if (other.get() == &tab) continue;
+        Session& session = other->session;
+        if (taken_by.empty()) session.microphone_taken_by.clear();
+        if (std::exchange(session.input_muted, true)) continue;
+        session.microphone_taken_by = taken_by;
+        publish_tab_state(*other);
+    }
+}
+
+// Also what would open a microphone by itself later no longer does.
+void mute_all_tabs(TabRegistry& registry) {
+    for (const auto& tab : registry.tabs) {
+        Session& session = tab->session;
+        session.microphone_taken_by.clear();
+        if (session.output_muted) session.mic_muted_before_deafen = true;
+        if (session.mute_before_away) session.mute_before_away->input = true;
+        // What happens on the active tab is published at the end of the change.
+        if (!std::exchange(session.input_muted, true) && registry.active != session.id)
+            publish_tab_state(*tab);
+    }
+}
+
 void set_microphone(Tab& tab, bool muted) {
     tab.session.input_muted = tab.registry.preferred.input_muted = muted;
-    if (!muted) mute_other_tabs(tab.registry, tab);
+    if (!muted) mute_other_tabs(tab);
 }
 
 void set_muted_before_deafen(Tab& tab, bool muted) {
@@ -77,7 +101,7 @@ void set_input_muted(TabRegistry& registry, bool muted) {
     Session& session = tab->session;
     if (!muted && session.away) return sync_voice_routing(registry);
     if (session.output_muted) set_muted_before_deafen(*tab, muted);
-    if (muted && session.mute_before_away) session.mute_before_away->input = true;
+    if (muted) mute_all_tabs(registry);
     if (!muted && session.output_muted)
         undeafen(*tab);  // who wants to speak wants to hear
     else
@@ -97,10 +121,19 @@ void set_output_muted(TabRegistry& registry, bool deafened) {
     finish_change(*tab);
 }
 
-void mute_other_tabs(TabRegistry& registry, const Tab& tab) {
-    for (const auto& other : registry.tabs)
-        if (other.get() != &tab && !std::exchange(other->session.input_muted, true))
-            publish_tab_state(*other);
+void take_microphone_for_new_tab(Tab& tab) {
+    if (!tab.session.input_muted) mute_other_tabs(tab, tab.session.id);
+}
+
+void give_microphone_back(TabRegistry& registry, const Tab& closed) {
+    for (const auto& tab : registry.tabs) {
+        Session& session = tab->session;
+        if (session.microphone_taken_by != closed.session.id) continue;
+        session.microphone_taken_by.clear();
+        if (closed.session.input_muted || session.away || session.output_muted) continue;
+        session.input_muted = false;
+        publish_tab_state(*tab);
+    }
 }
 
 void mute_for_away(Tab& tab) {
@@ -118,20 +151,28 @@ void restore_mute_after_away(Tab& tab, bool force) {
     auto flags = saved.value_or(Session::MuteFlags{});
     session.input_muted = flags.input || flags.output;
     session.output_muted = flags.output;
-    if (!session.input_muted) mute_other_tabs(tab.registry, tab);
+    bool open_elsewhere = std::ranges::any_of(tab.registry.tabs, [&](const auto& other) {
+        return other.get() != &tab && !other->session.input_muted;
+    });
+    if (!force && open_elsewhere) session.input_muted = true;
+    if (!session.input_muted) mute_other_tabs(tab);
     publish_tab_state(tab);
     sync_voice_routing(tab.registry);
 }
 
 MuteState load_mute_preference(const fs::path& data_dir) {
+    const MuteState silent{.input_muted = true};
+    std::error_code ignored;
+    if (fs::symlink_status(data_dir / preference_file, ignored).type() == fs::file_type::not_found) return {};
     Json json = read_json_file(data_dir, preference_file);
     if (json.is_array() && json.size() == flag_keys.size()) {
         Json named;
         for (std::size_t i = 0; i < flag_keys.size(); ++i) named[flag_keys[i]] = json[i];
         json = std::move(named);
     }
+    if (!json.is_object()) return silent;
     for (auto key : flag_keys)
-        if (json.is_object() && json.contains(key) && !json[key].is_boolean()) return {};
+        if (json.contains(key) && !json[key].is_boolean()) return silent;
     return {flag_at(json, flag_keys[0]), flag_at(json, flag_keys[1]), flag_at(json, flag_keys[2])};
 }
 

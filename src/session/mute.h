@@ -4,17 +4,22 @@
 
 namespace kq {
 
-// The user's microphone and loudspeakers on the active tab; without one only the preference changes. Opening
-// the microphone on one tab mutes it on all others.
+// Opens the microphone on the active tab, or closes it on every tab: whoever wants to be silent is heard
+// nowhere. Without a tab only the preference changes.
 void set_input_muted(TabRegistry& registry, bool muted);
+// The loudspeakers of the active tab; without them the microphone there is muted, too.
 void set_output_muted(TabRegistry& registry, bool deafened);
-void mute_other_tabs(TabRegistry& registry, const Tab& tab);
+
+// A new tab takes the microphone from the others; when it closes, it gives it back.
+void take_microphone_for_new_tab(Tab& tab);
+void give_microphone_back(TabRegistry& registry, const Tab& closed);
 
 // Away mutes both, coming back restores them. At the end of a connection (`force` false) only what was saved
-// is restored.
+// is restored, and no other tab loses the microphone for it.
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 
+// Silent when there is a file that cannot be understood.
 MuteState load_mute_preference(const fs::path& data_dir);
 
 }  // namespace kq

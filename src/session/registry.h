@@ -31,8 +31,6 @@ struct VoiceControls {
     };
     std::function<bool()> is_transmitting = [] { return false; };
     std::function<void(const std::string& connection_id, VoicePacket)> play = [](auto&, auto) {};
-    // Speech meant for one server never reaches another: called when another tab carries the microphone.
-    std::function<void()> forget_whisper = [] {};
 };
 
 using NotificationHook = std::function<void(Tab& tab, const Command& command)>;

@@ -27,7 +27,7 @@ struct Request {
 
 // What a tab hands to its connection task, in order.
 struct Disconnect {};
-using Outgoing = std::variant<Request, UplinkFrame, Disconnect>;
+using Outgoing = std::variant<Request, VoicePacket, Disconnect>;
 
 // Sends a command and waits for the answer. Errors: "Verbindung geschlossen", "Command timeout: <command>",
 // or the server's own text.

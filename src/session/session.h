@@ -86,6 +86,8 @@ struct Session {
     bool input_muted = false;
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
+    // The tab whose opening has closed this microphone: when it goes, the microphone opens again.
+    std::string microphone_taken_by;
 
     bool is_connected() const { return state == "connected"; }
     const std::string& shown_name() const { return server_name.empty() ? address : server_name; }

@@ -17,14 +17,15 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
 
     const MuteState& preferred = registry.preferred;
     if (has_other_tabs) {
-        bool muted = active ? active->session.output_muted : preferred.output_muted;
-        session.input_muted = session.output_muted = session.mic_muted_before_deafen = muted;
-        if (!muted) mute_other_tabs(registry, *tab);
+        session.output_muted = active ? active->session.output_muted : preferred.output_muted;
+        session.mic_muted_before_deafen = session.output_muted;
     } else {
-        session.input_muted = preferred.input_muted || preferred.output_muted;
         session.output_muted = preferred.output_muted;
         session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
     }
+    // Whoever has muted himself is not heard on a new server either.
+    session.input_muted = preferred.input_muted || session.output_muted;
+    take_microphone_for_new_tab(*tab);
     return tab;
 }
 
@@ -33,6 +34,7 @@ void close_tab(TabRegistry& registry, const std::string& id) {
     if (!tab) return;
     std::erase(registry.tabs, tab);
     tab->closed = true;
+    give_microphone_back(registry, *tab);
     tab->outgoing.push(Disconnect{});
     registry.voice.remove_connection(id);
     if (!registry.active_tab()) {

@@ -55,7 +55,7 @@ void sync_voice_routing(TabRegistry& registry) {
 
     std::optional<std::string> transmit;
     if (speaker) transmit = routing.transmit = speaker->session.id;
-    if (std::exchange(registry.transmit, transmit) != transmit) registry.voice.forget_whisper();
+    registry.transmit = transmit;
     registry.voice.apply_routing(routing);
 }
 
@@ -64,33 +64,53 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
     if (!active)
         return {.muted = registry.preferred.input_muted || registry.preferred.output_muted,
                 .deafened = registry.preferred.output_muted};
-    return {.muted = active->session.input_muted,
+    bool open =
+        std::ranges::any_of(registry.tabs, [](const auto& tab) { return has_open_microphone(tab->session); });
+    return {.muted = !open,
             .deafened = active->session.output_muted,
-            .elsewhere = std::ranges::any_of(registry.tabs, [&](const auto& tab) {
-                return tab != active && has_open_microphone(tab->session);
-            })};
+            .elsewhere = (open && !has_open_microphone(active->session)) ||
+                         (registry.transmit && registry.transmit != registry.active)};
 }
 
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame) {
     // The microphone may have moved while the frame was on its way: it was not meant for the new server.
     if (registry.transmit != frame.connection_id) return;
-    if (auto tab = registry.find(frame.connection_id)) tab->outgoing.push(std::move(frame));
+    auto tab = registry.find(frame.connection_id);
+    if (!tab) return;
+    VoicePacket packet{.starts_spurt = frame.starts_spurt, .payload = std::move(frame.payload)};
+    if (frame.whisper) {
+        packet.whisper = true;
+        packet.targets = find_audience(*tab, *frame.whisper);
+        if (packet.targets == WhisperTargets{}) return;  // then nobody hears it, never everybody
+    }
+    tab->outgoing.push(std::move(packet));
 }
 
-WhisperTargets resolve_whisper_targets(const TabRegistry& registry,
-                                       const std::vector<std::string>& unique_ids,
-                                       const std::vector<std::uint64_t>& channel_ids) {
+std::shared_ptr<Tab> speaking_tab(const TabRegistry& registry) {
+    return registry.transmit ? registry.find(*registry.transmit) : registry.active_tab();
+}
+
+std::string server_of(const Tab& tab) {
+    return tab.session.server_uid.empty() ? tab.session.address : tab.session.server_uid;
+}
+
+WhisperTargets find_audience(const Tab& tab, const Audience& audience) {
     WhisperTargets targets;
-    auto tab = registry.transmit ? registry.find(*registry.transmit) : registry.active_tab();
-    if (!tab) return targets;
-    const Session& session = tab->session;
-    for (const auto& client : session.clients)
-        if (client.id > 0 && client.id != session.own_clid &&
-            std::ranges::find(unique_ids, prop_text(client.properties, "client_unique_identifier")) !=
-                unique_ids.end())
-            targets.client_ids.push_back(std::uint16_t(client.id));
-    for (auto cid : channel_ids)
-        if (session.channels.find(std::int64_t(cid))) targets.channel_ids.push_back(cid);
+    if (audience.server != server_of(tab)) return targets;
+    const Session& session = tab.session;
+    auto is_meant = [&](const RecordList::Record& client) {
+        return client.id > 0 && client.id != session.own_clid &&
+               std::ranges::find(audience.unique_ids,
+                                 prop_text(client.properties, "client_unique_identifier")) !=
+                   audience.unique_ids.end();
+    };
+    if (!audience.unique_ids.empty())
+        for (const auto& client : session.clients)
+            if (targets.client_ids.size() < most_whisper_people && is_meant(client))
+                targets.client_ids.push_back(std::uint16_t(client.id));
+    for (auto cid : audience.channel_ids)
+        if (session.channels.find(std::int64_t(cid)) && targets.channel_ids.size() < most_whisper_channels)
+            targets.channel_ids.push_back(cid);
     return targets;
 }
 

@@ -12,11 +12,11 @@ namespace kq {
 // tabs, of the active one, of a connection's state and of the mute flags.
 void sync_voice_routing(TabRegistry& registry);
 
-// The microphone and the loudspeakers as the user sees them, on the active tab.
+// The microphone and the loudspeakers as the user sees them.
 struct ShownMicrophone {
-    bool muted = false;
-    bool deafened = false;
-    bool elsewhere = false;  // open on another tab
+    bool muted = false;      // on every tab
+    bool deafened = false;   // on the active tab
+    bool elsewhere = false;  // open on another tab than the active one
     bool operator==(const ShownMicrophone&) const = default;
 };
 ShownMicrophone shown_microphone(const TabRegistry& registry);
@@ -24,10 +24,14 @@ ShownMicrophone shown_microphone(const TabRegistry& registry);
 // One frame of the user's voice, to the tab that carries the microphone.
 void forward_voice_uplink(TabRegistry& registry, UplinkFrame frame);
 
-// Who hears a whisper on the server that the user speaks on. Both lists are empty when nobody does.
-WhisperTargets resolve_whisper_targets(const TabRegistry& registry,
-                                       const std::vector<std::string>& unique_ids,
-                                       const std::vector<std::uint64_t>& channel_ids);
+// As many as one packet can name beside the voice in it.
+constexpr std::size_t most_whisper_people = 255, most_whisper_channels = 32;
+
+// The tab that hears the user, or would if he opened the microphone now. Null when there is none.
+std::shared_ptr<Tab> speaking_tab(const TabRegistry& registry);
+std::string server_of(const Tab& tab);  // as an Audience remembers it
+// Who of an audience is there now. Both lists are empty when nobody is.
+WhisperTargets find_audience(const Tab& tab, const Audience& audience);
 
 // Somebody starts or stops talking, as the voice engine reports it.
 void apply_talk_update(TabRegistry& registry, const TalkUpdate& update);

@@ -89,8 +89,8 @@ MicrophoneFrame Microphone::finish_frame(const AudioPrefs& prefs, const TalkCont
         for (std::size_t i = 0; i < frame_samples; ++i)
             frame[i] = clamp_finite(frame[i] + (*controls.sound)[i], -1.0f, 1.0f);
 
-    if (spurt && (spurt->whisper.has_value() != controls.whisper.has_value() ||
-                  spurt->connection_id != controls.connection_id))
+    if (spurt &&
+        (bool(spurt->whisper) != bool(controls.whisper) || spurt->connection_id != controls.connection_id))
         if (auto end = end_spurt()) result.packets.push_back(std::move(*end));
     if (open && !controls.whisper_held && !controls.sound && !spurt)
         result.sent.assign(unsent.begin(), unsent.end());

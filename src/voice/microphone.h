@@ -25,8 +25,8 @@ struct TalkControls {
     bool can_transmit = false;
     bool ptt_held = false;
     bool whisper_held = false;
-    std::optional<WhisperTargets> whisper;  // who hears the frame; none = everybody in the channel
-    const Frame* sound = nullptr;           // sent whether or not the microphone is open
+    std::shared_ptr<const Audience> whisper;  // who hears the frame; none = everybody in the channel
+    const Frame* sound = nullptr;             // sent whether or not the microphone is open
     bool sound_replaces_microphone = false;
     std::string connection_id;
 };
@@ -73,7 +73,7 @@ class Microphone {
     float voice = 0;  // the denoiser's highest probability within the frame
 
     struct Spurt {
-        std::optional<WhisperTargets> whisper;  // of its last frame
+        std::shared_ptr<const Audience> whisper;  // of its last frame
         std::string connection_id;
     };
     std::optional<Spurt> spurt;

@@ -259,6 +259,7 @@ void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t cli
     // A factor beyond this says nothing; it must only stay finite.
     if (change.volume) client.volume = float(clamp_finite(*change.volume, 0.0, 1e6) / 100);
     if (change.muted) client.muted = *change.muted;
+    if (change.position) client.position = *change.position;
     if (change.latency_ms)
         client.latency_ms = saturate<std::uint32_t>(clamp_finite(*change.latency_ms, 0.0, 2000.0));
 }
@@ -266,14 +267,6 @@ void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t cli
 void Mixer::set_deafened(const std::vector<std::string>& connection_ids) {
     for (auto& [id, connection] : connections) connection.deafened = false;
     for (const std::string& id : connection_ids) connections[id].deafened = true;
-}
-
-void Mixer::set_positions(const std::string& connection_id,
-                          const std::map<std::uint16_t, StereoGains>& gains) {
-    for (auto& [id, connection] : connections)
-        for (auto& [client_id, client] : connection.clients) client.position = {};
-    for (auto& [client_id, position] : gains)
-        connections[connection_id].clients[client_id].position = position;
 }
 
 void Mixer::play(std::vector<float> samples, float gain) {

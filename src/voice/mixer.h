@@ -18,17 +18,18 @@ struct OpusDecoder;
 
 namespace kq {
 
-// How the user hears one client. Only what is given changes.
-struct ClientAudio {
-    std::optional<double> volume;  // percent
-    std::optional<bool> muted;
-    std::optional<double> latency_ms;  // how much speech is kept in store against a bad network
-};
-
 struct StereoGains {
     float left = 1;
     float right = 1;
     bool operator==(const StereoGains&) const = default;
+};
+
+// How the user hears one client. Only what is given changes.
+struct ClientAudio {
+    std::optional<double> volume;  // percent
+    std::optional<bool> muted;
+    std::optional<double> latency_ms;     // how much speech is kept in store against a bad network
+    std::optional<StereoGains> position;  // where he stands; usually in the middle
 };
 
 // Everybody the user hears: decodes their packets, keeps a little in store against the moods of the network,
@@ -53,8 +54,6 @@ class Mixer {
     void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
                           const ClientAudio& change);
     void set_deafened(const std::vector<std::string>& connection_ids);  // all others are heard
-    // Where the clients of one connection stand; all others are in the middle.
-    void set_positions(const std::string& connection_id, const std::map<std::uint16_t, StereoGains>& gains);
 
     // A sound that only the user hears: mono, 48 kHz. At most 16 at once; the oldest makes way.
     void play(std::vector<float> samples, float gain);

@@ -18,9 +18,9 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr std::string_view prefs_file = "audio-device-prefs.json";
-constexpr std::size_t longest_recording = 86'400'000;  // samples: 30 minutes
-constexpr int long_silence = 200;                      // chunks: 2 s
-constexpr std::size_t most_arrivals = 5000;            // packets; more only come when something floods us
+constexpr std::size_t most_recorded = longest_recording.count() * 48000;  // samples
+constexpr int long_silence = 200;                                         // chunks: 2 s
+constexpr std::size_t most_arrivals = 5000;  // packets; more only come when something floods us
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file) {
     auto content = read_file(file);
@@ -37,8 +37,12 @@ std::int16_t to_16_bit(float sample) {
 VoiceEngine::VoiceEngine(AudioSystem& audio_, std::filesystem::path data_dir_, VoiceOutlets outlets_)
     : audio(audio_), data_dir(std::move(data_dir_)), outlets(std::move(outlets_)) {
     AudioPrefs prefs;
-    if (auto file = read_file(data_dir / prefs_file))
-        if (auto stored = parse_audio_prefs(*file)) prefs = *stored;
+    auto file = read_file(data_dir / prefs_file);
+    std::error_code ignored;
+    if (auto stored = file ? parse_audio_prefs(*file) : fail(file.error().text))
+        prefs = *stored;
+    else  // whoever spoke by key must not be heard without it, only because the file is damaged
+        prefs.push_to_talk = std::filesystem::exists(data_dir / prefs_file, ignored);
     // Written as null, it would make the whole file unreadable.
     if (!std::isfinite(prefs.activation_threshold)) prefs.activation_threshold = 50;
     stored_prefs = std::make_shared<AudioPrefs>(std::move(prefs));
@@ -79,11 +83,11 @@ void VoiceEngine::apply_routing(const VoiceRouting& routing) {
     can_transmit = !routing.transmit.empty();
 }
 
-void VoiceEngine::receive(std::string connection_id, VoicePacket packet) {
+void VoiceEngine::receive(std::string connection_id, VoicePacket packet, ClientAudio client_audio) {
     {
         std::lock_guard guard(arrivals_lock);
         if (arrivals.size() >= most_arrivals) return;
-        arrivals.push_back({std::move(connection_id), std::move(packet)});
+        arrivals.push_back({std::move(connection_id), std::move(packet), client_audio});
     }
     arrived.notify_one();
 }
@@ -91,7 +95,7 @@ void VoiceEngine::receive(std::string connection_id, VoicePacket packet) {
 void VoiceEngine::remove_connection(const std::string& connection_id) {
     {
         std::lock_guard guard(arrivals_lock);
-        arrivals.push_back({connection_id, std::nullopt});
+        arrivals.push_back({.connection_id = connection_id});
     }
     arrived.notify_one();
 }
@@ -116,10 +120,13 @@ void VoiceEngine::run_listening() {
             {
                 // One packet at a time: the loudspeakers wait for this lock.
                 std::lock_guard guard(mixer_lock);
-                if (!arrival.packet)
+                if (!arrival.packet) {
                     updates = mixer.remove_connection(arrival.connection_id);
-                else if (auto update = mixer.receive(arrival.connection_id, *arrival.packet, Clock::now()))
-                    updates.push_back(std::move(*update));
+                } else {
+                    mixer.set_client_audio(arrival.connection_id, arrival.packet->client_id, arrival.audio);
+                    if (auto update = mixer.receive(arrival.connection_id, *arrival.packet, Clock::now()))
+                        updates.push_back(std::move(*update));
+                }
             }
             for (TalkUpdate& update : updates) outlets.talk(std::move(update));
         }
@@ -145,10 +152,10 @@ void VoiceEngine::set_ptt_held(bool held) {
     if (ptt_held.exchange(held) != held) outlets.changed();
 }
 
-void VoiceEngine::start_whisper(WhisperTargets targets) {
+void VoiceEngine::start_whisper(std::shared_ptr<const Audience> audience) {
     {
         std::lock_guard guard(whisper_lock);
-        whisper_targets = std::move(targets);
+        whisper = std::move(audience);
         whisper_held = true;
     }
     outlets.changed();
@@ -158,33 +165,15 @@ void VoiceEngine::stop_whisper() {
     if (whisper_held.exchange(false)) outlets.changed();
 }
 
-void VoiceEngine::set_whisper_list(WhisperTargets list) {
+void VoiceEngine::set_whisper_list(std::shared_ptr<const Audience> list) {
     {
         std::lock_guard guard(whisper_lock);
-        if (list == listed_targets) return;
-        listed_targets = std::move(list);
+        whisper_list = std::move(list);
     }
     outlets.changed();
 }
 
-WhisperTargets VoiceEngine::whisper_list() const {
-    std::lock_guard guard(whisper_lock);
-    return listed_targets;
-}
-
 // --- what the user hears ---
-
-void VoiceEngine::set_client_audio(const std::string& connection_id, std::uint16_t client_id,
-                                   const ClientAudio& change) {
-    std::lock_guard guard(mixer_lock);
-    mixer.set_client_audio(connection_id, client_id, change);
-}
-
-void VoiceEngine::set_positions(const std::string& connection_id,
-                                const std::map<std::uint16_t, StereoGains>& gains) {
-    std::lock_guard guard(mixer_lock);
-    mixer.set_positions(connection_id, gains);
-}
 
 Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume) {
     auto samples = TRY(read_sound(file));
@@ -319,8 +308,7 @@ TalkControls VoiceEngine::talk_controls(Frame& sound) {
         std::lock_guard guard(whisper_lock);
         controls.connection_id = transmit;
         controls.whisper_held = whisper_held;
-        const WhisperTargets& targets = controls.whisper_held ? whisper_targets : listed_targets;
-        if (targets != WhisperTargets{}) controls.whisper = targets;
+        controls.whisper = controls.whisper_held ? whisper : whisper_list;
     }
     std::lock_guard guard(sound_lock);
     if (!transmit_sound) return controls;
@@ -357,7 +345,7 @@ void VoiceEngine::finish(MicrophoneFrame frame) {
 void VoiceEngine::send(std::vector<UplinkFrame> packets) {
     for (UplinkFrame& packet : packets) {
         bool starts = packet.starts_spurt, ends = packet.payload.empty(),
-             whispers = packet.whisper.has_value();
+             whispers = packet.whisper != nullptr;
         outlets.uplink(std::move(packet));
         if (!starts && !ends) continue;
         talking = starts;
@@ -370,7 +358,7 @@ void VoiceEngine::start_recording() {
     std::lock_guard guard(recording_lock);
     for (auto take : {&recorded_microphone, &recorded_playback}) {
         take->clear();
-        take->reserve(longest_recording);  // address space; memory is used as the take grows
+        take->reserve(most_recorded);  // address space; memory is used as the take grows
     }
     recording = true;
     wake_devices();
@@ -442,13 +430,12 @@ void VoiceEngine::change_prefs(const std::function<void(AudioPrefs&)>& change) {
     stored_prefs = std::move(changed);
 }
 
-void VoiceEngine::save_prefs() {
+Result<> VoiceEngine::save_prefs() {
     // Read within the lock: whoever writes last writes the newest.
     std::lock_guard guard(saving);
     std::error_code ignored;
     std::filesystem::create_directories(data_dir, ignored);
-    if (auto saved = write_file(data_dir / prefs_file, audio_prefs_text(*current_prefs())); !saved)
-        log_warning("[audio] settings not saved: " + saved.error().text);
+    return write_file(data_dir / prefs_file, audio_prefs_text(*current_prefs()));
 }
 
 void VoiceEngine::reopen_devices() {

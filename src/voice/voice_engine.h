@@ -30,6 +30,8 @@ struct VoiceOutlets {
     std::function<void(float)> microphone_level = [](auto) {};  // while set_microphone_test is on
 };
 
+constexpr std::chrono::seconds longest_recording = std::chrono::minutes(30);  // what comes later is missing
+
 // Lets the user talk and listen: owns the sound devices, the way from the microphone to packets and the way
 // from packets to the loudspeakers, on threads of its own. It knows neither servers nor pages.
 //
@@ -43,7 +45,7 @@ class VoiceEngine {
 
     // Connections.
     void apply_routing(const VoiceRouting& routing);
-    void receive(std::string connection_id, VoicePacket packet);
+    void receive(std::string connection_id, VoicePacket packet, ClientAudio audio = {});
     void remove_connection(const std::string& connection_id);
     std::set<std::uint16_t> talking_clients(const std::string& connection_id) const;
     bool is_transmitting() const { return talking; }
@@ -51,17 +53,13 @@ class VoiceEngine {
     // Keys and whispers.
     void set_ptt_held(bool held);
     bool is_ptt_held() const { return ptt_held; }
-    void start_whisper(WhisperTargets targets);  // from now on only these hear the user
+    void start_whisper(std::shared_ptr<const Audience> audience);  // from now on only these hear the user
     void stop_whisper();
     bool is_whispering() const { return whisper_held; }
-    // Who hears the user while no whisper is held; empty = the channel.
-    void set_whisper_list(WhisperTargets list);
-    WhisperTargets whisper_list() const;
+    // Who hears the user while no whisper is held; null = the channel.
+    void set_whisper_list(std::shared_ptr<const Audience> list);
 
     // What the user hears.
-    void set_client_audio(const std::string& connection_id, std::uint16_t client_id,
-                          const ClientAudio& change);
-    void set_positions(const std::string& connection_id, const std::map<std::uint16_t, StereoGains>& gains);
     // Reads the file; the volume is in percent.
     Result<> play_local_sound(const std::filesystem::path& file, double volume = 100);
 
@@ -70,7 +68,7 @@ class VoiceEngine {
                                  bool mute_microphone);
     void stop_transmit_sound();
 
-    // Both sides of the conversation, up to 30 minutes.
+    // Both sides of the conversation.
     void start_recording();
     // Gives a WAV file, or nothing when there was only silence. Takes a while.
     std::vector<std::uint8_t> stop_recording();
@@ -79,7 +77,7 @@ class VoiceEngine {
     // Settings. save_prefs writes the newest ones; call it on the pool.
     AudioPrefs prefs() const { return *current_prefs(); }
     void change_prefs(const std::function<void(AudioPrefs&)>& change);
-    void save_prefs();
+    Result<> save_prefs();
     AudioDevices devices() { return audio.devices(); }  // may take a second
     void reopen_devices();
     void set_microphone_test(bool on);
@@ -116,8 +114,8 @@ class VoiceEngine {
     std::atomic<unsigned> device_generation = 1;
 
     mutable std::mutex whisper_lock;
-    WhisperTargets whisper_targets, listed_targets;
-    std::string transmit;  // the connection on which these ids mean something
+    std::shared_ptr<const Audience> whisper, whisper_list;
+    std::string transmit;
 
     mutable std::mutex error_lock;
     Error audio_error;
@@ -143,6 +141,7 @@ class VoiceEngine {
     struct Arrival {
         std::string connection_id;
         std::optional<VoicePacket> packet;  // none = the connection has gone
+        ClientAudio audio;
     };
     std::vector<Arrival> arrivals;
     std::atomic<int> silent_chunks = 0;  // played in a row

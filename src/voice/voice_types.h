@@ -1,17 +1,26 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "protocol/voice_packet.h"
 
 namespace kq {
 
+// Who hears a whisper, by names that outlast a connection. Numbers are given to others later.
+struct Audience {
+    std::string server;  // where it was chosen: on another one nobody is meant
+    std::vector<std::string> unique_ids;
+    std::vector<std::uint64_t> channel_ids;
+};
+
 // One encoded 20 ms frame of the user's voice on its way to the transmitting connection.
 struct UplinkFrame {
-    std::string payload;                    // one Opus frame; empty = the spurt has ended
-    std::optional<WhisperTargets> whisper;  // none = everybody in the channel
+    std::string payload;                      // one Opus frame; empty = the spurt has ended
+    std::shared_ptr<const Audience> whisper;  // none = everybody in the channel
     bool starts_spurt = false;
     std::string connection_id;  // that carried the microphone when the frame was made
 };

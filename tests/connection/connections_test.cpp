@@ -467,9 +467,9 @@ TEST_F(ConnectionsTest, AVoiceFrameLeavesWithinThePush) {
     };
     auto tab = connect();
     datagrams = 0;
-    tab->outgoing.push(UplinkFrame{.payload = "x"});
+    tab->outgoing.push(VoicePacket{.payload = "x"});
     EXPECT_EQ(datagrams, 1);
-    tab->outgoing.push(UplinkFrame{.payload = "x", .whisper = WhisperTargets{{1}, {}}});
+    tab->outgoing.push(VoicePacket{.whisper = true, .payload = "x", .targets = {{1}, {}}});
     EXPECT_EQ(datagrams, 2);
 }
 
@@ -479,7 +479,7 @@ TEST_F(ConnectionsTest, EachSpurtBeginsMarkedAlsoAfterOneWithoutAnEnd) {
     std::string marks;
     bob->on_voice = [&](const VoicePacket& packet) { marks += packet.starts_spurt ? '!' : '.'; };
     auto tab = connect();
-    for (int i = 0; i < 14; ++i) tab->outgoing.push(UplinkFrame{.payload = "x", .starts_spurt = i % 7 == 0});
+    for (int i = 0; i < 14; ++i) tab->outgoing.push(VoicePacket{.starts_spurt = i % 7 == 0, .payload = "x"});
     runtime.run_for(1s);
     EXPECT_EQ(marks, "!!!!!..!!!!!..");
 }

@@ -53,3 +53,28 @@ test('keys decide when others hear us', async (t) => {
     await heard(false, false);
   });
 });
+
+test('where no keyboard can be watched, the window in front passes on its talk key, and lets go when it leaves', async (t) => {
+  // As on Wayland: the environment says so, though the window itself stands on X11.
+  const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });
+  const page = await program.page('main');
+  await page.waitForSelector('.voice-dock');
+  await page.evaluate(() => {
+    localStorage.setItem('kq.settings', JSON.stringify({ pushToTalkKey: 'f8' }));
+    window.dispatchEvent(new StorageEvent('storage', { key: 'kq.settings' }));
+  });
+  const { backgroundCapable } = await ipc(page, 'voice:configure-ptt', { enabled: true, binding: 'f8' });
+  assert.equal(backgroundCapable, false);
+  const held = (wanted) =>
+    until(`the key held: ${wanted}`, async () => (await ipc(page, 'voice:get-state')).pttHeld === wanted);
+  await until('the focus', () => page.evaluate(() => document.hasFocus()));
+  key('down', 'F8');
+  await held(true);
+  key('up', 'F8');
+  await held(false);
+  key('down', 'F8');
+  await held(true);
+  execFileSync('xdotool', ['getactivewindow', 'windowminimize']);
+  await held(false);
+  key('up', 'F8');
+});

@@ -157,6 +157,14 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     }
   });
 
+  await t.test('who speaks to a few is heard by nobody else after muting himself', async () => {
+    await ipc(speaker, 'voice:set-whisper-list', { clientIds: [people.Ada], channelIds: [] });
+    for (const muted of [true, false]) await ipc(speaker, 'voice:set-muted', muted);
+    near(await loudness(), 0, 'after unmuting');
+    await ipc(speaker, 'voice:set-whisper-list', { clientIds: [], channelIds: [] });
+    near(await loudness(), full, 'for all again');
+  });
+
   await t.test('a recording', async () => {
     await ipc(listener, 'voice:start-recording');
     await sleep(2000);

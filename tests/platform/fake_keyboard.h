@@ -21,6 +21,9 @@ class FakeKeyboard : public Keyboard {
         report();
     }
 
+    bool sees_all_keys() const override { return sees_all; }
+
+    bool sees_all = true;
     std::set<KeyCode> watched;
     bool own_window_in_front = false;
 

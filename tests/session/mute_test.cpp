@@ -85,6 +85,58 @@ TEST_F(MuteTest, OneTabSpeaks) {
     EXPECT_EQ(flags(*second), 'm');
 }
 
+TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
+    auto second = connect("tab-2", true);
+    press('m');  // on the first tab, while the second has the microphone
+    EXPECT_EQ(flags(*second), 'm');
+    auto third = connect("tab-3", true);
+    EXPECT_EQ(flags(*third), 'm') << "a new server hears him no more than the others";
+
+    // Neither coming back from away nor hearing again opens what he has closed since.
+    press('u');
+    press('a');
+    registry.active = "tab-2";
+    press('u');
+    press('d');
+    registry.active = "tab-3";
+    press('m');
+    press('b');
+    registry.active = "tab-2";
+    press('h');
+    EXPECT_EQ(std::string({flags(*tab), flags(*second), flags(*third)}), "mmm");
+}
+
+TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
+    // Pressed on the second tab; the first one may be away.
+    for (auto [keys, away, result] : {std::tuple("", false, '-'),
+                                      {"m", false, 'm'},
+                                      {"mu", false, 'm'},  // taken by hand
+                                      {"d", false, 'm'},
+                                      {"", true, 'm'}}) {
+        tab->session.input_muted = false;
+        registry.preferred = {};
+        registry.active = "tab-1";
+        auto second = connect("tab-2", true);
+        EXPECT_EQ(flags(*tab), 'm');
+        registry.active = "tab-2";
+        for (char key : std::string_view(keys)) press(key);
+        tab->session.away = away;
+        close_tab(registry, "tab-2");
+        tab->session.away = false;
+        EXPECT_EQ(flags(*tab), result) << keys << away;
+    }
+}
+
+TEST_F(MuteTest, TheEndOfAConnectionTakesTheMicrophoneFromNobody) {
+    press('a');
+    auto second = connect("tab-2", true);
+    registry.active = "tab-2";
+    press('u');
+    press('x');  // the first tab
+    EXPECT_EQ(flags(*tab), 'm');
+    EXPECT_EQ(flags(*second), '-');
+}
+
 TEST_F(MuteTest, TheServerLearnsTheFlagsInTheOrderOfTheChanges) {
     while (tab->outgoing.pop_now()) {
     }
@@ -114,14 +166,20 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     auto first = add_tab(next, "tab-1", "voice.example.org", "me", false);
     EXPECT_EQ(flags(*first), 'd');
 
+    // What cannot be understood may have said "muted".
     for (auto [text, input] : {std::pair("[true,false,true]", true),
+                               {"[false,false,true]", false},
                                {"{\"inputMuted\":true,\"x\":1}", true},
-                               {"{\"inputMuted\":true,\"outputMuted\":1}", false},
-                               {"[true]", false},
-                               {"{", false}}) {
+                               {"{\"x\":1}", false},
+                               {"{\"inputMuted\":false,\"outputMuted\":1}", true},
+                               {"[true]", true},
+                               {"{", true},
+                               {"", true}}) {
         ASSERT_TRUE(write_file(folder.path / "audio-prefs.json", text));
         EXPECT_EQ(load_mute_preference(folder.path).input_muted, input) << text;
     }
+    fs::remove(folder.path / "audio-prefs.json");
+    EXPECT_EQ(load_mute_preference(folder.path), MuteState());
 }
 
 }  // namespace

@@ -8,11 +8,9 @@ namespace {
 
 struct VoiceRoutingTest : SessionTest {
     VoiceRouting routing;
-    int forgotten = 0;
     VoiceRoutingTest() {
         registry.voice.apply_routing = [this](const VoiceRouting& next) { routing = next; };
         sync_voice_routing(registry);
-        registry.voice.forget_whisper = [this] { ++forgotten; };
     }
 };
 
@@ -29,12 +27,11 @@ TEST_F(VoiceRoutingTest, TheActiveTabSpeaksElseTheFirstThatMay) {
         return registry.transmit.value_or("nobody") + (shown.muted ? " muted" : "") +
                (shown.elsewhere ? " elsewhere" : "");
     };
-    EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-2"}), "tab-2 elsewhere");
+    EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-2"}), "tab-2");
     EXPECT_EQ(speaker("tab-2", {"tab-2"}), "tab-2");
-    EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-3"}), "tab-1 muted elsewhere");
+    EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-3"}), "tab-1 elsewhere");
     EXPECT_EQ(speaker("tab-2", {}), "nobody muted");
     EXPECT_EQ(routing.transmit, "");
-    EXPECT_EQ(forgotten, 3);
     second->session.state = "reconnecting";
     EXPECT_EQ(speaker("tab-2", {"tab-2", "tab-3"}), "tab-3 elsewhere");
 
@@ -53,19 +50,43 @@ TEST_F(VoiceRoutingTest, FramesGoToTheTabThatSpeaks) {
     forward_voice_uplink(registry, {.payload = "frame", .connection_id = routing.transmit});
     auto sent = tab->outgoing.pop_now();
     ASSERT_TRUE(sent);
-    EXPECT_EQ(std::get<UplinkFrame>(*sent).payload, "frame");
+    EXPECT_EQ(std::get<VoicePacket>(*sent).payload, "frame");
     close_tab(registry, "tab-1");
     forward_voice_uplink(registry, {.payload = "late", .connection_id = "tab-1"});
     EXPECT_TRUE(std::holds_alternative<Disconnect>(*tab->outgoing.pop_now()));
     EXPECT_FALSE(tab->outgoing.pop_now());
 }
 
-TEST_F(VoiceRoutingTest, WhispersReachWhoIsThere) {
+TEST_F(VoiceRoutingTest, AWhisperReachesWhoeverIsThereOfItsAudienceAndNeverMore) {
+    auto sent_to = [&](Audience audience) -> std::optional<WhisperTargets> {
+        while (tab->outgoing.pop_now()) {
+        }
+        forward_voice_uplink(registry, {.payload = "x",
+                                        .whisper = std::make_shared<Audience>(std::move(audience)),
+                                        .connection_id = "tab-1"});
+        auto sent = tab->outgoing.pop_now();
+        if (!sent) return {};
+        EXPECT_TRUE(std::get<VoicePacket>(*sent).whisper);
+        return std::get<VoicePacket>(*sent).targets;
+    };
     handle(*tab, "notifycliententerview ctid=2 clid=13 client_unique_identifier=uid11");
-    auto targets = resolve_whisper_targets(registry, {"uid11", "uid10", "gone"}, {3, 99, 1});
-    EXPECT_EQ(targets, (WhisperTargets{.channel_ids = {3, 1}, .client_ids = {11, 13}}));
-    close_tab(registry, "tab-1");
-    EXPECT_EQ(resolve_whisper_targets(registry, {"uid11"}, {3}), WhisperTargets());
+    EXPECT_EQ(sent_to({"home", {"uid11", "uid10", "gone"}, {3, 99, 1}}),
+              (WhisperTargets{.channel_ids = {3, 1}, .client_ids = {11, 13}}));
+    EXPECT_EQ(sent_to({"home", {"gone"}, {99}}), std::nullopt);
+    EXPECT_EQ(sent_to({"another server", {"uid11"}, {3}}), std::nullopt);
+
+    // His number goes to somebody else, and he comes back under another one.
+    handle(*tab, "notifyclientleftview cfid=1 ctid=0 clid=11");
+    handle(*tab, "notifyclientleftview cfid=2 ctid=0 clid=13");
+    handle(*tab, "notifycliententerview ctid=1 clid=11 client_unique_identifier=stranger");
+    EXPECT_EQ(sent_to({"home", {"uid11"}, {}}), std::nullopt);
+    handle(*tab, "notifycliententerview ctid=1 clid=14 client_unique_identifier=uid11");
+    EXPECT_EQ(sent_to({"home", {"uid11"}, {}}), (WhisperTargets{.client_ids = {14}}));
+
+    for (int clid = 100; clid < 400; ++clid)
+        handle(*tab, "notifycliententerview ctid=1 clid=" + std::to_string(clid) +
+                         " client_unique_identifier=uid11");
+    EXPECT_EQ(sent_to({"home", {"uid11"}, {}})->client_ids.size(), most_whisper_people);
 }
 
 TEST_F(VoiceRoutingTest, WhoIsNoLongerHeardStopsTalking) {

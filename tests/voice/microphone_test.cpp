@@ -63,14 +63,14 @@ TEST(Microphone, AWhisperIsASpurtOfItsOwnAndItsEndGoesToItsListeners) {
     Speaker speaker;
     EXPECT_EQ(course(speaker.say(0.3f).packets), "S");
     speaker.controls.whisper_held = true;
-    speaker.controls.whisper = WhisperTargets{{}, {5}};
+    speaker.controls.whisper = std::make_shared<Audience>();
     EXPECT_EQ(course(speaker.say(0.3f).packets), "Es");
-    speaker.controls.whisper = WhisperTargets{{9}, {}};
+    auto listeners = speaker.controls.whisper = std::make_shared<Audience>();
     EXPECT_EQ(course(speaker.say(0.0f).packets), ".");  // whispers pass a closed gate
     speaker.controls = {.can_transmit = true};
     auto end = speaker.say(0.0f).packets;
     EXPECT_EQ(course(end), "e");
-    EXPECT_EQ(end[0].whisper, (WhisperTargets{{9}, {}}));
+    EXPECT_EQ(end[0].whisper, listeners);
 }
 
 TEST(Microphone, AnotherServerGetsASpurtOfItsOwn) {

@@ -139,7 +139,8 @@ TEST(Mixer, EveryClientHasHisVolumeAndHisPlace) {
     EXPECT_EQ(heard([](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.volume = -5}); }).first, 0);
     EXPECT_EQ(heard([](Mixer& mixer) { mixer.set_deafened({"tab"}); }).first, 0);
     EXPECT_GT(heard([](Mixer& mixer) { mixer.set_deafened({"other"}); }).first, 0);
-    auto placed = heard([](Mixer& mixer) { mixer.set_positions("tab", {{7, {0.5f, 1}}}); });
+    auto placed =
+        heard([](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.position = StereoGains{0.5f, 1}}); });
     EXPECT_NEAR(placed.first, left / 2, 1e-4);
     EXPECT_NEAR(placed.second, right, 1e-4);
     auto absurd = heard([](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.volume = 1e300}); });
@@ -203,7 +204,8 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
         {"volume", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.volume = 0}); }},
         {"muted", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.muted = true}); }},
         {"latency", [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.latency_ms = 1000}); }},
-        {"position", [](Mixer& mixer) { mixer.set_positions("tab", {{7, {.left = 0}}}); }},
+        {"position",
+         [](Mixer& mixer) { mixer.set_client_audio("tab", 7, {.position = StereoGains{.left = 0}}); }},
         {"deafened", [](Mixer& mixer) { mixer.set_deafened({"tab"}); }},
         {"", [](Mixer&) {}}};
     for (auto& [name, silence] : silencers) {

@@ -65,7 +65,7 @@ TEST(VoiceEngine, LetsTheLoudspeakersRestInSilence) {
 TEST(VoiceEngine, WhateverOpensTheMicrophoneDoesSoAfterALongSilenceToo) {
     std::map<std::string, std::function<void(EngineRoom&)>> ways{
         {"a voice", [](auto& room) { room.speak(tone(0.1, 0.5f)); }},
-        {"a whisper", [](auto& room) { room.engine->start_whisper({.client_ids = {7}}); }},
+        {"a whisper", [](auto& room) { room.engine->start_whisper(std::make_shared<Audience>()); }},
         {"a sound",
          [](auto& room) {
              EXPECT_TRUE(room.engine->play_transmit_sound(wav_file(room.folder, 0.25f, 1), 1, false, true));
@@ -135,6 +135,10 @@ TEST(VoiceEngine, ABadSettingsFileIsNoObstacle) {
     EXPECT_EQ(threshold("{\"activationThreshold\": 60}"), 60);
     EXPECT_EQ(threshold("{\"activationThreshold\": 60"), 50);
     EXPECT_EQ(threshold("{\"activationThreshold\": 1e300}"), 50);
+
+    // It may have said that the user is heard by key only.
+    std::ofstream(folder.path / "audio-device-prefs.json") << "{\"pushToTalk\": true, ";
+    EXPECT_TRUE(VoiceEngine(audio, folder.path, {}).prefs().push_to_talk);
 }
 
 }  // namespace

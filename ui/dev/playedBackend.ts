@@ -144,7 +144,7 @@ export function playBackend({
       image: '',
       siteName: 'Donnerstagsrunde',
     }),
-    'voice:is-recording': () => ({ recording: false }),
+    'voice:is-recording': () => ({ recording: false, seconds: 0, mostSeconds: 1800, waiting: false }),
     'voice:get-state': () => voice,
     'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),
     'voice:set-deafened': (deafened) => setVoice({ deafened, muted: deafened }),

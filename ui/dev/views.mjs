@@ -49,7 +49,7 @@ export const views = [
   main('menu', { act: click('.menu-title') }),
   main('log', { act: click('.chat-tab button') }),
   main('private', { act: click('.chat-tab.private button') }),
-  main('other-microphone', { act: voice({ muted: true, micElsewhereActive: true }) }),
+  main('other-microphone', { act: voice({ micElsewhereActive: true }) }),
   main('only-for-some', { act: voice({ whisperList: { clientIds: [2, 3], channelIds: [] } }) }),
   main('key-to-talk', {
     settings: { pushToTalkKey: 'mouse3', people: { 'uid/3=': { volume: 100, muted: true } } },

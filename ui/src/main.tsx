@@ -5,6 +5,7 @@ import { type ComponentType, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
+import { startTalkKeys } from './actions/talkKeys';
 import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './route';
 import { settings } from './stores/settings';
@@ -67,6 +68,7 @@ async function start(): Promise<void> {
   await loadLanguage(await startLanguage());
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   startHotkeys(window.kq.label === 'main');
+  startTalkKeys();
   window.addEventListener('hashchange', () => void showRoute());
   await showRoute();
 }

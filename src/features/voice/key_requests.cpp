@@ -15,7 +15,7 @@ void add_talk_key_requests(Router& router, Voice& voice) {
     };
     add("voice:configure-ptt", [&](const Json& payload) {
         keys.configure_push_to_talk(flag_at(payload, "enabled"), text_at(payload, "binding"));
-        return Json{{"backgroundCapable", true}};
+        return Json{{"backgroundCapable", keys.sees_all_keys()}};
     });
     add("voice:set-ptt-held", [&](const Json& payload) {
         voice.engine.set_ptt_held(payload == true);
@@ -23,11 +23,11 @@ void add_talk_key_requests(Router& router, Voice& voice) {
     });
     add("voice:configure-whisper-holds", [&, list_at](const Json& payload) {
         keys.configure_whisper_holds(list_at(payload, "holds"));
-        return Json{{"backgroundCapable", true}};
+        return Json{{"backgroundCapable", keys.sees_all_keys()}};
     });
     add("voice:configure-hotkey-actions", [&, list_at](const Json& payload) {
         keys.configure_actions(list_at(payload, "actions"));
-        return Json{{"globalCapable", true}};
+        return Json{{"globalCapable", keys.sees_all_keys()}};
     });
     add("voice:start-whisper", [&](const Json& payload) {
         keys.choose_whisper_target(payload);
@@ -42,9 +42,15 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         payload == true ? keys.hold_whisper() : keys.stop_whisper();
         return nullptr;
     });
-    add("voice:set-whisper-list", [&](const Json& payload) {
-        keys.set_whisper_list(payload);
-        return nullptr;
+    router.add("voice:set-whisper-list", [&](IpcRequest& request) -> Task<Json> {
+        CO_TRY(keys.set_whisper_list(request.payload));
+        co_return nullptr;
+    });
+    // Without a payload nothing is held: also said in the name of a page that has gone.
+    router.add("voice:set-held-keys", [&](IpcRequest& request) -> Task<Json> {
+        auto held = texts_at(request.payload, "held");
+        keys.set_held_in_page(request.window, {held.begin(), held.end()});
+        co_return nullptr;
     });
 }
 

@@ -124,12 +124,17 @@ void Positions::merge(const Json& entries, bool seed) {
     }
 }
 
-std::map<std::uint16_t, StereoGains> Positions::gains() const {
-    std::map<std::uint16_t, StereoGains> gains;
-    if (!flag_at(current, "enabled")) return gains;
-    for (const Json& client : current["clients"])
-        if (auto id = client_id(client)) gains[*id] = stereo_gains(client);
-    return gains;
+StereoGains Positions::gains(const std::string& connection_id, std::uint16_t id,
+                             const std::string& nickname) const {
+    if (!flag_at(current, "enabled")) return {};
+    std::string name = lower(trim(nickname));
+    if (text_at(current, "connection") == connection_id)
+        for (const Json& client : current["clients"])
+            if (client_id(client) == id && (client["nickname"].is_null() || nickname_key(client) == name))
+                return stereo_gains(client);
+    auto place = remembered.find(name);
+    if (place == remembered.end()) return {};
+    return stereo_gains({{"uiX", place->second.first}, {"uiZ", place->second.second}});
 }
 
 Json Positions::file() const {

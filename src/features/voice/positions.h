@@ -9,10 +9,8 @@
 
 namespace kq {
 
-constexpr std::string_view positions_file = "spatial-3d.json";
-
 // Where the user has put the clients of one connection around himself: he stands at (0, 0) and looks towards
-// negative uiZ, positive uiX is to his right. Positions are remembered by nickname, in that file.
+// negative uiZ, positive uiX is to his right. Positions are remembered by nickname, in "spatial-3d.json".
 class Positions {
   public:
     explicit Positions(const Json& file);  // null = nothing remembered
@@ -21,8 +19,9 @@ class Positions {
     bool change(const Json& request, const std::string& connection_id);
 
     const Json& state() const { return current; }  // as the pages see it
-    std::string connection_id() const { return text_at(current, "connection"); }
-    std::map<std::uint16_t, StereoGains> gains() const;
+    // Where a client is heard: at his place, else where somebody of his name stood the last time.
+    StereoGains gains(const std::string& connection_id, std::uint16_t client_id,
+                      const std::string& nickname) const;
     Json file() const;
 
   private:

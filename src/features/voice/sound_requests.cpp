@@ -82,6 +82,12 @@ Json ok() {
     return {{"ok", true}};
 }
 
+Task<> save_settings(Runtime& runtime, VoiceEngine& engine) {
+    auto saved = co_await runtime.on_pool([&engine] { return engine.save_prefs(); });
+    if (!saved) co_return fail("Einstellungen nicht gespeichert: " + saved.error().text);
+    co_return saved;
+}
+
 }  // namespace
 
 void add_sound_requests(Router& router, Voice& voice) {
@@ -91,15 +97,17 @@ void add_sound_requests(Router& router, Voice& voice) {
     auto answer = [&](const char* channel, std::function<Json(const IpcRequest&)> function) {
         router.add(channel, [function](IpcRequest& request) -> Task<Json> { co_return function(request); });
     };
-    auto save = [&runtime, &engine] { return runtime.on_pool([&engine] { engine.save_prefs(); }); };
+    auto save = [&runtime, &engine] { return save_settings(runtime, engine); };
     // Changes settings, saves them, and then answers.
     auto change = [&](const char* channel, std::function<void(AudioPrefs&, const Json&)> function,
                       std::function<Json()> reply) {
         router.add(channel, [=, &voice](IpcRequest& request) -> Task<Json> {
             voice.engine.change_prefs([&](AudioPrefs& prefs) { function(prefs, request.payload); });
-            co_await save();
+            auto saved = co_await save();
             voice.show_state();
-            co_return reply();
+            Json answered = reply();
+            CO_TRY(std::move(saved));
+            co_return answered;
         });
     };
     auto nothing = [] { return Json(); };
@@ -155,14 +163,14 @@ void add_sound_requests(Router& router, Voice& voice) {
     auto testers = std::make_shared<std::set<std::string>>();
     router.add("voice:start-mic-level-test", [=, &engine, &voice](IpcRequest& request) -> Task<Json> {
         testers->insert(request.window);
+        engine.set_microphone_test(true);
         DeviceChoice choice{request.text("inputDeviceId"), request.text("inputDeviceName")};
         if (!choice.id.empty() && choice.id != engine.prefs().input_device_id) {
             engine.change_prefs([&](AudioPrefs& prefs) { set_input(prefs, choice); });
-            co_await save();
             reopened();
             voice.show_state();
+            CO_TRY(co_await save());
         }
-        engine.set_microphone_test(!testers->empty());
         co_return nullptr;
     });
     answer("voice:stop-mic-level-test", [=, &engine](auto& request) {
@@ -235,23 +243,27 @@ void add_sound_requests(Router& router, Voice& voice) {
         auto before = devices();
         engine.change_prefs([&](AudioPrefs& prefs) { apply_settings(prefs, request.payload); });
         if (devices() != before) engine.reopen_devices();
-        co_await save();
         voice.show_state();
+        CO_TRY(co_await save());
         co_return nullptr;
     });
     answer("voice:get-persisted-audio-preferences", [=](auto&) { return stored(); });
 
     // How the others sound.
-    answer("voice:set-client-local-audio", [=, &engine, &tabs](auto& request) {
-        std::string connection =
-            optional_text_at(request.payload, "connectionId").value_or(tabs.active.value_or(""));
-        auto client = request.integer("clientId");
-        if (!client || *client < 1 || *client > 65535) return Json();
+    answer("voice:set-client-local-audio", [&](auto& request) {
+        std::string person = request.text("uniqueId");
+        if (person.empty()) {
+            auto tab = tabs.find(
+                optional_text_at(request.payload, "connectionId").value_or(tabs.active.value_or("")));
+            auto client = tab ? tab->session.clients.find(request.integer("clientId").value_or(0)) : nullptr;
+            if (client) person = prop_text(*client, "client_unique_identifier");
+        }
+        if (person.empty()) return Json();
         ClientAudio audio{.volume = lenient_number(member(request.payload, "volume")),
                           .latency_ms = lenient_number(member(request.payload, "latencyMs"))};
         if (auto muted = member(request.payload, "muted"); muted && muted->is_boolean())
             audio.muted = *muted == true;
-        engine.set_client_audio(connection, std::uint16_t(*client), audio);
+        voice.set_person_audio(person, audio);
         return Json();
     });
     answer("voice:get-spatial-state", [&voice](auto&) { return voice.positions.state(); });
@@ -259,14 +271,12 @@ void add_sound_requests(Router& router, Voice& voice) {
         Positions& positions = voice.positions;
         auto tab = find_current_tab(voice.tabs, request);
         bool file_changed = positions.change(request.payload, tab ? tab->session.id : "");
-        voice.engine.set_positions(positions.connection_id(), positions.gains());
         Json result = positions.state();
         emit_event(voice.tabs.events, "voice:on-spatial-changed", result);
-        if (file_changed)
-            co_await voice.tabs.runtime.on_pool([folder = voice.tabs.data_dir, file = positions.file()] {
-                return update_json_file(folder, positions_file,
-                                        [&](Json& stored_file) { stored_file = file; });
-            });
+        if (file_changed) {
+            voice.positions_file.set(positions.file());
+            CO_TRY(co_await voice.tabs.runtime.on_pool([&voice] { return voice.positions_file.write(); }));
+        }
         co_return result;
     });
 
@@ -279,16 +289,6 @@ void add_sound_requests(Router& router, Voice& voice) {
             [&engine, path, volume] { return engine.play_local_sound(path, volume); }));
         co_return ok();
     });
-    answer("voice:start-recording", [&engine](auto&) {
-        engine.start_recording();
-        return Json{{"recording", true}};
-    });
-    router.add("voice:stop-recording", [&runtime, &engine](IpcRequest& request) -> Task<Json> {
-        auto take = CO_TRY(co_await runtime.on_pool([&engine] { return engine.stop_recording(); }));
-        if (take.empty() || request.flag("discard")) co_return Json{{"empty", true}};
-        co_return Json{{"empty", false}, {"data", Json::binary(std::move(take))}};
-    });
-    answer("voice:is-recording", [&engine](auto&) { return Json{{"recording", engine.is_recording()}}; });
 }
 
 }  // namespace kq

@@ -10,6 +10,8 @@
 namespace kq {
 namespace {
 
+constexpr const char* too_many_targets = "Ein Flüstern erreicht höchstens 255 Personen und 32 Kanäle";
+
 std::vector<std::uint64_t> channel_ids_at(const Json& object, std::string_view key) {
     std::vector<std::uint64_t> ids;
     for (auto id : integers_at(object, key)) ids.push_back(std::uint64_t(id));
@@ -24,11 +26,10 @@ std::vector<std::uint16_t> client_ids_at(const Json& object, std::string_view ke
 }
 
 // Nobody has the id 0.
-WhisperTargets targets_at(const Json& object) {
-    WhisperTargets targets{channel_ids_at(object, "channelIds"), client_ids_at(object, "clientIds")};
-    std::erase(targets.channel_ids, 0);
-    std::erase(targets.client_ids, 0);
-    return targets;
+template <class Id>
+std::vector<Id> without_zero(std::vector<Id> ids) {
+    std::erase(ids, 0);
+    return ids;
 }
 
 }  // namespace
@@ -49,20 +50,20 @@ void TalkKeys::configure_whisper_holds(const Json& list) {
         std::string id = trimmed_text_at(entry, "id"), binding = trimmed_text_at(entry, "binding");
         if (id.empty() || binding.empty()) continue;
 
-        WhisperHold hold{.targets = targets_at(entry), .label = text_at(entry, "label")};
+        WhisperHold hold{.label = text_at(entry, "label")};
         auto unique_ids = member(entry, "targetUids");
         if ((unique_ids && unique_ids->is_array()) || entry.contains("targetChannelIds")) {
-            hold.unique_ids.emplace();
             for (const std::string& text : texts_at(entry, "targetUids"))
-                if (!trim(text).empty()) hold.unique_ids->emplace_back(trim(text));
-            hold.targets = {.channel_ids = channel_ids_at(entry, "targetChannelIds")};
-            std::erase(hold.targets.channel_ids, 0);
+                if (!trim(text).empty()) hold.unique_ids.emplace_back(trim(text));
+            hold.channel_ids = without_zero(channel_ids_at(entry, "targetChannelIds"));
+        } else {
+            hold.channel_ids = without_zero(channel_ids_at(entry, "channelIds"));
+            hold.client_ids = without_zero(client_ids_at(entry, "clientIds"));
         }
         hold.target_count =
             std::uint64_t(std::max<std::int64_t>(0, integer_at(entry, "targetCount").value_or(0)));
         if (hold.target_count == 0)
-            hold.target_count = hold.targets.channel_ids.size() + hold.targets.client_ids.size() +
-                                (hold.unique_ids ? hold.unique_ids->size() : 0);
+            hold.target_count = hold.channel_ids.size() + hold.client_ids.size() + hold.unique_ids.size();
 
         std::erase_if(hold_keys, [&](const Binding& earlier) { return earlier.id == id; });
         if (auto hotkey = parse_hotkey(binding)) hold_keys.push_back({id, std::move(*hotkey)});
@@ -82,22 +83,61 @@ void TalkKeys::configure_actions(const Json& list) {
     watch();
 }
 
+void TalkKeys::set_held_in_page(const std::string& window, std::set<std::string> ids) {
+    if (ids.empty())
+        held_in_pages.erase(window);
+    else
+        held_in_pages[window] = std::move(ids);
+    follow_keys();
+}
+
+std::shared_ptr<const Audience> TalkKeys::audience(std::vector<std::string> unique_ids,
+                                                   std::vector<std::uint64_t> channel_ids,
+                                                   const std::vector<std::uint16_t>& client_ids) const {
+    auto tab = speaking_tab(tabs);
+    if (!tab) return std::make_shared<Audience>();
+    for (auto id : client_ids)
+        if (auto client = tab->session.clients.find(id))
+            if (auto unique_id = prop_text(*client, "client_unique_identifier"); !unique_id.empty())
+                unique_ids.push_back(std::move(unique_id));
+    return std::make_shared<Audience>(server_of(*tab), std::move(unique_ids), std::move(channel_ids));
+}
+
+void TalkKeys::choose_whisper_target(Json target) {
+    auto people = without_zero(client_ids_at(target, "clientIds"));
+    if (std::string user = text_at(target, "userId"); people.empty() && user.starts_with("u-"))
+        if (auto id = parse_integer<std::uint16_t>(std::string_view(user).substr(2))) people = {*id};
+    chosen_audience = audience({}, without_zero(channel_ids_at(target, "channelIds")), people);
+    chosen_target = std::move(target);
+}
+
 void TalkKeys::hold_whisper() {
     if (chosen_target.is_null()) {
         log_warning("[whisper] hold ignored — no whisper target set");
         return;
     }
-    WhisperTargets targets = targets_at(chosen_target);
-    if (std::string user = text_at(chosen_target, "userId");
-        targets.client_ids.empty() && user.starts_with("u-"))
-        if (auto id = parse_integer<std::uint16_t>(std::string_view(user).substr(2)))
-            targets.client_ids = {*id};
-    if (targets == WhisperTargets{}) {
-        report_no_targets(0);
-        return;
-    }
     whisper_source = text_at(chosen_target, "listId");
-    engine.start_whisper(std::move(targets));
+    whisper_to(chosen_audience, 0);
+}
+
+void TalkKeys::whisper_to(std::shared_ptr<const Audience> people, std::uint64_t wanted) {
+    auto tab = speaking_tab(tabs);
+    bool is_anybody_there = tab && find_audience(*tab, *people) != WhisperTargets{};
+    bool too_many =
+        people->unique_ids.size() > most_whisper_people || people->channel_ids.size() > most_whisper_channels;
+    engine.start_whisper(std::move(people));
+    if ((is_anybody_there && !too_many) || tabs.runtime.now() < complain_at) return;
+    complain_at = tabs.runtime.now() + milliseconds(2500);
+    Json error{{"code", "list_empty"}, {"message", "Whisperliste ist leer"}, {"targetCount", wanted}};
+    if (wanted) {
+        error["code"] = "targets_unresolved";
+        error["message"] = "Whisper-Ziele sind auf diesem Server nicht erreichbar";
+    }
+    if (too_many) {
+        error["code"] = "too_many_targets";
+        error["message"] = too_many_targets;
+    }
+    emit_event(tabs.events, "voice:on-whisper-error", std::move(error));
 }
 
 void TalkKeys::stop_whisper() {
@@ -105,13 +145,27 @@ void TalkKeys::stop_whisper() {
     engine.stop_whisper();
 }
 
-void TalkKeys::set_whisper_list(const Json& list) {
-    engine.set_whisper_list({channel_ids_at(list, "channelIds"), client_ids_at(list, "clientIds")});
+Result<> TalkKeys::set_whisper_list(const Json& list) {
+    auto people = client_ids_at(list, "clientIds");
+    auto channels = channel_ids_at(list, "channelIds");
+    if (people.size() > most_whisper_people || channels.size() > most_whisper_channels)
+        return fail(too_many_targets);
+    listed_audience = people.empty() && channels.empty() ? nullptr : audience({}, channels, people);
+    engine.set_whisper_list(listed_audience);
+    return {};
 }
 
-void TalkKeys::forget_whisper() {
-    stop_whisper();
-    engine.set_whisper_list({});
+std::optional<WhisperTargets> TalkKeys::whisper_list() const {
+    if (!listed_audience) return {};
+    auto tab = speaking_tab(tabs);
+    return tab ? find_audience(*tab, *listed_audience) : WhisperTargets{};
+}
+
+void TalkKeys::follow_microphone() {
+    auto tab = tabs.transmit ? tabs.find(*tabs.transmit) : nullptr;
+    if (!tab || !listed_audience || listed_audience->server == server_of(*tab)) return;
+    listed_audience = nullptr;
+    engine.set_whisper_list(nullptr);
 }
 
 void TalkKeys::watch() {
@@ -123,19 +177,26 @@ void TalkKeys::watch() {
     for (auto& binding : hold_keys) add(binding.hotkey);
     for (auto& binding : action_keys) add(binding.hotkey);
     keyboard.watch(std::move(codes), [this](PressedKeys keys) {
-        tabs.runtime.post([this, keys = std::move(keys)] { take(keys); });
+        tabs.runtime.post([this, keys = std::move(keys)]() mutable {
+            pressed = std::move(keys);
+            follow_keys();
+        });
     });
 }
 
-void TalkKeys::take(const PressedKeys& keys) {
+void TalkKeys::follow_keys() {
+    auto held_in_page = [&](std::string_view id) {
+        return std::ranges::any_of(held_in_pages,
+                                   [&](const auto& page) { return page.second.contains(std::string(id)); });
+    };
     // Pages report a push-to-talk key too, so only a change of our own counts.
-    bool talks = push_to_talk && is_pressed(*push_to_talk, keys.keys);
+    bool talks = push_to_talk && (is_pressed(*push_to_talk, pressed.keys) || held_in_page(talk_key_id));
     if (std::exchange(talk_pressed, talks) != talks) engine.set_ptt_held(talks);
 
     std::set<std::string> before = std::move(pressed_holds);
     pressed_holds.clear();
     for (auto& binding : hold_keys)
-        if (is_pressed(binding.hotkey, keys.keys))
+        if (is_pressed(binding.hotkey, pressed.keys) || held_in_page(binding.id))
             pressed_holds.insert(binding.id);
         else if (before.contains(binding.id))
             release_hold(binding.id);
@@ -145,46 +206,30 @@ void TalkKeys::take(const PressedKeys& keys) {
     before = std::move(pressed_actions);
     pressed_actions.clear();
     for (auto& binding : action_keys) {
-        if (!is_pressed(binding.hotkey, keys.keys) || !pressed_actions.insert(binding.id).second) continue;
+        if (!is_pressed(binding.hotkey, pressed.keys) || !pressed_actions.insert(binding.id).second) continue;
         // In our own windows the pages see the keyboard themselves.
-        bool is_for_page = keys.own_window_in_front && !binding.hotkey.ends_with_mouse;
+        bool is_for_page = pressed.own_window_in_front && !binding.hotkey.ends_with_mouse;
         if (!before.contains(binding.id) && !is_for_page)
             emit_event(tabs.events, "voice:on-hotkey-action", {{"action", binding.id}});
     }
 }
 
 void TalkKeys::press_hold(const std::string& id) {
-    if (tabs.runtime.now() < retry_at || engine.is_whispering()) return;
+    if (engine.is_whispering()) return;
     const WhisperHold& hold = holds.at(id);
-    WhisperTargets targets = hold.unique_ids
-                                 ? resolve_whisper_targets(tabs, *hold.unique_ids, hold.targets.channel_ids)
-                                 : hold.targets;
-    if (targets == WhisperTargets{}) {
-        retry_at = tabs.runtime.now() + milliseconds(2500);
-        report_no_targets(hold.target_count);
-        return;
-    }
-    std::string user = targets.client_ids.empty() ? "" : "u-" + std::to_string(targets.client_ids.front());
-    chosen_target = {{"listId", id},
-                     {"label", hold.label},
-                     {"nickname", hold.label},
-                     {"userId", user},
-                     {"clientIds", targets.client_ids},
-                     {"channelIds", targets.channel_ids}};
+    auto people = audience(hold.unique_ids, hold.channel_ids, hold.client_ids);
+    auto tab = speaking_tab(tabs);
+    WhisperTargets found = tab ? find_audience(*tab, *people) : WhisperTargets{};
+    std::string user = found.client_ids.empty() ? "" : "u-" + std::to_string(found.client_ids.front());
+    chosen_target = {{"listId", id},   {"label", hold.label},           {"nickname", hold.label},
+                     {"userId", user}, {"clientIds", found.client_ids}, {"channelIds", found.channel_ids}};
+    chosen_audience = people;
     whisper_source = id;
-    engine.start_whisper(std::move(targets));
+    whisper_to(people, hold.target_count);
 }
 
 void TalkKeys::release_hold(const std::string& id) {
     if (engine.is_whispering() && (whisper_source.empty() || whisper_source == id)) stop_whisper();
-}
-
-void TalkKeys::report_no_targets(std::uint64_t wanted) {
-    emit_event(tabs.events, "voice:on-whisper-error",
-               {{"code", wanted ? "targets_unresolved" : "list_empty"},
-                {"message",
-                 wanted ? "Whisper-Ziele sind auf diesem Server nicht erreichbar" : "Whisperliste ist leer"},
-                {"targetCount", wanted}});
 }
 
 }  // namespace kq

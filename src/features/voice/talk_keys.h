@@ -25,15 +25,23 @@ class TalkKeys {
     void configure_whisper_holds(const Json& holds);
     void configure_actions(const Json& actions);
 
-    void choose_whisper_target(Json target) {
-        chosen_target = std::move(target);
-    }  // as the pages describe it
+    // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
+    // push-to-talk.
+    static constexpr std::string_view talk_key_id = "push-to-talk";
+    void set_held_in_page(const std::string& window, std::set<std::string> ids);
+    bool sees_all_keys() const { return keyboard.sees_all_keys(); }
+
+    // Numbers of people mean those who have them now.
+    void choose_whisper_target(Json target);  // as the pages describe it; null = none
     const Json& whisper_target() const { return chosen_target; }
     void hold_whisper();  // whispers to the chosen target until it is stopped
     void stop_whisper();
-    void set_whisper_list(const Json& list);  // who hears the user while no whisper is held
-    // The server on which the user speaks has changed: nobody there was meant.
-    void forget_whisper();
+
+    // Who hears the user while no whisper is held: kept while he is muted and over a new login, forgotten
+    // when another server hears him.
+    Result<> set_whisper_list(const Json& list);
+    std::optional<WhisperTargets> whisper_list() const;  // who of it is there; none = everybody hears
+    void follow_microphone();
 
   private:
     struct Binding {
@@ -41,17 +49,22 @@ class TalkKeys {
         Hotkey hotkey;
     };
     struct WhisperHold {
-        WhisperTargets targets;
-        std::optional<std::vector<std::string>> unique_ids;  // to look up the targets when the key goes down
+        std::vector<std::string> unique_ids;
+        std::vector<std::uint64_t> channel_ids;
+        std::vector<std::uint16_t> client_ids;
         std::string label;
         std::uint64_t target_count = 0;  // as many as the user had chosen
     };
 
     void watch();
-    void take(const PressedKeys& keys);
+    void follow_keys();
     void press_hold(const std::string& id);
     void release_hold(const std::string& id);
-    void report_no_targets(std::uint64_t wanted);
+    std::shared_ptr<const Audience> audience(std::vector<std::string> unique_ids,
+                                             std::vector<std::uint64_t> channel_ids,
+                                             const std::vector<std::uint16_t>& client_ids) const;
+    // Whispers to whoever of the audience is there: to nobody, rather than to everybody, if nobody is.
+    void whisper_to(std::shared_ptr<const Audience> audience, std::uint64_t wanted);
 
     TabRegistry& tabs;
     VoiceEngine& engine;
@@ -61,11 +74,14 @@ class TalkKeys {
     std::map<std::string, WhisperHold> holds;
     std::vector<Binding> hold_keys, action_keys;
 
+    PressedKeys pressed;
+    std::map<std::string, std::set<std::string>> held_in_pages;  // by window
     bool talk_pressed = false;
     std::set<std::string> pressed_holds, pressed_actions;
-    Json chosen_target;          // null = none
+    Json chosen_target;
+    std::shared_ptr<const Audience> chosen_audience, listed_audience;
     std::string whisper_source;  // the hold or list that started the present whisper; empty = neither
-    Time retry_at;               // no whisper starts by key before: one error is enough for an impatient user
+    Time complain_at;            // not before: one error is enough for an impatient user
 };
 
 }  // namespace kq

@@ -24,20 +24,31 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                        [this, level] { emit_event(tabs.events, "voice:on-mic-level", {{"level", level}}); });
                }}),
       keys(tabs, engine, keyboard),
-      positions(read_json_file(tabs.data_dir, positions_file)) {
-    tabs.voice = {
-        .apply_routing =
-            [this](const VoiceRouting& routing) {
-                engine.apply_routing(routing);
-                show_state();
-            },
-        .remove_connection = [this](const std::string& id) { engine.remove_connection(id); },
-        .talking_clients = [this](const std::string& id) { return engine.talking_clients(id); },
-        .is_transmitting = [this] { return engine.is_transmitting(); },
-        .play = [this](const std::string& id, VoicePacket packet) { engine.receive(id, std::move(packet)); },
-        .forget_whisper = [this] { keys.forget_whisper(); }};
+      positions(read_json_file(tabs.data_dir, "spatial-3d.json")),
+      positions_file(tabs.data_dir, "spatial-3d.json"),
+      recording(tabs.runtime, engine, tabs.data_dir) {
+    tabs.voice = {.apply_routing =
+                      [this](const VoiceRouting& routing) {
+                          keys.follow_microphone();
+                          engine.apply_routing(routing);
+                          show_state();
+                      },
+                  .remove_connection = [this](const std::string& id) { engine.remove_connection(id); },
+                  .talking_clients = [this](const std::string& id) { return engine.talking_clients(id); },
+                  .is_transmitting = [this] { return engine.is_transmitting(); },
+                  .play =
+                      [this](const std::string& id, VoicePacket packet) {
+                          ClientAudio audio = audio_of(id, packet.client_id);
+                          engine.receive(id, std::move(packet), audio);
+                      }};
+    // Whoever is missing on a whisper list may come, and the other way round.
+    for (auto command : {"notifycliententerview", "notifyclientleftview"})
+        tabs.follow(command, [this](Tab&, const Command&) {
+            if (keys.whisper_list()) show_state();
+        });
     add_sound_requests(router, *this);
     add_talk_key_requests(router, *this);
+    add_recording_requests(router, engine, recording);
     sync_voice_routing(tabs);
     tabs.runtime.spawn(sweep_talking_clients(tabs));
 }
@@ -58,13 +69,15 @@ Json Voice::state() const {
         {"activationThreshold", prefs.activation_threshold},
         {"micElsewhereActive", microphone.elsewhere},
         {"nativeVoice", true},
+        {"keysEverywhere", keys.sees_all_keys()},
         {"whisperTarget", keys.whisper_target()},
         {"whisperHeld", engine.is_whispering()},
         {"audioError", trouble.text},
         {"audioErrorKind", trouble.kind},
     };
-    if (WhisperTargets list = engine.whisper_list(); list != WhisperTargets{})
-        state["whisperList"] = {{"clientIds", list.client_ids}, {"channelIds", list.channel_ids}};
+    if (tabs.transmit) state["microphoneConnectionId"] = *tabs.transmit;
+    if (auto list = keys.whisper_list())
+        state["whisperList"] = {{"clientIds", list->client_ids}, {"channelIds", list->channel_ids}};
     return state;
 }
 
@@ -73,6 +86,29 @@ void Voice::show_state() {
     if (now == shown_state) return;
     shown_state = now;
     emit_event(tabs.events, "voice:on-state-changed", std::move(now));
+}
+
+void Voice::set_person_audio(const std::string& unique_id, const ClientAudio& change) {
+    ClientAudio& audio = people[unique_id];
+    if (change.volume) audio.volume = change.volume;
+    if (change.muted) audio.muted = change.muted;
+    if (change.latency_ms) audio.latency_ms = change.latency_ms;
+}
+
+// Looked up for each packet: a number that has gone to somebody else brings him nothing of its last owner.
+ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t client_id) const {
+    ClientAudio audio;
+    auto tab = tabs.find(connection_id);
+    auto client = tab ? tab->session.clients.find(client_id) : nullptr;
+    if (client) {
+        auto person = people.find(prop_text(*client, "client_unique_identifier"));
+        if (person != people.end()) audio = person->second;
+        audio.position = positions.gains(connection_id, client_id, prop_text(*client, "client_nickname"));
+    }
+    return {.volume = audio.volume.value_or(100),
+            .muted = audio.muted.value_or(false),
+            .latency_ms = audio.latency_ms.value_or(0),
+            .position = audio.position.value_or(StereoGains{})};
 }
 
 }  // namespace kq

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "features/voice/newest_file.h"
 #include "features/voice/positions.h"
+#include "features/voice/recording.h"
 #include "features/voice/talk_keys.h"
 #include "ipc/router.h"
 #include "session/registry.h"
@@ -18,16 +20,24 @@ class Voice {
     Json state() const;  // as the pages see it
     void show_state();   // "voice:on-state-changed", if there is something new
 
+    // How the user wants to hear a person, whatever number he has now.
+    void set_person_audio(const std::string& unique_id, const ClientAudio& change);
+
     TabRegistry& tabs;
     VoiceEngine engine;
     TalkKeys keys;
     Positions positions;
+    NewestFile positions_file;
+    Recording recording;
 
   private:
+    ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;
+
+    std::map<std::string, ClientAudio> people;  // by unique id
     Json shown_state;
 };
 
-// Devices, settings, sounds, recording and positions.
+// Devices, settings, sounds and positions.
 void add_sound_requests(Router& router, Voice& voice);
 // Push-to-talk, whispers and hotkeys.
 void add_talk_key_requests(Router& router, Voice& voice);

@@ -31,19 +31,23 @@ TEST(Positions, RemembersPeopleByTheirNames) {
     EXPECT_TRUE(before.change({{"clients", {place(7, " Ada ", 3, 40)}}}, "tab"));
     EXPECT_FALSE(before.change({{"clients", {place(7, " Ada ", 3, 40)}}}, "tab"));
     EXPECT_TRUE(before.change({{"enabled", true}}, ""));
-    EXPECT_EQ(before.connection_id(), "tab");
 
     Positions later(parse_json(json_text(before.file())).value());
     later.change({{"seed", true},
                   {"clients", {place(9, "ADA", 0, 0), place(10, "Bob", 1, 1), place(70000, "x", 1, 1)}}},
                  "other");
     EXPECT_EQ(later.state()["clients"], Json({place(9, "ADA", 3, 10), place(10, "Bob", 1, 1)}));
-    EXPECT_EQ(later.gains().size(), 2u);
+    StereoGains middle, aside = stereo_gains(place(0, "", 3, 10));
+    ASSERT_NE(aside, middle);
+    EXPECT_EQ(later.gains("other", 9, "ADA"), aside);
+    // Without a place of his own he stands where his name did, and whoever has his number does not.
+    EXPECT_EQ(later.gains("third", 5, "ada "), aside);
+    EXPECT_EQ(later.gains("other", 9, "Eve"), middle);
 
     later.change({{"prune", true}, {"clients", {{{"clientId", 10}}}}}, "other");
     EXPECT_EQ(later.state()["clients"].size(), 1u);
     later.change({{"enabled", false}}, "other");
-    EXPECT_TRUE(later.gains().empty());
+    EXPECT_EQ(later.gains("other", 9, "ADA"), middle);
 }
 
 TEST(Positions, ArrangesEverybodyInACircle) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "features/voice/voice_program.h"
+#include "session/voice_routing.h"
 
 namespace kq {
 namespace {
@@ -39,6 +40,8 @@ TEST(Hotkey, TextsAreChordsOfKeys) {
 
 struct TalkKeysTest : testing::Test, VoiceProgram {
     static constexpr KeyCode f8 = 0x77, f9 = 0x78;
+    std::shared_ptr<Tab> tab = open_tab("tab");
+    TalkKeysTest() { sync_voice_routing(registry); }
     bool state(const char* name) { return ask("get-state").at(name); }
     // What the keys have told the pages.
     std::vector<std::string> news() {
@@ -73,8 +76,8 @@ TEST_F(TalkKeysTest, PushToTalkFollowsItsKeyAndThePages) {
 }
 
 TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
-    auto tab = open_tab("tab");
     add_client(*tab, 2, "bob");
+    add_client(*tab, 5, "eve");
     tab->session.channels.merge({{"cid", "7"}});
     ask("configure-whisper-holds", {{"holds",
                                      {{{"id", "friends"},
@@ -95,29 +98,30 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
     release(f9);
     EXPECT_EQ(ask("get-state")["whisperTarget"]["listId"], "friends");
     EXPECT_TRUE(state("whisperHeld"));
+    ask("set-muted", true);
+    ask("set-muted", false);
+    EXPECT_TRUE(state("whisperHeld")) << "whoever still holds the key means the same people";
     release(f8);
     EXPECT_FALSE(state("whisperHeld"));
     press(f9);
     EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({5}));
 
-    // A hold that is taken away ends its whisper; one that comes back with its key down starts it.
+    // A hold that is taken away ends its whisper.
     ask("configure-whisper-holds");
-    EXPECT_FALSE(state("whisperHeld"));
-    ask("configure-whisper-holds", {{"holds", {{{"id", "direct"}, {"binding", "f9"}, {"channelIds", {3}}}}}});
-    EXPECT_TRUE(state("whisperHeld"));
-    voice.keys.forget_whisper();
     EXPECT_FALSE(state("whisperHeld"));
     EXPECT_THAT(news(), IsEmpty());
 }
 
-TEST_F(TalkKeysTest, MissingTargetsAreReportedOnceInAWhile) {
+TEST_F(TalkKeysTest, AWhisperToNobodyIsHeardByNobodyAndSaidOnceInAWhile) {
     auto configure = [&](Json hold) {
         hold.update({{"id", "a"}, {"binding", "f8"}});
         ask("configure-whisper-holds", {{"holds", {hold}}});
     };
     auto tap = [&] {
         press(f8);
+        EXPECT_TRUE(state("whisperHeld")) << "or the whole channel would hear him";
         release(f8);
+        EXPECT_FALSE(state("whisperHeld"));
     };
     configure({{"targetUids", {"carol"}}});
     tap();
@@ -125,29 +129,78 @@ TEST_F(TalkKeysTest, MissingTargetsAreReportedOnceInAWhile) {
     runtime.run_for(seconds(3));
     configure({{"targetUids", Json::array()}});
     tap();
+    runtime.run_for(seconds(3));
+    configure({{"targetUids", std::vector<std::string>(300, "carol")}});
+    tap();
     EXPECT_THAT(
         news(),
         ElementsAre(
             R"(voice:on-whisper-error{"code":"targets_unresolved","message":"Whisper-Ziele sind auf diesem Server nicht erreichbar","targetCount":1})",
-            R"(voice:on-whisper-error{"code":"list_empty","message":"Whisperliste ist leer","targetCount":0})"));
-    EXPECT_FALSE(state("whisperHeld"));
+            R"(voice:on-whisper-error{"code":"list_empty","message":"Whisperliste ist leer","targetCount":0})",
+            testing::HasSubstr("höchstens 255")));
 }
 
 TEST_F(TalkKeysTest, PagesWhisperToTheChosenTarget) {
+    add_client(*tab, 42, "ida");
     ask("set-whisper-held", true);
     EXPECT_FALSE(state("whisperHeld"));
     EXPECT_EQ(ask("start-whisper", {{"userId", "u-42"}}), (Json{{"userId", "u-42"}}));
     EXPECT_FALSE(state("whisperHeld"));
     ask("set-whisper-held", true);
     EXPECT_TRUE(state("whisperHeld"));
+    EXPECT_THAT(news(), IsEmpty());
     ask("set-whisper-held", false);
     EXPECT_FALSE(state("whisperHeld"));
     for (Json target : {Json{{"clientIds", {0, -3, 2.5, 65543}}}, Json{{"userId", "u-x"}}, Json("text")}) {
         ask("start-whisper", target);
         ask("set-whisper-held", true);
-        EXPECT_FALSE(state("whisperHeld"));
+        runtime.run_for(seconds(3));
     }
     EXPECT_EQ(news().size(), 3u);
+}
+
+TEST_F(TalkKeysTest, TheWhisperListStaysUntilAnotherServerHearsTheUser) {
+    auto list = [&]() -> Json {
+        Json now = ask("get-state");
+        return now.contains("whisperList") ? now["whisperList"]["clientIds"] : Json("everybody");
+    };
+    add_client(*tab, 2, "bob");
+    EXPECT_EQ(list(), "everybody");
+    ask("set-whisper-list", {{"clientIds", {2}}});
+    EXPECT_EQ(list(), Json({2}));
+    ask("set-muted", true);
+    ask("set-muted", false);
+    EXPECT_EQ(list(), Json({2}));
+
+    // After a new login he has another number, and until he is back nobody hears the user.
+    tab->session.clients.clear();
+    add_client(*tab, 2, "stranger");
+    EXPECT_EQ(list(), Json::array());
+    add_client(*tab, 9, "bob");
+    EXPECT_EQ(list(), Json({9}));
+
+    EXPECT_THAT(ask("set-whisper-list", {{"clientIds", std::vector<int>(256, 9)}}).get<std::string>(),
+                testing::HasSubstr("höchstens 255"));
+    EXPECT_EQ(list(), Json({9}));
+
+    open_tab("other");
+    registry.active = "other";
+    ask("set-muted", false);
+    EXPECT_EQ(list(), "everybody");
+}
+
+TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
+    keyboard.sees_all = false;
+    EXPECT_EQ(ask("configure-ptt", {{"enabled", true}, {"binding", "f8"}})["backgroundCapable"], false);
+    ask("configure-whisper-holds", {{"holds", {{{"id", "a"}, {"binding", "f9"}, {"targetUids", {"bob"}}}}}});
+    ask("set-held-keys", {{"held", {"push-to-talk", "a"}}}, "main");
+    ask("set-held-keys", {{"held", {"push-to-talk"}}}, "settings");
+    EXPECT_TRUE(state("pttHeld") && state("whisperHeld"));
+    ask("set-held-keys", nullptr, "main");
+    EXPECT_TRUE(state("pttHeld"));
+    EXPECT_FALSE(state("whisperHeld"));
+    ask("set-held-keys", nullptr, "settings");
+    EXPECT_FALSE(state("pttHeld"));
 }
 
 TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {

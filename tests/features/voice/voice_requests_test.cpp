@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "base/files.h"
 #include "features/voice/voice_program.h"
@@ -7,7 +7,21 @@
 namespace kq {
 namespace {
 
+// A tone, as somebody's client sends it.
+std::vector<std::string> spoken() {
+    Microphone microphone;
+    std::vector<std::string> payloads;
+    auto sound = tone(0.2, 0.3f);
+    for (std::size_t at = 0; at + chunk_samples <= sound.size(); at += chunk_samples)
+        if (microphone.add(std::span(sound).subspan(at).first<chunk_samples>(), {.voice_activation = false}))
+            for (auto& packet :
+                 microphone.finish_frame({.voice_activation = false}, {.can_transmit = true}).packets)
+                payloads.push_back(packet.payload);
+    return payloads;
+}
+
 struct VoiceRequests : testing::Test, VoiceProgram {
+    const std::vector<std::string> speech = spoken();
     // A setting as it stands in the file.
     Json stored(const char* key) { return read_json_file(folder.path, "audio-device-prefs.json")[key]; }
 };
@@ -97,8 +111,8 @@ TEST_F(VoiceRequests, ListsAndChoosesDevices) {
 
 TEST_F(VoiceRequests, ARecordingIsAnsweredAsAFile) {
     EXPECT_EQ(ask("stop-recording"), Json({{"empty", true}}));
-    EXPECT_EQ(ask("start-recording"), Json({{"recording", true}}));
-    EXPECT_EQ(ask("is-recording"), Json({{"recording", true}}));
+    EXPECT_EQ(ask("start-recording")["recording"], true);
+    EXPECT_EQ(ask("is-recording")["recording"], true);
     open_tab("tab");
     sync_voice_routing(registry);
     ASSERT_TRUE(wait_until([&] { return !audio.open_inputs().empty(); }));
@@ -109,6 +123,62 @@ TEST_F(VoiceRequests, ARecordingIsAnsweredAsAFile) {
     ASSERT_TRUE(answer["data"].is_binary());
     EXPECT_EQ(answer["data"].get_binary()[0], 'R');
     EXPECT_EQ(ask("play-local-sound"), "error: Sounddatei nicht gefunden");
+}
+
+TEST_F(VoiceRequests, ATakeWaitsUntilItIsStored) {
+    ask("start-recording");
+    ASSERT_TRUE(wait_until([&] { return !audio.open_inputs().empty(); }));
+    open_tab("tab");
+    sync_voice_routing(registry);
+    speak(audio, tone(0.2, 0.5f));
+    ASSERT_TRUE(wait_until([&] { return voice.engine.is_transmitting(); }));
+    EXPECT_EQ(ask("finish-recording")["waiting"], true);
+    EXPECT_EQ(ask("start-recording"), "error: Die letzte Aufnahme ist noch nicht gespeichert");
+    EXPECT_THAT(ask("store-recording", {{"path", "/nowhere/take.wav"}}).get<std::string>(),
+                testing::HasSubstr("error"));
+
+    // The program ends and starts again.
+    Recording later(runtime, voice.engine, folder.path);
+    EXPECT_TRUE(later.is_waiting());
+    auto take = (folder.path / "take.wav").string();
+    EXPECT_EQ(ask("store-recording", {{"path", take}}), nullptr);
+    EXPECT_EQ(read_file(take).value().substr(0, 4), "RIFF");
+    EXPECT_EQ(ask("is-recording")["waiting"], false);
+    EXPECT_FALSE(Recording(runtime, voice.engine, folder.path).is_waiting());
+}
+
+TEST_F(VoiceRequests, WhatWasNotStoredIsNotAnsweredWithOk) {
+    fs::create_directory(folder.path / "audio-device-prefs.json");
+    fs::create_directory(folder.path / "spatial-3d.json");
+    EXPECT_THAT(ask("set-auto-gain", true).get<std::string>(), testing::HasSubstr("nicht gespeichert"));
+    EXPECT_THAT(ask("set-spatial-state", {{"enabled", true}}).get<std::string>(),
+                testing::HasSubstr("error"));
+}
+
+TEST_F(VoiceRequests, HowAPersonIsHeardBelongsToHimAndNotToHisNumber) {
+    auto tab = open_tab("tab");
+    auto loudness = [&](std::uint16_t client, std::uint16_t first) {
+        for (std::uint16_t i = 0; i < 6; ++i)
+            registry.voice.play("tab", {.client_id = client,
+                                        .sequence = std::uint16_t(first + i),
+                                        .starts_spurt = i < 5,
+                                        .payload = speech.at(i)});
+        EXPECT_TRUE(wait_until([&] { return voice.engine.talking_clients("tab").contains(client); }));
+        float loudest = 0;
+        for (int i = 0; i < 60; ++i) loudest = std::max(loudest, std::ranges::max(audio.hear(480)));
+        return loudest;
+    };
+    ASSERT_TRUE(wait_until([&] { return !audio.open_outputs().empty(); }));
+    add_client(*tab, 7, "loud");
+    add_client(*tab, 8, "quiet");
+    ask("set-client-local-audio", {{"clientId", 7}, {"muted", true}});
+    ask("set-client-local-audio", {{"uniqueId", "somebody"}, {"volume", 0}});
+    EXPECT_LT(loudness(7, 0), 0.001f);
+    tab->session.clients.clear();
+    add_client(*tab, 7, "quiet");
+    add_client(*tab, 8, "loud");
+    EXPECT_GT(loudness(7, 100), 0.01f);
+    EXPECT_LT(loudness(8, 100), 0.001f);
 }
 
 TEST_F(VoiceRequests, PositionsAreRememberedOnDisk) {

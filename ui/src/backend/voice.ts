@@ -20,6 +20,8 @@ export interface VoiceState {
   pushToTalk: boolean;
   pttHeld: boolean;
   micElsewhereActive: boolean;
+  microphoneConnectionId?: string; // who hears the user; absent = nobody
+  keysEverywhere: boolean; // false = talk keys work in the program's own windows only
   whisperHeld: boolean;
   nativeVoice: boolean;
   inputDeviceId: string;
@@ -60,6 +62,13 @@ export interface AudioPreferences {
   voiceActivationMode: VoiceActivationMode;
 }
 
+export interface RecordingState {
+  recording: boolean;
+  seconds: number;
+  mostSeconds: number;
+  waiting: boolean; // a finished take is not stored yet
+}
+
 export interface WhisperHold {
   id: string;
   binding: string;
@@ -96,12 +105,15 @@ declare module './channels' {
     'voice:configure-whisper-holds': [{ holds: WhisperHold[] }, { backgroundCapable: boolean }];
     'voice:set-whisper-list': [WhisperList, null];
     'voice:set-client-local-audio': [
-      OnServer<{ clientId: number; volume?: number; muted?: boolean; latencyMs?: number }>,
+      { uniqueId: string; volume?: number; muted?: boolean; latencyMs?: number },
       null,
     ];
-    'voice:start-recording': [null, { recording: boolean }];
-    'voice:stop-recording': [{ discard?: boolean }, { empty: true } | { empty: false; data: Uint8Array }];
-    'voice:is-recording': [null, { recording: boolean }];
+    'voice:set-held-keys': [{ held: string[] }, null];
+    'voice:start-recording': [null, RecordingState];
+    'voice:finish-recording': [null, RecordingState];
+    'voice:store-recording': [{ path: string }, null];
+    'voice:stop-recording': [{ discard: true }, { empty: true }];
+    'voice:is-recording': [null, RecordingState];
   }
   interface Events {
     'voice:on-state-changed': VoiceState;

@@ -1,32 +1,106 @@
-import { quietly, request } from '../backend/backend';
+import { errorText, quietly, request } from '../backend/backend';
+import type { RecordingState } from '../backend/voice';
 import { t } from '../texts';
-import { showNotice } from './dialogs';
+import { openDialog, run, showNotice } from './dialogs';
+import { connections } from './servers';
+import { changeSettings, settings } from './settings';
 import { Store } from './store';
 
-// Whether the conversation is being recorded. The others see it.
-export const recording = new Store(false);
-let toldServer = '';
+// The take that is running: when it began, and when it is full.
+export const recording = new Store<{ since: number; until: number } | null>(null);
+let whenFull: ReturnType<typeof setTimeout> | undefined;
 
-// A recording outlives a page that is loaded anew.
+// All whom the user hears are in the take, so every server is told, one that comes later too.
+let told = new Set<string>();
+function tellServers(): void {
+  const isOn = recording.get() !== null;
+  const live = connections.get().list.filter(({ state }) => state === 'connected');
+  for (const { id } of live) {
+    if (told.has(id) !== isOn)
+      quietly(request('connection:set-recording', { connectionId: id, recording: isOn }));
+  }
+  told = new Set(isOn ? live.map(({ id }) => id) : []);
+}
+
+function show({ recording: isOn, seconds, mostSeconds }: RecordingState): void {
+  clearTimeout(whenFull);
+  const since = Date.now() - seconds * 1000;
+  const until = since + mostSeconds * 1000;
+  recording.set(isOn ? { since, until } : null);
+  if (isOn) whenFull = setTimeout(() => run(finish(true)), until - Date.now());
+}
+
+// A recording outlives a page that is loaded anew, and a finished take the whole program.
 export function findRecording(): void {
-  quietly(request('voice:is-recording').then((now) => recording.set(now.recording)));
+  recording.subscribe(tellServers);
+  connections.subscribe(tellServers);
+  quietly(
+    request('voice:is-recording').then((state) => {
+      show(state);
+      if (state.waiting) askWhereTo(t('recording.left'));
+    }),
+  );
 }
 
-export async function startRecording(connectionId: string): Promise<void> {
-  await request('connection:set-recording', { connectionId, recording: true });
-  toldServer = connectionId;
-  recording.set((await request('voice:start-recording')).recording);
-}
-
-export async function stopRecording(): Promise<void> {
-  const take = await request('voice:stop-recording', {});
-  recording.set(false);
-  await request('connection:set-recording', { connectionId: toldServer, recording: false });
-  if (take.empty) return showNotice(t('recording.empty'));
-  const now = new Date().toISOString().slice(0, 16).replace(/[T:]/g, '-');
-  const path = await request('app:show-save-dialog', {
-    title: t('recording.save'),
-    defaultPath: `Talvori-KQ-${now}.wav`,
+export async function startRecording(): Promise<void> {
+  const start = async () => show(await request('voice:start-recording'));
+  if ((await request('voice:is-recording')).waiting) return askWhereTo();
+  if (settings.get().recordingExplained) return start();
+  openDialog({
+    title: t('recording.ask'),
+    text: t('recording.explain'),
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('recording.start'),
+        kind: 'primary',
+        run: async () => {
+          await start();
+          changeSettings({ recordingExplained: true });
+        },
+      },
+    ],
   });
-  if (path) await request('app:write-binary-file', { path, data: take.data });
+}
+
+export const stopRecording = (): Promise<void> => finish(false);
+
+async function finish(isFull: boolean): Promise<void> {
+  const state = await request('voice:finish-recording');
+  show(state);
+  if (!state.waiting) return showNotice(t('recording.empty'));
+  if (isFull) return askWhereTo(t('recording.full'));
+  await store();
+}
+
+async function store(): Promise<void> {
+  const now = new Date().toISOString().slice(0, 16).replace(/[T:]/g, '-');
+  try {
+    const path = await request('app:show-save-dialog', {
+      title: t('recording.save'),
+      defaultPath: `Talvori-KQ-${now}.wav`,
+    });
+    if (!path) return askWhereTo();
+    await request('voice:store-recording', { path });
+  } catch (error) {
+    askWhereTo(errorText(error));
+  }
+}
+
+// Comes back until the take is stored or the user gives it up.
+function askWhereTo(reason = ''): void {
+  openDialog({
+    title: t('recording.waiting'),
+    text: reason,
+    isUnasked: true,
+    dismissed: () => askWhereTo(reason),
+    buttons: [
+      {
+        label: t('recording.discard'),
+        kind: 'danger',
+        run: () => request('voice:stop-recording', { discard: true }),
+      },
+      { label: t('recording.save'), kind: 'primary', run: () => void store() },
+    ],
+  });
 }

@@ -137,13 +137,3 @@ export async function activateServer(connectionId: string): Promise<void> {
   applySnapshot(await request('connection:set-active', { connectionId }));
   connections.get().active?.chat.markSeen();
 }
-
-// Name of the server that hears the microphone although another one is in front.
-export function openMicrophone(): string | undefined {
-  const { list, active } = connections.get();
-  const open = list.find(({ id, state }) => {
-    const self = servers.get(id)?.tree.self.get();
-    return id !== active?.id && state === 'connected' && self && !self.flags.includes('input-muted');
-  });
-  return open?.label;
-}

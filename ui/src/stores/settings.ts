@@ -23,6 +23,7 @@ export interface Settings {
   pushToTalkKey: string;
   hotkeys: Binding[];
   whisperHolds: WhisperHold[];
+  recordingExplained: boolean;
 }
 
 const defaults: Settings = {
@@ -35,6 +36,7 @@ const defaults: Settings = {
   pushToTalkKey: '',
   hotkeys: [],
   whisperHolds: [],
+  recordingExplained: false,
 };
 const storageKey = 'kq.settings';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { client, voiceState } from '../../dev/world';
+import { voiceState } from '../../dev/world';
+import { isPressed } from '../actions/talkKeys';
 import type { VoiceState } from '../backend/voice';
-import { LocalAudioSender } from './localAudio';
 import { microphoneStatus } from './voice';
 
 test.each<[Partial<VoiceState>, string]>([
@@ -12,8 +12,8 @@ test.each<[Partial<VoiceState>, string]>([
   [{ pushToTalk: true, pttHeld: true }, 'open'],
   [{ muted: true, pushToTalk: true }, 'muted'],
   [{ muted: true, deafened: true }, 'deafened'],
-  // The tab in front is muted, and yet somebody hears every word.
-  [{ muted: true, micElsewhereActive: true }, 'elsewhere'],
+  // The tab in front is silent, and yet somebody hears every word.
+  [{ micElsewhereActive: true }, 'elsewhere'],
   [{ audioErrorKind: 'microphone' }, 'failed'],
   [{ audioErrorKind: 'loudspeaker' }, 'open'],
 ])('microphone %j', (part, status) => {
@@ -24,18 +24,18 @@ test.each([
   [{}, { front: false, behind: true }, 'idle'],
   [{ micElsewhereActive: true }, { front: false, behind: true }, 'elsewhere'],
   [{ micElsewhereActive: true }, { front: false, behind: false }, 'idle'],
-  [{ micElsewhereActive: true }, { front: true, behind: true }, 'open'],
+  [{}, { front: true, behind: true }, 'open'],
 ])('microphone %j with connections %j', (part, connected, status) => {
   expect(microphoneStatus({ ...voiceState, ...part }, connected)).toBe(status);
 });
 
-test('the volume of a person does not stay with the number that somebody else gets later', () => {
-  const told: string[] = [];
-  const sender = new LocalAudioSender((id, { volume, muted }) => told.push(`${id} ${volume} ${muted}`));
-  const wishes = { quiet: { volume: 50, muted: false } };
-  const person = (clid: number, uid: string) => client(clid, 1, uid, [], { uid });
-  sender.update([person(5, 'quiet'), person(6, 'other')], wishes);
-  sender.update([person(5, 'quiet')], wishes);
-  sender.update([person(5, 'other'), person(7, 'quiet')], wishes);
-  expect(told).toEqual(['5 50 false', '5 100 false', '7 50 false']);
+test.each([
+  ['f8', 'f8', true],
+  ['f8', 'shift+f8', true],
+  ['ctrl+f8', 'f8', false],
+  ['ctrl+f8', 'ctrl+alt+f8', true],
+  ['controlleft', 'controlleft', true],
+  ['', null, false],
+])('the key %s with %s pressed', (binding, pressed, is) => {
+  expect(isPressed(binding, pressed)).toBe(is);
 });

@@ -5,7 +5,7 @@ import { request } from '../../backend/backend';
 import type { VoiceState, WhisperList } from '../../backend/voice';
 import { useNode } from '../tree/TreeRowView';
 import { run } from '../../stores/dialogs';
-import { connections, openMicrophone, type Server } from '../../stores/servers';
+import { connections, type Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
@@ -74,7 +74,7 @@ interface NotesProps {
 // What takes more than two words stands above them, in the whole width.
 function Notes({ state, server, isOpenElsewhere }: NotesProps) {
   const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
-  const elsewhere = openMicrophone();
+  const elsewhere = useStore(connections).list.find(({ id }) => id === state.microphoneConnectionId)?.label;
   const settingsLink = (
     <button
       className="link-btn"
@@ -98,12 +98,19 @@ function Notes({ state, server, isOpenElsewhere }: NotesProps) {
       )}
       {isOpenElsewhere && (
         <p className="failure">
-          {elsewhere ? t('voice.elsewhereNamed', { server: elsewhere }) : t('voice.elsewhere')}
+          {elsewhere ? t('voice.elsewhereNamed', { server: elsewhere }) : t('voice.elsewhere')}{' '}
+          {server && (
+            <button className="link-btn" onClick={() => run(setMuted(false))}>
+              {t('voice.bringHere')}
+            </button>
+          )}
         </p>
       )}
       {state.pushToTalk &&
         (key ? (
-          <p className="hint">{t('voice.holdKey', { key: bindingLabel(key) })}</p>
+          <p className="hint">
+            {t(state.keysEverywhere ? 'voice.holdKey' : 'voice.holdKeyInFront', { key: bindingLabel(key) })}
+          </p>
         ) : (
           <p className="failure">
             {t('voice.noKey')} {settingsLink}

@@ -1,4 +1,4 @@
-import { CircleAlert, CircleCheck, CircleDashed, Clock, Plus, X } from 'lucide-react';
+import { CircleAlert, CircleCheck, CircleDashed, Clock, Mic, Plus, X } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
@@ -7,6 +7,7 @@ import { neighbour, UnreadCount } from '../../components/tabs';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
+import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
 const icons: Record<ConnectionState, typeof Clock> = {
@@ -57,6 +58,7 @@ function ServerTab({ summary, isActive }: ServerTabProps) {
   const { id, label, state, away, awayMessage } = summary;
   const server = serverById(id)!;
   const unread = useStore(server.chat.state, () => server.chat.unread());
+  const hasMicrophone = useStore(voice, (now) => now?.microphoneConnectionId === id);
   const Icon = away ? Clock : icons[state];
   const status = [t(`connection.${state}`), away && t('person.away'), awayMessage].filter(Boolean).join(', ');
   return (
@@ -71,6 +73,7 @@ function ServerTab({ summary, isActive }: ServerTabProps) {
       >
         <Icon size={14} role="img" aria-label={status} />
         <span>{label}</span>
+        {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
         <UnreadCount count={isActive ? 0 : unread} />
       </button>
       {/* For the mouse; the keyboard has the Delete key. */}

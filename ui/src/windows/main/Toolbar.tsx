@@ -10,6 +10,7 @@ import {
   UserRoundPen,
   Volume2,
 } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
 import { request } from '../../backend/backend';
@@ -64,7 +65,8 @@ export function Toolbar() {
 
 function RecordButton() {
   const { active } = useStore(connections);
-  const isRecording = useStore(recording);
+  const take = useStore(recording);
+  const isRecording = take !== null;
   const label = t(isRecording ? 'toolbar.stopRecording' : 'toolbar.record');
   return (
     <button
@@ -72,10 +74,26 @@ function RecordButton() {
       aria-label={label}
       title={label}
       disabled={!active && !isRecording}
-      onClick={() => run(isRecording ? stopRecording() : startRecording(active!.id))}
+      onClick={() => run(isRecording ? stopRecording() : startRecording())}
     >
       {isRecording ? <CircleStop size={17} /> : <Disc size={17} />}
+      {take && <Elapsed since={take.since} />}
     </button>
+  );
+}
+
+function Elapsed({ since }: { since: number }) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const clock = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(clock);
+  }, []);
+  const seconds = Math.max(0, Math.round((now - since) / 1000));
+  const digits = (value: number) => String(value).padStart(2, '0');
+  return (
+    <span className="elapsed" role="timer">
+      {digits(Math.floor(seconds / 60))}:{digits(seconds % 60)}
+    </span>
   );
 }
 

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "base/files.h"
+#include "ipc/router.h"
+#include "runtime/runtime.h"
+#include "voice/voice_engine.h"
+
+namespace kq {
+
+// A take of the conversation. Once it has ended it waits, over an end of the program too, until it is stored
+// where the user wants it or he discards it.
+class Recording {
+  public:
+    Recording(Runtime& runtime, VoiceEngine& engine, const fs::path& data_dir);
+
+    Result<> start();
+    Task<> finish();                 // ends the take, if there is one, and keeps it
+    Task<> store(std::string path);  // where the user wants it
+    Task<> discard();
+    Task<Json> take_out();  // ends it and gives it away, as the pages get it
+
+    bool is_waiting() const { return waits; }
+    double seconds() const;  // since it has begun
+
+  private:
+    Runtime& runtime;
+    VoiceEngine& engine;
+    const fs::path kept_file;
+    std::shared_ptr<const std::vector<std::uint8_t>> take;  // none = it lies in the file
+    bool waits;
+    Time started;
+};
+
+void add_recording_requests(Router& router, VoiceEngine& engine, Recording& recording);
+
+}  // namespace kq

@@ -1,0 +1,50 @@
+import { send } from '../backend/backend';
+import { settings } from '../stores/settings';
+import { keyBinding, mouseBinding } from './hotkeys';
+
+// Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
+// microphone. It must never miss their release: whatever takes the keyboard away counts as one.
+
+const modifier = /^(Control|Shift|Alt|AltGraph|Meta)$/;
+
+// Other modifiers may be held as well.
+export const isPressed = (binding: string, pressed: string | null): boolean => {
+  const [wanted, now] = [binding.split('+'), (pressed ?? '').split('+')];
+  return binding !== '' && wanted.at(-1) === now.at(-1) && wanted.every((part) => now.includes(part));
+};
+
+export function startTalkKeys(): void {
+  const held = new Map<string, string>(); // by what it does: the key that will be released
+  const tell = () => send('voice:set-held-keys', { held: [...held.keys()] });
+
+  function press(pressed: string | null, button: string): void {
+    const { pushToTalkKey, whisperHolds } = settings.get();
+    const found = [{ id: 'push-to-talk', binding: pushToTalkKey }, ...whisperHolds].filter(({ binding }) =>
+      isPressed(binding, pressed),
+    );
+    found.forEach(({ id }) => held.set(id, button));
+    if (found.length > 0) tell();
+  }
+  function release(isReleased: (button: string) => boolean): void {
+    const gone = [...held].filter(([, button]) => isReleased(button));
+    gone.forEach(([id]) => held.delete(id));
+    if (gone.length > 0) tell();
+  }
+  const releaseAll = () => release(() => true);
+
+  window.addEventListener('keydown', (event) => {
+    const target = event.target as Element;
+    if (event.repeat || target.closest('[data-captures-keys]')) return;
+    const pressed = keyBinding(event);
+    // A bare letter in a text field is writing.
+    if (!(target.matches('input, textarea') && pressed?.length === 1)) press(pressed, event.code);
+  });
+  window.addEventListener('keyup', (event) =>
+    release((button) => button === event.code || modifier.test(event.key)),
+  );
+  window.addEventListener('mousedown', ({ button }) => press(mouseBinding(button), `mouse ${button}`));
+  window.addEventListener('mouseup', ({ button }) => release((each) => each === `mouse ${button}`));
+  window.addEventListener('blur', releaseAll);
+  window.addEventListener('pagehide', releaseAll);
+  document.addEventListener('visibilitychange', () => document.hidden && releaseAll());
+}
