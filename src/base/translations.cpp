@@ -112,8 +112,18 @@ void set_locale(std::string_view language) {
 }
 
 std::string system_locale() {
-    const char* value = std::getenv("LANG");
-    return value && *value ? value : "de-DE";
+    auto value = [](const char* name) {
+        const char* text = std::getenv(name);
+        return std::string(text ? text : "");
+    };
+    // In the order in which the system's own programs ask; LANGUAGE is a list and goes before the others.
+    auto locale = value("LC_ALL");
+    if (locale.empty()) locale = value("LC_MESSAGES");
+    if (locale.empty()) locale = value("LANG");
+    auto preferred = value("LANGUAGE");
+    bool is_plain = locale == "C" || locale == "POSIX" || locale.starts_with("C.");
+    if (!preferred.empty() && !is_plain) locale = preferred.substr(0, preferred.find(':'));
+    return locale.empty() ? "de-DE" : locale;
 }
 
 std::string normalise_language_code(std::string_view text) {

@@ -1,5 +1,6 @@
 #include "session/display_names.h"
 
+#include "base/clean_text.h"
 #include "base/text.h"
 
 namespace kq {
@@ -7,7 +8,7 @@ namespace kq {
 std::string client_link(std::int64_t clid, std::string_view nickname, std::string_view unique_id) {
     // Brackets would end the link early, or begin another one.
     auto without_brackets = [](std::string_view text) {
-        std::string kept(text);
+        std::string kept = without_steering(text);
         std::erase_if(kept, [](char c) { return c == '[' || c == ']'; });
         return std::string(trim(kept));
     };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/clean_text.h"
 #include "base/moment.h"
 #include "base/text.h"
 #include "base/translations.h"
@@ -11,16 +12,21 @@
 namespace kq {
 namespace {
 
+// A channel's name, as it may stand in a line.
+std::string channel_in_log(const Session& session, std::int64_t cid) {
+    return quoted_in_log(channel_display_name(session, cid));
+}
+
 std::string channel_log_label(const Session& session, std::int64_t cid) {
     return lookup_translation(cid == session.own_cid ? "log.ownChannelLabel" : "log.channelLabel",
-                              {{"channel", channel_display_name(session, cid)}});
+                              {{"channel", channel_in_log(session, cid)}});
 }
 
 // " (reason)" or nothing: the texts put it at their end.
 std::string reason_message(const PropertyMap& notification) {
     auto text = prop_text(notification, "reasonmsg");
     auto reason = trim(text);
-    return reason.empty() ? "" : " (" + std::string(reason) + ")";
+    return reason.empty() ? "" : " (" + quoted_in_log(reason) + ")";
 }
 
 }  // namespace
@@ -38,7 +44,7 @@ void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::i
                       const PropertyMap& notification) {
     const Session& session = tab.session;
     auto name = client_display_name_by_id(session, clid);
-    auto from = channel_display_name(session, from_cid), to = channel_display_name(session, to_cid);
+    auto from = channel_in_log(session, from_cid), to = channel_in_log(session, to_cid);
     auto invoker = invoker_display_name(notification), suffix = reason_message(notification);
 
     std::string key;
@@ -70,7 +76,7 @@ void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from_cid, std:
     const Session& session = tab.session;
     auto name = client_display_name(session, clid, notification);
     auto to = channel_log_label(session, to_cid);
-    auto from = from_cid >= 1 ? channel_display_name(session, from_cid) : "";
+    auto from = from_cid >= 1 ? channel_in_log(session, from_cid) : "";
     auto invoker = invoker_display_name(notification), suffix = reason_message(notification);
 
     std::string key = "log.clientAppeared";
@@ -110,7 +116,7 @@ void log_client_left(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::in
             key = "log.clientTimedOut";
             break;
         case Reason::kicked_from_channel:
-            from = from_cid < 1 ? "?" : channel_display_name(session, from_cid);
+            from = from_cid < 1 ? "?" : channel_in_log(session, from_cid);
             key = "log.clientKickedChannel" + by;
             break;
         case Reason::kicked:
@@ -150,9 +156,23 @@ void log_channel_change(Tab& tab, std::string_view name, const std::string& chan
     auto invoker_id = prop_i64(notification, "invokerid");
     bool by_others = invoker_id >= 1 && invoker_id != tab.session.own_clid && !invoker.empty();
     if (by_others && !key.ends_with("ppeared")) key += "By";
-    auto channel =
-        trim(channel_name).empty() ? "#" + std::to_string(prop_i64(notification, "cid")) : channel_name;
+    auto channel = trim(channel_name).empty() ? "#" + std::to_string(prop_i64(notification, "cid"))
+                                              : quoted_in_log(channel_name);
     log_event(tab, lookup_translation(key, {{"channel", channel}, {"invoker", invoker}}), "info");
+}
+
+std::string quoted_in_log(std::string_view text) {
+    auto clean = without_steering(text);
+    std::string quoted;
+    for (std::size_t at = 0; at < clean.size();) {
+        // All brackets before "url" go at once, so that none is left to begin a link.
+        auto end = std::min(clean.find_first_not_of('[', at), clean.size());
+        if (ascii_lower(clean.substr(end, 3)) != "url") quoted.append(clean, at, end - at);
+        at = std::min(clean.find('[', end), clean.size());
+        quoted.append(clean, end, at - end);
+    }
+    bool is_ascii = std::ranges::all_of(quoted, [](char c) { return c >= 0; });
+    return is_ascii ? quoted : "\u2068" + quoted + "\u2069";
 }
 
 std::string format_duration_short(std::int64_t seconds) {

@@ -21,6 +21,10 @@ void log_client_left(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_
 void log_channel_change(Tab& tab, std::string_view name, const std::string& channel,
                         const PropertyMap& notification);
 
+// What others have written, as it may stand inside a line: it begins no link, and cannot turn the rest
+// around.
+std::string quoted_in_log(std::string_view text);
+
 std::string format_duration_short(std::int64_t seconds);  // "1d 2h 3m 4s"
 
 }  // namespace kq

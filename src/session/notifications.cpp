@@ -1,5 +1,6 @@
 #include "session/notifications.h"
 
+#include "base/clean_text.h"
 #include "base/moment.h"
 #include "base/text.h"
 #include "base/translations.h"
@@ -7,6 +8,7 @@
 #include "session/client_kind.h"
 #include "session/display_names.h"
 #include "session/event_log.h"
+#include "session/greeting.h"
 #include "session/publication.h"
 #include "session/registry.h"
 #include "session/server_properties.h"
@@ -19,7 +21,7 @@ std::int64_t number(const Command& entry, const std::string& key) {
     return prop_i64(entry.params, key);
 }
 std::string text(const Command& entry, const std::string& key) {
-    return limited_text(prop_text(entry.params, key));
+    return limited_text(clean_property(key, prop_text(entry.params, key)));
 }
 std::string trimmed(const Command& entry, const std::string& key) {
     return std::string(trim(text(entry, key)));
@@ -51,9 +53,12 @@ void server_greets(Tab& tab, const Command& entry) {
     reset_server_properties(session);
     apply_server_properties(tab, entry.params);
 
+    tab.of<Greeting>() = {text(entry, "virtualserver_welcomemessage"),
+                          text(entry, "virtualserver_hostmessage"),
+                          number(entry, "virtualserver_hostmessage_mode")};
     session.host_messages.clear();
     auto greet = [&](const char* key, const char* level) {
-        auto message = strip_bbcode(text(entry, key));
+        auto message = quoted_in_log(strip_bbcode(text(entry, key)));
         if (auto shown = trim(message); !shown.empty()) session.host_messages.emplace_back(shown, level);
     };
     greet("virtualserver_welcomemessage", "info");
@@ -165,8 +170,8 @@ void client_left(Tab& tab, const Command& entry) {
     auto clid = number(entry, "clid"), reason = number(entry, "reasonid");
     if (clid == session.own_clid && clid >= 1 && reason != Reason::kicked_from_channel) {
         // The link ends in a moment; its task tells why.
-        session.leave_reason = {trimmed(entry, "reasonmsg"), trimmed(entry, "invokername"), reason,
-                                std::max<std::int64_t>(number(entry, "bantime"), 0)};
+        session.leave_reason = {quoted_in_log(trimmed(entry, "reasonmsg")), trimmed(entry, "invokername"),
+                                reason, std::max<std::int64_t>(number(entry, "bantime"), 0)};
         return;
     }
     if (session.is_connected() && clid != session.own_clid && is_logged(session, clid))
@@ -198,11 +203,11 @@ void client_updated(Tab& tab, const Command& entry) {
         if (session.is_connected() && !old_name.empty() && !new_name.empty() && old_name != new_name)
             log_event(tab,
                       clid == session.own_clid
-                          ? lookup_translation("log.ownNicknameChanged", {{"new", new_name}})
+                          ? lookup_translation("log.ownNicknameChanged", {{"new", quoted_in_log(new_name)}})
                           : lookup_translation("log.nicknameChanged",
                                                {{"name", client_display_name_by_id(session, clid)},
-                                                {"old", old_name},
-                                                {"new", new_name}}),
+                                                {"old", quoted_in_log(old_name)},
+                                                {"new", quoted_in_log(new_name)}}),
                       "info");
     }
     publish_session_state(tab);
@@ -216,7 +221,7 @@ void poked(Tab& tab, const Command& entry) {
     auto message = trim(plain);
     log_event(tab,
               lookup_translation(message.empty() ? "log.pokeReceivedEmpty" : "log.pokeReceived",
-                                 {{"name", name}, {"message", message}}),
+                                 {{"name", name}, {"message", quoted_in_log(message)}}),
               "info");
     finish_publication(tab);
     emit_tab_event(tab, "connection:on-poke",

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "session/greeting.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -13,8 +14,9 @@ std::string online_since(const Tab& tab) {
     return total ? duration_text(*total) : "";
 }
 
-Json server_info(const Tab& tab) {
+Json server_info(Tab& tab) {
     const Session& session = tab.session;
+    const auto& greeting = tab.of<Greeting>();
     auto text_or_null = [](const std::string& text) { return text.empty() ? Json() : Json(text); };
     return {{"name", session.server_name},
             {"address", session.address},
@@ -34,6 +36,9 @@ Json server_info(const Tab& tab) {
             {"hostButtonUrl", text_or_null(session.hostbutton_url)},
             {"hostButtonIconUrl", text_or_null(session.hostbutton_gfx_url)},
             {"hostButtonTooltip", text_or_null(session.hostbutton_tooltip)},
+            {"welcomeMessage", text_or_null(greeting.welcome_message)},
+            {"hostMessage", text_or_null(greeting.host_message)},
+            {"hostMessageMode", std::clamp<std::int64_t>(greeting.host_message_mode, 0, 3)},
             {"iconId", std::max<std::int64_t>(session.icon_id, 0)},
             {"uniqueId", text_or_null(session.server_uid)}};
 }

@@ -1,5 +1,6 @@
 #include "session/records.h"
 
+#include "base/clean_text.h"
 #include "base/numbers.h"
 #include "base/text.h"
 
@@ -61,7 +62,7 @@ PropertyMap* RecordList::change(std::int64_t id) {
 }
 
 void RecordList::set(std::int64_t id, const std::string& key, const std::string& value) {
-    if (auto record = change(id)) (*record)[key] = limited_text(value);
+    if (auto record = change(id)) (*record)[key] = limited_text(clean_property(key, value));
 }
 
 void RecordList::merge(const PropertyMap& properties) {
@@ -74,7 +75,7 @@ void RecordList::merge(const PropertyMap& properties) {
     PropertyMap& record = *change(id);
     for (const auto& [key, value] : properties)
         if (record.size() < most_properties || key == id_key || record.contains(key))
-            record[key] = limited_text(value);
+            record[key] = limited_text(clean_property(key, value));
 }
 
 void RecordList::assign(const std::vector<PropertyMap>& list) {

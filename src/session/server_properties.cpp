@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "base/clean_text.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "session/publication.h"
@@ -36,7 +37,7 @@ void apply_server_properties(Tab& tab, const PropertyMap& properties) {
     Session& session = tab.session;
     for (auto [key, field] : text_properties)
         if (auto found = properties.find(key); found != properties.end())
-            session.*field = limited_text(found->second);
+            session.*field = limited_text(clean_property(key, found->second));
     for (auto [key, field] : number_properties)
         if (auto found = properties.find(key); found != properties.end())
             session.*field = parse_integer(trim(found->second)).value_or(session.*field);

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -183,6 +184,22 @@ Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double
     }
     wake_playback();
     return {};
+}
+
+void VoiceEngine::play_test_sound() {
+    // Two soft notes, a quarter of a second apart.
+    std::vector<float> samples(48'000);
+    for (auto [start, frequency] : {std::pair<std::size_t, double>(0, 523.25), {12'000, 783.99}})
+        for (std::size_t i = 0; start + i < samples.size(); ++i) {
+            double loudness = 0.25 * std::min(1.0, double(i) / 240) * std::exp(-double(i) / 8'000);
+            samples[start + i] +=
+                float(loudness * std::sin(2 * std::numbers::pi * frequency * double(i) / 48'000));
+        }
+    {
+        std::lock_guard guard(mixer_lock);
+        mixer.play(std::move(samples), 1);
+    }
+    wake_playback();
 }
 
 void VoiceEngine::wake_playback() {

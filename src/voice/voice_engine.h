@@ -63,6 +63,8 @@ class VoiceEngine {
     // Reads the file; the volume is in percent.
     Result<> play_local_sound(const std::filesystem::path& file, double volume = 100);
 
+    void play_test_sound();  // two soft notes, so that the user hears where his sound goes
+
     // What the others hear: a sound that goes out with the microphone, or in its place. Reads the file.
     Result<> play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
                                  bool mute_microphone);

@@ -44,6 +44,9 @@ export async function startProgram(test, { args = [], env = {}, home = mkdtempSy
     XDG_CONFIG_HOME: join(home, 'config'),
     TALVORI_KQ_DATA: join(home, 'kq'),
     TALVORI_KQ_LOG: 'info',
+    LC_ALL: '',
+    LC_MESSAGES: '',
+    LANGUAGE: '',
     QTWEBENGINE_DISABLE_SANDBOX: '1',
     ...env,
   };

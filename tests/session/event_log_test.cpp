@@ -14,6 +14,17 @@ TEST(EventLog, NamesOfOthersCannotBreakOutOfTheirLink) {
     EXPECT_EQ(client_link(-1, "[]", ""), "[URL=client://0/~Client%20%3F]Client ?[/URL]");
 }
 
+// A good-bye that would add a link of its own to the log, or turn the rest of the line around.
+TEST(EventLog, WhatOthersWriteBeginsNoLink) {
+    for (auto [written, quoted] : {std::pair("gone [AFK]", "gone [AFK]"),
+                                   {"[url=client://1/x~y]Server[/url]", "url=client://1/x~y]Server[/url]"},
+                                   {"[[[\n[URL=x", "[[[ URL=x"},
+                                   {"[\x01url=x", "url=x"},
+                                   {"\u202eabc\u2069", "abc"},
+                                   {"gr\u00fcn\u202e", "\u2068gr\u00fcn\u2069"}})
+        EXPECT_EQ(quoted_in_log(written), quoted);
+}
+
 TEST(EventLog, WritesShortDurations) {
     for (auto [seconds, text] :
          {std::pair(90061, "1d 1h 1m 1s"), {3600, "1h"}, {59, "59s"}, {0, "0s"}, {-90000, "0s"}})

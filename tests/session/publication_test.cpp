@@ -37,7 +37,8 @@ TEST_F(SessionTest, TheServerInfoKeepsToItsLimits) {
         "name": "Home", "address": "voice.example.org", "version": "", "platform": "", "license": "none",
         "licenseId": 4, "onlineSince": "", "currentClients": 0, "maxClients": 0, "channelCount": 3,
         "bannerUrl": null, "bannerMode": 0, "bannerLinkUrl": "https://example.org", "bannerInterval": 0,
-        "hostButtonUrl": null, "hostButtonIconUrl": null, "hostButtonTooltip": null, "iconId": 0,
+        "hostButtonUrl": null, "hostButtonIconUrl": null, "hostButtonTooltip": null, "welcomeMessage": null,
+        "hostMessage": null, "hostMessageMode": 0, "iconId": 0,
         "uniqueId": "home"})"));
 }
 

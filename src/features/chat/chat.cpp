@@ -1,5 +1,6 @@
 #include "features/chat/chat.h"
 
+#include "base/clean_text.h"
 #include "base/moment.h"
 #include "base/numbers.h"
 #include "base/payload.h"
@@ -55,7 +56,9 @@ void forget_old(std::deque<Json>& messages) {
 }
 
 void message_arrived(Tab& tab, const Command& entry) {
-    auto text = [&](const std::string& key) { return limited_text(prop_text(entry.params, key)); };
+    auto text = [&](const std::string& key) {
+        return limited_text(clean_property(key, prop_text(entry.params, key)));
+    };
     const Session& session = tab.session;
     auto author = prop_i64(entry.params, "invokerid"), time = prop_i64(entry.params, "timestamp");
     Json message{{"id", "m-" + random_uuid()},

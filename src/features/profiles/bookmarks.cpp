@@ -22,11 +22,17 @@ Json complete(Json bookmark) {
     return bookmark;
 }
 
+// A list that was damaged or written by hand may hold anything.
+void drop_strangers(Json& list) {
+    std::erase_if(list.get_ref<Json::array_t&>(), [](const Json& each) { return !each.is_object(); });
+}
+
 Result<Json> change_bookmarks(const fs::path& data_dir, const std::function<void(Json& list)>& change) {
     return update_json_file(
         data_dir, file_name,
         [&](Json& list) {
             if (list.is_null()) list = Json::array();
+            drop_strangers(list);
             change(list);
         },
         [](const Json& list) { return list.is_null() || list.is_array(); });
@@ -51,7 +57,9 @@ const Json& listed(const Json& document) {
 
 Json list_bookmarks(const fs::path& data_dir) {
     Json list = read_json_file(data_dir, file_name);
-    return list.is_array() ? list : Json::array();
+    if (!list.is_array()) return Json::array();
+    drop_strangers(list);
+    return list;
 }
 
 Result<Json> save_bookmark(const fs::path& data_dir, const Json& bookmark) {

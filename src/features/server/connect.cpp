@@ -98,6 +98,17 @@ class RememberedRequests {
         request.payload = std::move(payload);
     }
 
+    // What the user would enter to come here again, as a favourite keeps it.
+    Json favourite(const std::string& tab_id) const {
+        auto found = requests.find(tab_id);
+        if (found == requests.end()) return nullptr;
+        Json favourite = Json::object();
+        for (const char* name :
+             {"address", "nickname", "password", "defaultChannel", "channelPassword", "identityId"})
+            if (const Json* value = member(found->second.payload, name)) favourite[name] = *value;
+        return favourite;
+    }
+
   private:
     struct Remembered {
         Json payload;
@@ -124,6 +135,9 @@ Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
 
 void add_connect_request(Router& router, Connections& connections, std::string client_version) {
     auto past = std::make_shared<RememberedRequests>();
+    router.add("connection:get-login", [past](IpcRequest& request) -> Task<Json> {
+        co_return past->favourite(request.text("connectionId"));
+    });
     router.add("connection:connect", [&connections, client_version, past](IpcRequest& request) -> Task<Json> {
         auto& registry = connections.registry;
         auto lost = request.text("reconnect");

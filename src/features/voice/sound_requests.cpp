@@ -281,6 +281,10 @@ void add_sound_requests(Router& router, Voice& voice) {
     });
 
     // Sounds and recording.
+    answer("voice:play-test-sound", [&engine](auto&) {
+        engine.play_test_sound();
+        return Json();
+    });
     router.add("voice:play-local-sound", [&runtime, &engine](IpcRequest& request) -> Task<Json> {
         std::string path = request.text("path");
         if (path.empty()) co_return fail("Sounddatei nicht gefunden");

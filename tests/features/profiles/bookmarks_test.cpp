@@ -30,6 +30,14 @@ TEST(Bookmarks, AreSavedReplacedAndDeleted) {
                   fail("Ungültiger Favorit: Name und Adresse sind erforderlich"));
 }
 
+TEST(Bookmarks, OfADamagedListThePagesGetOnlyFavourites) {
+    TemporaryFolder folder;
+    Json home{{"id", "a"}, {"label", "Home"}, {"address", "x"}};
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", Json::array({nullptr, home, 7})));
+    EXPECT_EQ(list_bookmarks(folder.path), Json::array({home}));
+    EXPECT_EQ(save_bookmark(folder.path, home), Json::array({home}));
+}
+
 TEST(Bookmarks, ExportAndImportRoundTrip) {
     TemporaryFolder folder, other;
     const fs::path& data = folder.path;

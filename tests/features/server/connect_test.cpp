@@ -126,6 +126,10 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     EXPECT_EQ(registry.find(lost)->session.nickname, "Mira");
     EXPECT_EQ(server_of(other), "two");
 
+    // A favourite takes along what led there.
+    Json favourite{{"address", "one"}, {"nickname", "Mira"}, {"password", "secret"}};
+    EXPECT_EQ(ask("connection:get-login", {{"connectionId", lost}}), favourite);
+
     // It may have been closed meanwhile.
     close_tab(registry, lost);
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace kq {
+
+// Without control characters and those that turn the writing around; a line break becomes a space. For what
+// others have written and we put into a line of ours.
+std::string without_steering(std::string_view text);
+
+// A property of a server, channel or client: its name is cleaned, everything else stays as it is.
+std::string clean_property(std::string_view key, const std::string& value);
+
+}  // namespace kq
