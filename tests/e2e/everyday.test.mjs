@@ -95,7 +95,7 @@ test('ways onto a server, and back', async (t) => {
 
   await t.test('a link asks before it connects', async () => {
     await first.startAgain(`tkqserver://${server.address}?nickname=Mira`);
-    await shows(page, '.dialog', `Address: ${server.address}`);
+    await shows(page, '.dialog-facts', server.address);
     assert.equal((await ipc(page, 'connection:list')).connections.length, 0);
     await confirm();
   });

@@ -1,7 +1,8 @@
 // The tree under a real mouse and real keys: the system's menus and its dragging are no part of the page.
 import assert from 'node:assert/strict';
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { openMenu } from './menu.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -24,23 +25,6 @@ async function click(page, name, ...how) {
     async () => (await pointAt(page, name), page.$(`${row(name)}:hover`)),
   );
   xdotool(...how);
-}
-
-// The place of the system's menu on the screen, while one is open.
-function openMenu(program) {
-  const ask = (...command) => spawnSync(command[0], command.slice(1), { encoding: 'utf8' }).stdout;
-  // No window that the window manager looks after, and no tooltip.
-  const isMenu = (properties) =>
-    properties.includes('not found') &&
-    /TYPE_(NORMAL|POPUP_MENU)/.test(properties) &&
-    !properties.includes('TOOLTIP');
-  const id = ask('xdotool', 'search', '--onlyvisible', '--pid', String(program.child.pid))
-    .split('\n')
-    .find((each) => each && isMenu(ask('xprop', '-id', each, 'WM_STATE', '_NET_WM_WINDOW_TYPE')));
-  const [, x, y, width, height] = id
-    ? (ask('xdotool', 'getwindowgeometry', '--shell', id).match(/-?\d+/g) ?? [])
-    : [];
-  return height && { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
 }
 
 test('menus and dragging', async (t) => {
@@ -145,7 +129,8 @@ test('menus and dragging', async (t) => {
     const form = await program.page('channel-edit');
     await write(form, 'Name', 'Attic');
     await form.type('[type=password]', 'key');
-    await form.select('select', 'permanent');
+    await form.locator('.select button').click();
+    await form.locator('::-p-aria([name="Permanent"][role="option"])').click();
     await press(form, 'Create').catch(() => {}); // the window may close before the click ends
     await page.waitForSelector(`${row('Attic')}[aria-label*="password"]`);
 

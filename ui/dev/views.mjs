@@ -19,6 +19,32 @@ const choose = (row, id) => async (page) => {
   await page.click(`#row-${row}`, { button: 'right' });
   await shown();
 };
+const type = (keys, text) => async (page) => {
+  for (const key of keys) await page.keyboard.down(key);
+  for (const key of keys) await page.keyboard.up(key);
+  await shown();
+  await page.keyboard.type(text);
+  await shown();
+};
+const visitors = async (page) => {
+  for (const [i, author] of ['Bo', 'Rasmus', 'Ida'].entries()) {
+    const message = {
+      id: author,
+      channelId: `pm-uid-${author}`,
+      timestamp: Date.now(),
+      author,
+      text: 'Hej',
+      connectionId: 'c1',
+    };
+    await emit('chat:on-message', {
+      ...message,
+      authorUid: author,
+      authorClid: 50 + i,
+      targetMode: 1,
+      own: false,
+    })(page);
+  }
+};
 const rightToLeft = (page) => page.evaluate(() => void (document.documentElement.dir = 'rtl'));
 
 const main = (name, more = {}) => ({
@@ -50,6 +76,12 @@ export const views = [
   main('log', { act: click('.chat-tab button') }),
   main('private', { act: click('.chat-tab.private button') }),
   main('other-microphone', { act: voice({ micElsewhereActive: true }) }),
+  main('visitors', { act: visitors }),
+  main('jump', { act: type(['Control', 'k'], 'r') }),
+  main('find', { act: type(['Control', 'f'], 'uhr') }),
+  main('broken', {
+    act: emit('connection:on-server-info-changed', { connectionId: 'c1', serverInfo: { name: {} } }),
+  }),
   main('only-for-some', { act: voice({ whisperList: { clientIds: [2, 3], channelIds: [] } }) }),
   main('key-to-talk', {
     settings: { pushToTalkKey: 'mouse3', people: { 'uid/3=': { volume: 100, muted: true } } },
@@ -92,6 +124,7 @@ export const views = [
   }),
   ...['general', 'microphone', 'playback', 'hotkeys', 'whisper'].map((page) => settings(page)),
   settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),
+  settings('general', { name: 'settings-choice', act: click('.select button') }),
   settings('microphone', { name: 'settings-right-to-left', act: rightToLeft }),
   view('connect', 'connect', [660, 150], [560, 140]),
   view('profiles', 'profiles', [960, 640], [780, 520]),

@@ -149,6 +149,9 @@ export const serverInfo = (name: string): ServerInfo => ({
   hostButtonUrl: null,
   hostButtonIconUrl: null,
   hostButtonTooltip: null,
+  welcomeMessage: 'Willkommen im Hafen! Der Plan steht auf [url=https://example.org]unserer Seite[/url].',
+  hostMessage: null,
+  hostMessageMode: 0,
   iconId: 0,
   uniqueId: 'abc=',
 });

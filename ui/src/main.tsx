@@ -6,10 +6,13 @@ import { createRoot } from 'react-dom/client';
 import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
 import { startTalkKeys } from './actions/talkKeys';
+import { Guarded } from './components/Guarded';
+import { startTips } from './components/tips';
+import { BrokenWindow } from './components/WindowFrame';
 import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './route';
-import { settings } from './stores/settings';
-import { currentLanguage, loadLanguage, locale } from './texts';
+import { settings, startSettings } from './stores/settings';
+import { currentLanguage, loadLanguage, locale, t } from './texts';
 import type { WindowProps } from './features/feature';
 import { loadWindow } from './windows';
 
@@ -20,7 +23,23 @@ function reportError(kind: string, error: unknown): void {
 window.addEventListener('error', (event) => reportError('error', event.error ?? event.message));
 window.addEventListener('unhandledrejection', (event) => reportError('unhandledrejection', event.reason));
 
-const root = createRoot(document.getElementById('root')!);
+// The engine words its complaints about a form in the language of the system.
+const explain = ({ target }: Event) => {
+  const field = target as HTMLInputElement;
+  field.setCustomValidity('');
+  if (!field.validity.valid)
+    field.setCustomValidity(t(field.validity.valueMissing ? 'common.fillIn' : 'common.doesNotFit'));
+};
+document.addEventListener('invalid', explain, true);
+document.addEventListener(
+  'input',
+  ({ target }) => (target as HTMLInputElement).setCustomValidity?.(''),
+  true,
+);
+
+const root = createRoot(document.getElementById('root')!, {
+  onCaughtError: (error) => reportError('view', error),
+});
 let Window: ComponentType<WindowProps>;
 
 function render(): void {
@@ -29,7 +48,9 @@ function render(): void {
     <StrictMode>
       <I18nProvider locale={locale()}>
         {/* A new route or language starts the page afresh; what must outlive that is kept in the stores. */}
-        <Window key={`${language} ${location.hash}`} params={parseRoute(location.hash).params} />
+        <Guarded key={`${language} ${location.hash}`} around={BrokenWindow}>
+          <Window params={parseRoute(location.hash).params} />
+        </Guarded>
       </I18nProvider>
     </StrictMode>,
   );
@@ -63,10 +84,12 @@ async function startLanguage(): Promise<string> {
 }
 
 async function start(): Promise<void> {
+  await startSettings().catch((error: unknown) => reportError('settings', error));
   showColorScheme();
   settings.subscribe(showColorScheme);
   await loadLanguage(await startLanguage());
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
+  startTips();
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
   window.addEventListener('hashchange', () => void showRoute());

@@ -137,10 +137,10 @@ const signs: Record<string, string> = {
 };
 
 // How a binding is called on the keyboard.
-export function bindingLabel(binding: string): string {
+export function bindingLabel(binding: string, joint = ' + '): string {
   const name = (part: string) =>
     part in labels
       ? t(labels[part]!)
       : (signs[part] ?? part.replace(/^numpad/, 'Num ').replace(/^./, (first) => first.toUpperCase()));
-  return binding.split('+').map(name).join(' + ');
+  return binding.split('+').map(name).join(joint);
 }

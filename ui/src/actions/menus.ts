@@ -2,7 +2,9 @@ import type { ContextMenuItem } from '../backend/app';
 import { request } from '../backend/backend';
 import type { ClientNode, FlatChannel } from '../backend/tree';
 import { features } from '../features';
+import { addFavorite, bookmarks } from '../stores/bookmarks';
 import { isClient } from '../stores/channelTree';
+import { run } from '../stores/dialogs';
 import { type Server } from '../stores/servers';
 import { settings } from '../stores/settings';
 import { t } from '../texts';
@@ -23,6 +25,7 @@ import {
 export interface MenuEntry {
   label: string;
   checked?: boolean; // present: the line is a switch
+  keys?: string; // in the menu bar: the keys that do the same, as a binding
   disabled?: boolean;
   run?: () => void;
   submenu?: MenuEntries;
@@ -100,6 +103,11 @@ function serverEntries(server: Server): MenuEntries {
   return [
     { label: t('context.createChannel'), run: () => createChannel(server) },
     { label: t('context.changeNickname'), run: () => askNickname(server) },
+    {
+      label: t('menu.addFavorite'),
+      disabled: bookmarks.get().some(({ address }) => address === server.address),
+      run: () => run(addFavorite(server)),
+    },
     ...features.flatMap(({ menus }) => menus?.server?.(server) ?? []),
     '-',
     { label: t('context.disconnect'), run: () => disconnect(server.id) },

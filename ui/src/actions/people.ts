@@ -82,6 +82,7 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
           channelId,
           password,
         });
+  if (elsewhere.some(({ meta }) => meta.isSelf)) server.joining = channelId;
   const channel = server.tree.channel(channelId);
   if (!channel?.flags.includes('password')) return run(move());
   openDialog({

@@ -8,6 +8,7 @@ export interface ConnectLink {
   raw: string;
 }
 
+// The pages keep their own settings beside these.
 export interface ViewPreferences {
   showToolbar: boolean;
   showServerTabs: boolean;
@@ -65,7 +66,7 @@ declare module './channels' {
     'app:set-color-scheme': [{ scheme: 'dark' | 'light' }, null];
     'app:log-renderer-error': [{ window: string; kind: string; message: string; stack: string }, null];
     'app:get-view-preferences': [null, ViewPreferences];
-    'app:patch-view-preferences': [Partial<ViewPreferences>, ViewPreferences];
+    'app:patch-view-preferences': [object, ViewPreferences]; // the members that change
     'app:focus-main-window': [null, null];
     'app:resize-current-window': [{ width?: number; height?: number }, Ok];
     'app:flash-frame': [null, null];

@@ -1,3 +1,4 @@
+import type { Bookmark } from './bookmarks';
 import type { ServerNode, TreePatch } from './tree';
 
 export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'error';
@@ -34,6 +35,9 @@ export interface ServerInfo {
   hostButtonUrl: string | null;
   hostButtonIconUrl: string | null;
   hostButtonTooltip: string | null;
+  welcomeMessage: string | null;
+  hostMessage: string | null;
+  hostMessageMode: 0 | 1 | 2 | 3; // none, shown, to be confirmed, the same before the server turns us away
   iconId: number;
   uniqueId: string | null;
 }
@@ -57,6 +61,7 @@ export interface EventLogEntry {
   timestamp: number;
   text: string;
   level: 'info' | 'warn' | 'error' | 'system';
+  isPlain?: boolean; // nothing in it is a link
   connectionId: string;
 }
 
@@ -105,6 +110,7 @@ declare module './channels' {
     'connection:get-tree': [OnServer, ServerNode[]];
     'connection:get-server-info': [OnServer, ServerInfo | null];
     'connection:connect': [ConnectPayload, string];
+    'connection:get-login': [{ connectionId: string }, Omit<Bookmark, 'id' | 'label'> | null];
     'connection:disconnect': [OnServer, string];
     'connection:disconnect-all': [null, string];
     'connection:get-quit-message': [null, string];

@@ -86,6 +86,7 @@ declare module './channels' {
     'voice:get-devices': [null, { inputs: AudioDevice[]; outputs: AudioDevice[] }];
     'voice:set-input-device': [{ id: string; name: string }, VoiceState];
     'voice:set-output-device': [{ id: string; name: string }, VoiceState];
+    'voice:play-test-sound': [null, null];
     'voice:set-master-volume': [number, null];
     'voice:set-microphone-volume': [number, null];
     'voice:set-playback-boost': [number, null];

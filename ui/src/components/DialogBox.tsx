@@ -1,11 +1,12 @@
 import { type FormEvent, useId, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { closeDialog, type DialogButton, type DialogRequest } from '../stores/dialogs';
+import { Markup } from './chat/Markup';
 import { Failure } from './Failure';
 import { useWork } from './useWork';
 
 export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
-  const { title, text, input, buttons, isUnasked, dismissed } = dialog;
+  const { title, text, hasMarkup, facts, input, buttons, isUnasked, dismissed } = dialog;
   const [value, setValue] = useState(input?.initial ?? '');
   const { busy, error, work } = useWork();
   const field = useId();
@@ -38,7 +39,19 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
         <Dialog className="dialog">
           <form onSubmit={submit}>
             <Heading slot="title">{title}</Heading>
-            {text && <p>{text}</p>}
+            {text && <p>{hasMarkup ? <Markup text={text} /> : text}</p>}
+            {facts && (
+              <dl className="dialog-facts">
+                {facts.map(([label, fact]) => (
+                  <div key={label}>
+                    <dt>{label}</dt>
+                    <dd>
+                      <bdi>{fact}</bdi>
+                    </dd>
+                  </div>
+                ))}
+              </dl>
+            )}
             {input && (
               <label htmlFor={field} className="field">
                 <span>{input.label}</span>

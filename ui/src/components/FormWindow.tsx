@@ -1,7 +1,8 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { tellWindow } from '../backend/backend';
 import { t } from '../texts';
 import { Failure } from './Failure';
+import { useUnsaved } from './unsaved';
 import { useWork } from './useWork';
 import { WindowFrame } from './WindowFrame';
 
@@ -24,11 +25,14 @@ export function FormWindow({
   children,
 }: FormWindowProps) {
   const { busy, error, work } = useWork();
+  const [isTouched, setTouched] = useState(false);
+  useUnsaved(isTouched);
   const close = () => tellWindow('plugin:window|close');
   return (
     <WindowFrame title={title} onlyClose>
       <form
         className="small-form"
+        onInput={() => setTouched(true)}
         onSubmit={(event) => {
           event.preventDefault();
           if (isReady && !busy) void work(submit).then((done) => done && close());

@@ -2,7 +2,9 @@ import { Minus, Square, X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect } from 'react';
 import { tellWindow } from '../backend/backend';
 import { Dialogs } from './Dialogs';
+import { Guarded } from './Guarded';
 import { t } from '../texts';
+import { hasUnsaved } from './unsaved';
 
 interface WindowButtonsProps {
   onlyClose?: boolean;
@@ -50,22 +52,33 @@ interface WindowFrameProps extends WindowButtonsProps {
   children: ReactNode;
 }
 
-// Every window but the main one: title bar and a body that scrolls. Escape closes those that can only be closed.
+// Every window but the main one: title bar and a body that scrolls. Escape closes it unless something is unsaved.
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
   useEffect(() => {
-    const close = ({ key }: KeyboardEvent) =>
-      onlyClose && key === 'Escape' && tellWindow('plugin:window|close');
+    const close = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || hasUnsaved()) return;
+      // Some fields store what was written when they are left.
+      (document.activeElement as HTMLElement | null)?.blur();
+      tellWindow('plugin:window|close');
+    };
     window.addEventListener('keydown', close);
     return () => window.removeEventListener('keydown', close);
-  }, [onlyClose]);
+  }, []);
   return (
     <div className={`kq-window ${className}`}>
       <header className="kq-window-titlebar" {...titleBarHandlers}>
         <h1>{title}</h1>
         <WindowButtons onlyClose={onlyClose} />
       </header>
-      <main className="kq-window-body">{children}</main>
+      <main className="kq-window-body">
+        <Guarded>{children}</Guarded>
+      </main>
       <Dialogs />
     </div>
   );
 }
+
+// What is left of a window that cannot be drawn at all: it can be closed, and answer the question before quitting.
+export const BrokenWindow = ({ children }: { children: ReactNode }) => (
+  <WindowFrame title="Talvori KQ">{children}</WindowFrame>
+);

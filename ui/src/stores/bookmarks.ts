@@ -1,5 +1,6 @@
 import { quietly, request } from '../backend/backend';
 import type { Bookmark } from '../backend/bookmarks';
+import type { Server } from './servers';
 import { Store } from './store';
 
 export const bookmarks = new Store<Bookmark[]>([]);
@@ -7,4 +8,11 @@ export const bookmarks = new Store<Bookmark[]>([]);
 // No event tells of changes, so whoever shows the list reads it again first.
 export function refreshBookmarks(): void {
   quietly(request('bookmarks:list').then((list) => bookmarks.set(list ?? [])));
+}
+
+// The server the user is on, with the name and the passwords that led there.
+export async function addFavorite({ id, status, address }: Server): Promise<void> {
+  const login = await request('connection:get-login', { connectionId: id });
+  const bookmark = { address, ...login, id: '', label: status.get().info?.name || address };
+  bookmarks.set(await request('bookmarks:save', bookmark));
 }

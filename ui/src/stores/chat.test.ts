@@ -91,3 +91,15 @@ test('what was written stands there until it has arrived, or is sent again', () 
   chat.settleUnsent('ch-1', third!);
   expect(unsent()).toEqual([]);
 });
+
+test('strangers cannot cover the window with tabs; what they write beyond that stands in the log', () => {
+  const chat = new Chat();
+  say(chat, 'from a friend', pm);
+  for (let i = 0; i < 3_000; i++) say(chat, `spam ${i}`, privateId(`uid${i}`, i));
+  expect(chat.state.get().privates).toHaveLength(20);
+  expect(chat.state.get().conversations[logId]!.lines.at(-1)).toMatchObject({
+    entry: { text: 'Ana: spam 2999', isPlain: true },
+  });
+  say(chat, 'again', pm);
+  expect(texts(chat, pm)).toEqual(['from a friend', 'again']);
+});

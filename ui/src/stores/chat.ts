@@ -32,6 +32,7 @@ export interface ChatState {
 }
 
 const keptLines = 500;
+const strangers = 20; // open private conversations in which the user has not looked yet
 const keptAside = 10; // conversations without a tab: channels that were left, private ones that were closed
 const empty = (id: string): Conversation => ({
   id,
@@ -53,6 +54,8 @@ export class Chat {
   readonly drafts = new Map<string, string>();
   // Counts how often the user has asked to write to somebody.
   readonly wishesToWrite = new Store(0);
+  // The text that is looked for in the open conversation; null while nothing is.
+  readonly search = new Store<string | null>(null);
   private channel: string | null = null;
   private aside: string[] = [];
   private nextKey = 1;
@@ -60,6 +63,7 @@ export class Chat {
   // `seen`: the reader has the conversation before his eyes.
   addMessage(message: ChatMessage, seen: boolean): void {
     const id = message.channelId === 'server' ? rootId : message.channelId;
+    if (isPrivate(id) && !message.own && this.isCrowded(id)) return this.addToLog(message);
     const known = this.conversation(id);
     const partner = isPrivate(id) && !message.own ? message.author : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
@@ -92,6 +96,18 @@ export class Chat {
     this.add(this.conversation(logId), { kind: 'log', key: this.nextKey++, entry }, true);
   }
 
+  // Whoever wants to cover the window with tabs by writing under ever new names fills the log only.
+  private isCrowded(id: string): boolean {
+    const { privates, conversations } = this.state.get();
+    if (privates.includes(id)) return false;
+    return privates.filter((each) => conversations[each]!.unread > 0).length >= strangers;
+  }
+
+  private addToLog({ id, timestamp, author, text, connectionId }: ChatMessage): void {
+    const line = `${author}: ${text.slice(0, 300)}`;
+    this.addLog({ id, timestamp, text: line, level: 'info', connectionId, isPlain: true });
+  }
+
   // Messages from before this page was there.
   addHistory(id: string, messages: ChatMessage[]): void {
     const known = this.conversation(id);
@@ -119,6 +135,10 @@ export class Chat {
   writeTo(id: string, partner: string): void {
     this.open(id, partner);
     this.wishesToWrite.set(this.wishesToWrite.get() + 1);
+  }
+
+  find(): void {
+    this.search.set(this.search.get() ?? '');
   }
 
   // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can

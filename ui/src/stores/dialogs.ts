@@ -12,6 +12,8 @@ export interface DialogButton {
 export interface DialogRequest {
   title: string;
   text?: string;
+  hasMarkup?: boolean; // the text is somebody's message
+  facts?: [label: string, value: string][]; // a row for each; the last one counts most
   input?: {
     label: string;
     initial?: string;
@@ -27,8 +29,11 @@ export interface DialogRequest {
 export const dialogs = new Store<(DialogRequest & { key: number })[]>([]);
 let nextKey = 1;
 
-export function openDialog(dialog: DialogRequest): void {
-  dialogs.set([...dialogs.get(), { ...dialog, key: nextKey++ }]);
+// The function tells whether it is still open.
+export function openDialog(dialog: DialogRequest): () => boolean {
+  const opened = { ...dialog, key: nextKey++ };
+  dialogs.set([...dialogs.get(), opened]);
+  return () => dialogs.get().includes(opened);
 }
 
 export function closeDialog(dialog: DialogRequest): void {

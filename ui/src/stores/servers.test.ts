@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { type PlayedBackend, playBackend } from '../../dev/playedBackend';
+import { message, type PlayedBackend, playBackend } from '../../dev/playedBackend';
 
 let backend: PlayedBackend;
 
@@ -32,18 +32,19 @@ test('a page that comes later knows the servers and follows them', async () => {
 test("the seconds of a server's time online wake no view; all other news do", async () => {
   const { status } = (await start()).serverById('c1')!;
   await vi.waitFor(() => expect(status.get().info).toBeTruthy());
-  const changes = (news: object) => {
+  const changes = async (news: object) => {
     const before = status.get();
     backend.emit('connection:on-server-info-changed', {
       connectionId: 'c1',
       serverInfo: { ...before.info!, ...news },
     });
+    await new Promise((done) => setTimeout(done, 100));
     return status.get() !== before;
   };
-  expect(changes({ onlineSince: '0 Tage 0 Stunden 1 Minute 1 Sekunde' })).toBe(true);
-  expect(changes({ onlineSince: '0 Tage 0 Stunden 1 Minute 59 Sekunden' })).toBe(false);
-  expect(changes({ onlineSince: '0 Tage 0 Stunden 2 Minuten 0 Sekunden' })).toBe(true);
-  expect(changes({ currentClients: 99 })).toBe(true);
+  expect(await changes({ onlineSince: '0 Tage 0 Stunden 1 Minute 1 Sekunde' })).toBe(true);
+  expect(await changes({ onlineSince: '0 Tage 0 Stunden 1 Minute 59 Sekunden' })).toBe(false);
+  expect(await changes({ onlineSince: '0 Tage 0 Stunden 2 Minuten 0 Sekunden' })).toBe(true);
+  expect(await changes({ currentClients: 99 })).toBe(true);
 });
 
 test('a tab that goes to another server begins with empty conversations', async () => {
@@ -60,4 +61,13 @@ test('a tab that goes to another server begins with empty conversations', async 
   change('elsewhere.example');
   expect(serverById('c1')).not.toBe(before);
   expect(connections.get().active).toBe(serverById('c1'));
+});
+
+test('what a flood brings is taken all together, in its order', async () => {
+  const { state } = (await start()).serverById('c1')!.chat;
+  const texts = () =>
+    state.get().conversations['ch-1']?.lines.map((line) => line.kind === 'message' && line.message.text);
+  for (let i = 0; i < 100; i++) backend.emit('chat:on-message', message(`${i}`, 'ch-1', 'Ana', false, i));
+  expect(texts()?.length ?? 0).toBeLessThan(2);
+  await vi.waitFor(() => expect(texts()).toEqual(Array.from({ length: 100 }, (_, i) => `${i}`)));
 });

@@ -6,8 +6,11 @@ import type {
   ServerInfo,
 } from '../backend/connection';
 import { translateFailure } from '../texts';
+import type { Events } from '../backend/channels';
 import { ChannelTree, rootId } from './channelTree';
 import { Chat } from './chat';
+import { run } from './dialogs';
+import { paced } from './paced';
 import { Store } from './store';
 
 export interface ServerStatus {
@@ -26,6 +29,11 @@ export interface TreeView {
 // Everything the pages know of one connection.
 export class Server {
   readonly treeView = new Store<TreeView>({ selected: new Set(), collapsed: new Set(), current: null });
+  readonly greetingRead = new Store('');
+  // The row to which the user was led last.
+  readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
+  // The channel that he has chosen himself: being there needs no notice.
+  joining = '';
   readonly status: Store<ServerStatus>;
   readonly tree = new ChannelTree();
   readonly chat = new Chat();
@@ -35,6 +43,17 @@ export class Server {
     state: ConnectionState,
   ) {
     this.status = new Store<ServerStatus>({ state, error: '', info: null });
+  }
+
+  // Leads the user to a row of the tree: what hides it is opened.
+  reveal(id: string, takesFocus = true): void {
+    const collapsed = new Set(this.treeView.get().collapsed);
+    for (let above = this.tree.get(id)?.parentId; above; above = this.tree.get(above)?.parentId) {
+      collapsed.delete(above);
+    }
+    if (takesFocus) this.treeView.set({ selected: new Set([id]), collapsed, current: id });
+    else this.treeView.change({ collapsed });
+    this.shown.set({ id, takesFocus });
   }
 }
 
@@ -89,6 +108,9 @@ async function readServer(server: Server): Promise<void> {
 const toTheMinute = (info: ServerInfo | null): string =>
   JSON.stringify(info && { ...info, onlineSince: info.onlineSince?.replace(/\d+\D*$/, '') });
 
+const onPaced = <E extends keyof Events>(event: E, take: (value: Events[E]) => void) =>
+  onEvent(event, (value) => paced(() => take(value)));
+
 function listen(): void {
   onEvent('connection:on-connections-changed', applySnapshot);
   onEvent('connection:on-state-changed', ({ connectionId, state, error }) => {
@@ -99,24 +121,24 @@ function listen(): void {
       list: list.map((each) => (each.id === connectionId ? { ...each, state } : each)),
     });
   });
-  onEvent('connection:on-tree-changed', ({ connectionId, tree }) =>
+  onPaced('connection:on-tree-changed', ({ connectionId, tree }) =>
     servers.get(connectionId)?.tree.replace(tree),
   );
-  onEvent('connection:on-tree-patched', ({ connectionId, ...patch }) =>
+  onPaced('connection:on-tree-patched', ({ connectionId, ...patch }) =>
     servers.get(connectionId)?.tree.patch(patch),
   );
-  onEvent('connection:on-talking-changed', ({ connectionId, ...talk }) =>
+  onPaced('connection:on-talking-changed', ({ connectionId, ...talk }) =>
     servers.get(connectionId)?.tree.talk(talk),
   );
-  onEvent('connection:on-server-info-changed', ({ connectionId, serverInfo: info }) => {
+  onPaced('connection:on-server-info-changed', ({ connectionId, serverInfo: info }) => {
     const status = servers.get(connectionId)?.status;
     if (status && toTheMinute(info) !== toTheMinute(status.get().info)) status.change({ info });
   });
-  onEvent('connection:on-event-log', (entry) => {
+  onPaced('connection:on-event-log', (entry) => {
     const text = entry.level === 'info' ? entry.text : translateFailure(entry.text);
     servers.get(entry.connectionId)?.chat.addLog({ ...entry, text });
   });
-  onEvent('chat:on-message', (message) => {
+  onPaced('chat:on-message', (message) => {
     const server = servers.get(message.connectionId);
     server?.chat.addMessage(message, isRead(server, message.channelId));
   });
@@ -136,4 +158,11 @@ export function startServers(): void {
 export async function activateServer(connectionId: string): Promise<void> {
   applySnapshot(await request('connection:set-active', { connectionId }));
   connections.get().active?.chat.markSeen();
+}
+
+// Along the row of tabs; after the last comes the first.
+export function goToServer(step: 1 | -1): void {
+  const { list, active } = connections.get();
+  const next = list.at((list.findIndex(({ id }) => id === active?.id) + step) % list.length);
+  if (next) run(activateServer(next.id));
 }

@@ -1,3 +1,5 @@
+import type { ViewPreferences } from '../backend/app';
+import { onEvent, quietly, request } from '../backend/backend';
 import type { WhisperHold } from '../backend/voice';
 import { Store } from './store';
 
@@ -12,18 +14,20 @@ export interface Binding {
   binding: string;
 }
 
-// What the pages remember themselves, because the backend forgets it when the program ends.
+// What the pages remember. The backend keeps it beside the view preferences, and tells every window of a change.
 export interface Settings {
   language: string | null; // null = the system's
   colorScheme: 'dark' | 'light';
   firstStartDone: boolean;
   nickname: string;
-  lastAddress: string;
+  lastAddresses: string[]; // the latest first
   people: Record<string, LocalAudio>; // by unique id
   pushToTalkKey: string;
   hotkeys: Binding[];
   whisperHolds: WhisperHold[];
   recordingExplained: boolean;
+  treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
+  infoWidth: number;
 }
 
 const defaults: Settings = {
@@ -31,31 +35,75 @@ const defaults: Settings = {
   colorScheme: 'dark',
   firstStartDone: false,
   nickname: '',
-  lastAddress: '',
+  lastAddresses: [],
   people: {},
   pushToTalkKey: '',
   hotkeys: [],
   whisperHolds: [],
   recordingExplained: false,
+  treeWidth: 0,
+  infoWidth: 0,
 };
-const storageKey = 'kq.settings';
 
-function read(): Settings {
-  try {
-    return { ...defaults, ...(JSON.parse(localStorage.getItem(storageKey) ?? '{}') as Partial<Settings>) };
-  } catch {
-    return defaults;
-  }
+export const settings = new Store<Settings>(defaults);
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+// What fits the shape. The file may be damaged, or have been written by hand.
+export function readSettings(stored: object): Settings {
+  const found = (Object.entries(stored) as [keyof Settings, unknown][]).filter(([name, value]) => {
+    const usual = defaults[name];
+    if (name === 'language') return typeof value === 'string';
+    return Array.isArray(usual)
+      ? Array.isArray(value)
+      : isRecord(usual)
+        ? isRecord(value)
+        : typeof value === typeof usual;
+  });
+  const read = { ...defaults, ...(Object.fromEntries(found) as Partial<Settings>) };
+  const isBinding = (each: unknown) => isRecord(each) && typeof each.binding === 'string';
+  return {
+    ...read,
+    lastAddresses: read.lastAddresses.filter((each) => typeof each === 'string'),
+    people: Object.fromEntries(Object.entries(read.people).filter(([, audio]) => isRecord(audio))),
+    hotkeys: read.hotkeys.filter(isBinding),
+    whisperHolds: read.whisperHolds.filter(
+      (each) => isBinding(each) && Array.isArray(each.targetUids) && Array.isArray(each.targetChannelIds),
+    ),
+  };
 }
 
-export const settings = new Store<Settings>(typeof localStorage === 'undefined' ? defaults : read());
+// While changes of ours are on their way, news of the earlier ones would take back the later.
+let onTheirWay = 0;
+const take = (preferences: object) => void (onTheirWay || settings.set(readSettings(preferences)));
 
 export function changeSettings(part: Partial<Settings>): void {
   settings.change(part);
-  localStorage.setItem(storageKey, JSON.stringify(settings.get()));
+  onTheirWay++;
+  quietly(
+    request('app:patch-view-preferences', part)
+      .finally(() => onTheirWay--)
+      .then(take),
+  );
 }
 
-// Another window has changed something.
-if (typeof window !== 'undefined') {
-  window.addEventListener('storage', ({ key }) => key === storageKey && settings.set(read()));
+// Before anything is drawn: the language and the colours are among them.
+export async function startSettings(): Promise<void> {
+  onEvent('app:on-view-preferences-changed', take);
+  const stored = await request('app:get-view-preferences');
+  const old = 'firstStartDone' in stored ? null : fromOldStorage();
+  take({ ...stored, ...old });
+  if (old) changeSettings(settings.get());
+}
+
+// Before, they lay in the engine's own storage, which loses the last changes in a crash.
+function fromOldStorage(): Partial<Settings & ViewPreferences> | null {
+  try {
+    const old = JSON.parse(localStorage.getItem('kq.settings') ?? 'null') as unknown;
+    if (!isRecord(old)) return null;
+    return { ...old, lastAddresses: old.lastAddress ? [old.lastAddress as string] : [] };
+  } catch {
+    return null;
+  }
 }

@@ -9,11 +9,14 @@ import { t } from '../../texts';
 import { neighbour, UnreadCount } from '../tabs';
 import { Composer } from './Composer';
 import { conversationName } from './conversationName';
+import { Find } from './Find';
+import { Greeting } from './Greeting';
 import { Lines } from './Lines';
 
 // One tab for each conversation: the server's log, everybody, the own channel, and private ones.
 export function ChatArea({ server }: { server: Server }) {
   const chat = useStore(server.chat.state);
+  const search = useStore(server.chat.search);
   const ownChannel = useStore(server.tree.self, (self) => self?.parentId);
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
@@ -44,7 +47,11 @@ export function ChatArea({ server }: { server: Server }) {
 
   return (
     <section ref={area} className="chat-area" aria-label={t('chat.label')}>
-      <div className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
+      <div
+        className={chat.privates.length > 1 ? 'chat-tabs crowded' : 'chat-tabs'}
+        role="tablist"
+        onKeyDown={onKeyDown}
+      >
         {ids.map((id) => (
           <ChatTab
             key={id}
@@ -55,6 +62,8 @@ export function ChatArea({ server }: { server: Server }) {
           />
         ))}
       </div>
+      <Greeting server={server} />
+      {search !== null && <Find chat={server.chat} text={search} conversation={chat.conversations[active]} />}
       <Lines
         key={`${server.id} ${active}`}
         server={server}

@@ -6,6 +6,8 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { conversationName } from './conversationName';
 
+const longest = 16_384; // bytes; readers keep no more of a message
+
 export function Composer({ server, conversation }: { server: Server; conversation: string }) {
   const { drafts } = server.chat;
   const [text, setText] = useState(drafts.get(conversation) ?? '');
@@ -25,9 +27,11 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     else drafts.delete(conversation);
   }
 
+  const surplus = text.length > longest / 4 ? new TextEncoder().encode(text).length - longest : 0;
+
   // The field is free at once for the next sentence.
   function send(): void {
-    if (!text.trim()) return;
+    if (!text.trim() || surplus > 0) return;
     write('');
     box.current?.focus();
     void sendMessage(server, conversation, text);
@@ -41,6 +45,11 @@ export function Composer({ server, conversation }: { server: Server; conversatio
 
   return (
     <>
+      {surplus > 0 && (
+        <p className="failure chat-failure" role="status">
+          {t('composer.tooLong', { count: surplus })}
+        </p>
+      )}
       <div className="chat-input-row">
         <div className="growing-text" data-text={text}>
           <textarea
@@ -59,7 +68,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
           className="icon-btn"
           aria-label={t('chat.send')}
           title={t('chat.send')}
-          disabled={!connected || !text.trim()}
+          disabled={!connected || !text.trim() || surplus > 0}
           onClick={send}
         >
           <SendHorizontal size={17} />

@@ -1,12 +1,13 @@
 import { ArrowDown } from 'lucide-react';
-import { memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
-import { sendMessage } from '../../actions/messages';
+import { type KeyboardEvent, memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { showNodeMenu } from '../../actions/menus';
+import { sendMessage } from '../../actions/messages';
 import { type Conversation, type Line, logId, privateId, type Unsent } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { formatDate, t } from '../../texts';
+import { Guarded } from '../Guarded';
 import { firstLink, LinkCard } from './LinkCard';
 import { type ClientLink, Markup } from './Markup';
 
@@ -52,6 +53,21 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
     setAtEnd(box.scrollHeight - box.scrollTop - box.clientHeight < 24);
   }
 
+  // Links are no stops of their own on the way to the message field. Enter leads to the newest one, the arrows to the
+  // others, and Escape out again.
+  function onKeyDown(event: KeyboardEvent): void {
+    const links = [...scroller.current!.querySelectorAll<HTMLElement>('a, button')];
+    const at = links.indexOf(event.target as HTMLElement);
+    const ways: Record<string, HTMLElement | null | undefined> =
+      at < 0
+        ? { Enter: links.at(-1) }
+        : { ArrowUp: links[at - 1], ArrowDown: links[at + 1], Escape: scroller.current };
+    const next = ways[event.key];
+    if (!next) return;
+    event.preventDefault();
+    next.focus();
+  }
+
   function openClient({ clientId, uid }: ClientLink, event: MouseEvent): void {
     const client = server.tree.clientByUid(uid) ?? server.tree.client(`u-${clientId}`);
     if (client)
@@ -69,19 +85,21 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         aria-labelledby={labelledBy}
         tabIndex={0}
         onScroll={onScroll}
+        onKeyDown={onKeyDown}
       >
         <div>
           {lines.length + unsent.length === 0 && (
             <p className="empty">{t(id === logId ? 'chat.emptyLog' : 'chat.empty')}</p>
           )}
           {lines.map((line, i) => (
-            <LineView
-              key={line.key}
-              line={line}
-              follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
-              isFirstUnread={line.key === conversation?.firstUnread}
-              openClient={openClient}
-            />
+            <Guarded key={line.key}>
+              <LineView
+                line={line}
+                follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
+                isFirstUnread={line.key === conversation?.firstUnread}
+                openClient={openClient}
+              />
+            </Guarded>
           ))}
           {unsent.map((message) => (
             <UnsentMessage key={message.key} server={server} conversation={id} message={message} />
@@ -120,15 +138,14 @@ const LineView = memo(
   function LineView({ line, follows, isFirstUnread, openClient }: LineViewProps) {
     const mark = isFirstUnread && <div className="unread-mark">{t('chat.newMessages')}</div>;
     if (line.kind === 'log') {
-      const { level, text, timestamp } = line.entry;
+      const { level, text, timestamp, isPlain } = line.entry;
+      const hasLinks = !isPlain && (level === 'info' || level === 'warn');
       return (
         <>
           {mark}
-          <div className={`log-line ${level}`}>
+          <div id={`line-${line.key}`} className={`log-line ${level}`}>
             <Time at={timestamp} />
-            <span>
-              <Markup text={text} isLog onClient={openClient} />
-            </span>
+            <span>{hasLinks ? <Markup text={text} isLog isStop={false} onClient={openClient} /> : text}</span>
           </div>
         </>
       );
@@ -138,7 +155,7 @@ const LineView = memo(
     return (
       <>
         {mark}
-        <div className={`message ${own ? 'own' : ''} ${follows ? 'follows' : ''}`}>
+        <div id={`line-${line.key}`} className={`message ${own ? 'own' : ''} ${follows ? 'follows' : ''}`}>
           {!follows && (
             <div className="message-head">
               <strong>
@@ -147,8 +164,9 @@ const LineView = memo(
               <Time at={timestamp} />
             </div>
           )}
+          {follows && <Time at={timestamp} />}
           <div className="message-text" dir="auto">
-            <Markup text={text} onClient={openClient} />
+            <Markup text={text} isStop={false} onClient={openClient} />
           </div>
           {link && <LinkCard url={link} />}
         </div>

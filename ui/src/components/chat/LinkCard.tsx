@@ -13,7 +13,7 @@ export function firstLink(text: string): string | null {
     }
     return null;
   };
-  return text.includes('://') ? find(parseMarkup(text)) : null;
+  return /:\/\/|www\./i.test(text) ? find(parseMarkup(text)) : null;
 }
 
 // What a linked page says about itself. Nothing when it says nothing.
@@ -25,7 +25,7 @@ export function LinkCard({ url }: { url: string }) {
   if (!preview?.title) return null;
   const image = webAddress(preview.image);
   return (
-    <a className="link-card" href={url} onClick={openLink}>
+    <a className="link-card" tabIndex={-1} href={url} onClick={openLink}>
       {image && <img src={image} alt="" loading="lazy" referrerPolicy="no-referrer" />}
       <span>
         <small>{preview.siteName || new URL(url).host}</small>

@@ -11,12 +11,13 @@ export interface ClientLink {
 interface MarkupProps {
   text: string;
   isLog?: boolean;
+  isStop?: boolean; // the Tab key stops at each link
   onClient?: (client: ClientLink, event: MouseEvent) => void;
 }
 
-export function Markup({ text, isLog = false, onClient }: MarkupProps) {
+export function Markup({ text, isLog = false, isStop = true, onClient }: MarkupProps) {
   const pieces = useMemo(() => (isLog ? parseLogLine(text) : parseMarkup(text)), [text, isLog]);
-  return <Pieces pieces={pieces} onClient={onClient} />;
+  return <Pieces pieces={pieces} tabIndex={isStop ? undefined : -1} onClient={onClient} />;
 }
 
 export function openLink(event: MouseEvent<HTMLAnchorElement>): void {
@@ -24,20 +25,31 @@ export function openLink(event: MouseEvent<HTMLAnchorElement>): void {
   run(request('app:open-url-preview', { url: event.currentTarget.href }));
 }
 
-function Pieces({ pieces, onClient }: { pieces: Piece[]; onClient: MarkupProps['onClient'] }) {
+interface PiecesProps {
+  pieces: Piece[];
+  tabIndex: number | undefined;
+  onClient: MarkupProps['onClient'];
+}
+
+function Pieces({ pieces, tabIndex, onClient }: PiecesProps) {
   return pieces.map((piece, i) => {
     if (typeof piece === 'string') return <Fragment key={i}>{piece}</Fragment>;
-    const inside = <Pieces pieces={piece.children} onClient={onClient} />;
+    const inside = <Pieces pieces={piece.children} tabIndex={tabIndex} onClient={onClient} />;
     switch (piece.tag) {
       case 'link':
         return (
-          <a key={i} href={piece.href} title={piece.href} onClick={openLink}>
+          <a key={i} tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
             {inside}
           </a>
         );
       case 'client':
         return (
-          <button key={i} className="link-btn" onClick={(event) => onClient?.(piece, event)}>
+          <button
+            key={i}
+            tabIndex={tabIndex}
+            className="link-btn"
+            onClick={(event) => onClient?.(piece, event)}
+          >
             {inside}
           </button>
         );

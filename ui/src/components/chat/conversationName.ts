@@ -1,5 +1,6 @@
 import { rootId } from '../../stores/channelTree';
-import { type Conversation, isPrivate, logId } from '../../stores/chat';
+import type { ClientNode } from '../../backend/tree';
+import { type Conversation, isPrivate, logId, privateId } from '../../stores/chat';
 import type { Server } from '../../stores/servers';
 import { t } from '../../texts';
 
@@ -7,6 +8,11 @@ export function conversationName(server: Server, id: string, conversation?: Conv
   if (id === logId) return t('chat.log');
   if (id === rootId) return t('chat.server');
   if (!isPrivate(id)) return server.tree.get(id)?.name ?? '';
-  const uid = id.startsWith('pm-uid-') ? decodeURIComponent(id.slice('pm-uid-'.length)) : '';
-  return conversation?.partner || server.tree.clientByUid(uid)?.meta.nickname || t('chat.unknownPartner');
+  return conversation?.partner || partnerOf(server, id)?.meta.nickname || t('chat.unknownPartner');
+}
+
+// The other one in a private conversation, while he is there. Ids are compared as they stand: what a server calls
+// one need not be decodable.
+export function partnerOf(server: Server, conversation: string): ClientNode | undefined {
+  return server.tree.clients().find(({ meta }) => privateId(meta.uid, meta.clid) === conversation);
 }

@@ -18,6 +18,10 @@ test.each([
     ['see (', link('https://example.org/a_(b)', 'https://example.org/a_(b)'), '), now.'],
   ],
   ['see (https://example.org/a).', ['see (', link('https://example.org/a', 'https://example.org/a'), ').']],
+  [
+    'www.example.com, not a.www.b or www.',
+    [link('https://www.example.com/', 'www.example.com'), ', not a.www.b or www.'],
+  ],
   ['[url=https://example.org]go[/url]', [link('https://example.org/', 'go')]],
   ['[url]https://example.org/x[/url]', [link('https://example.org/x', 'https://example.org/x')]],
   ['[url=javascript:alert(1)]go[/url]', ['[url=javascript:alert(1)]go[/url]']],
@@ -36,12 +40,14 @@ test.each([
   expect(JSON.stringify(parseMarkup(text))).not.toMatch(/"tag":"(script|img)"/);
 });
 
-test('a message full of brackets stays cheap and loses no text', () => {
-  const text = '[b]'.repeat(5_000) + 'deep' + '[/b]'.repeat(5_000);
-  const started = performance.now();
-  expect(plainText(parseMarkup(text))).toContain('deep');
-  expect(performance.now() - started).toBeLessThan(2_000);
-});
+test.each(['[b]'.repeat(5_000) + 'deep' + '[/b]'.repeat(5_000), 'deep http://a' + ')'.repeat(200_000)])(
+  'a message full of brackets stays cheap and loses no text',
+  (text) => {
+    const started = performance.now();
+    expect(plainText(parseMarkup(text))).toContain('deep');
+    expect(performance.now() - started).toBeLessThan(2_000);
+  },
+);
 
 test('in the log only links to people have a meaning', () => {
   expect(parseLogLine('[URL=client://7/a/b+c=~Ana%20B]Ana B[/URL] hears [b]http://a.b[/b]')).toEqual([

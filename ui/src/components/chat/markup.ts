@@ -125,22 +125,31 @@ export function webAddress(text: string): string | null {
   }
 }
 
+const longestAddress = 2_000;
+
 function findLinks(text: string): Piece[] {
   const pieces: Piece[] = [];
   let done = 0;
-  for (const match of text.matchAll(/https?:\/\/[^\s"<>[\]]+/gi)) {
-    // Punctuation at the end belongs to the sentence, and so does a bracket that was opened before the link.
-    let address = match[0];
-    const count = (character: string) => address.split(character).length;
-    while (/[.,;:!?'…]$/.test(address) || (address.endsWith(')') && count(')') > count('('))) {
-      address = address.slice(0, -1);
-    }
-    const href = webAddress(address);
-    if (!href) continue;
+  for (const match of text.matchAll(/(?:https?:\/\/|(?<![\w.@/-])www\.)[^\s"<>[\]]+/gi)) {
+    const address = withoutPunctuation(match[0]);
+    const href = webAddress(/^www/i.test(address) ? `https://${address}` : address);
+    if (!href || address.length > longestAddress) continue;
     if (match.index > done) pieces.push(text.slice(done, match.index));
     pieces.push({ tag: 'link', href, children: [address] });
     done = match.index + address.length;
   }
   if (done < text.length) pieces.push(text.slice(done));
   return pieces;
+}
+
+// Punctuation at the end belongs to the sentence, and so does a bracket that was opened before the link.
+function withoutPunctuation(address: string): string {
+  let end = address.length;
+  let surplus = address.split(')').length - address.split('(').length;
+  for (; end > 0; end--) {
+    const last = address[end - 1]!;
+    if (last === ')' && surplus > 0) surplus--;
+    else if (!/[.,;:!?'…]/.test(last)) break;
+  }
+  return address.slice(0, end);
 }

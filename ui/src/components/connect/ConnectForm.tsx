@@ -4,6 +4,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';
 import { Failure } from '../Failure';
 import { useWork } from '../useWork';
@@ -18,10 +19,11 @@ type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPa
 
 export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   const [values, setValues] = useState<ConnectPayload>({
-    address: settings.get().lastAddress,
+    address: settings.get().lastAddresses[0] ?? '',
     nickname: settings.get().nickname,
     newTab: true,
   });
+  const { lastAddresses } = useStore(settings);
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);
   const { busy, error, work } = useWork();
@@ -35,7 +37,11 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
     event.preventDefault();
     if (busy) return;
     const address = values.address.trim();
-    changeSettings({ nickname: values.nickname ?? '', lastAddress: address, firstStartDone: true });
+    changeSettings({
+      nickname: values.nickname ?? '',
+      lastAddresses: [address, ...lastAddresses.filter((each) => each !== address)].slice(0, 5),
+      firstStartDone: true,
+    });
     void work(() => connect({ ...values, address }));
   }
 
@@ -63,6 +69,21 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
         {field('nickname', 'connect.nickname', { required: true, maxLength: 30, spellCheck: false })}
         {field('password', 'connect.password', { placeholder: t('connect.ifNeeded') })}
       </div>
+      {lastAddresses.length > 1 && (
+        <p className="last-addresses">
+          <span className="hint">{t('connect.last')}</span>
+          {lastAddresses.map((address) => (
+            <button
+              key={address}
+              type="button"
+              className="link-btn"
+              onClick={() => setValues({ ...values, address })}
+            >
+              {address}
+            </button>
+          ))}
+        </p>
+      )}
       {showMore && (
         <div className="connect-fields">
           {field('defaultChannel', 'connect.channel')}

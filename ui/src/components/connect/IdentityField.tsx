@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { Identity } from '../../backend/identity';
+import { Choice } from '../Choice';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 
@@ -13,16 +14,17 @@ export function IdentityField({ value, onChange }: IdentityFieldProps) {
   const [identities, setIdentities] = useState<Identity[]>([]);
   useEffect(() => run(request('identity:list').then(setIdentities)), []);
   return (
-    <label className="field">
+    <div className="field">
       <span>{t('connect.identity')}</span>
-      <select value={value ?? ''} onChange={(event) => onChange(event.target.value || undefined)}>
-        <option value="">{t('connect.activeIdentity')}</option>
-        {identities.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
-      </select>
-    </label>
+      <Choice
+        label={t('connect.identity')}
+        value={value ?? ''}
+        options={[
+          { value: '', label: t('connect.activeIdentity') },
+          ...identities.map(({ id, name }) => ({ value: id, label: name })),
+        ]}
+        onChange={(id) => onChange(id || undefined)}
+      />
+    </div>
   );
 }

@@ -57,6 +57,21 @@ export function ChannelTreeView({ server }: { server: Server }) {
     virtualizer.scrollToIndex(anchor.current, { align: 'center' });
   }, [own]);
 
+  const rowsNow = useRef(rows);
+  rowsNow.current = rows;
+  useEffect(
+    () =>
+      server.shown.subscribe(() =>
+        setTimeout(() => {
+          const wanted = server.shown.get();
+          const row = rowsNow.current.findIndex(({ id }) => id === wanted?.id);
+          if (row >= 0) virtualizer.scrollToIndex(row, { align: wanted?.takesFocus ? 'center' : 'auto' });
+          if (wanted?.takesFocus) scroller.current?.focus();
+        }),
+      ),
+    [server],
+  );
+
   function select(index: number, how: 'one' | 'range' | 'toggle'): void {
     const row = rows[index];
     if (!row) return;

@@ -2,6 +2,7 @@ import './microphone.css';
 import { useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, request, send } from '../../backend/backend';
 import type { AudioDevice } from '../../backend/voice';
+import { Choice } from '../Choice';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
@@ -31,24 +32,24 @@ export function DeviceSelect({ direction }: { direction: Direction }) {
     run(work.then((now) => voice.set(now)));
   }
 
-  const isMissing = chosen !== 'default' && !devices.some(({ id }) => id === chosen);
+  const known = devices.map(({ id, name }) => ({ value: id, label: name }));
+  const missing =
+    chosen === 'default' || devices.some(({ id }) => id === chosen)
+      ? []
+      : [{ value: chosen, label: t('sound.missingDevice', { name: chosen.replace(/^ma-/, '') }) }];
   return (
-    <label className="field">
+    <div className="field">
       <span>{t(`sound.${direction}`)}</span>
       {/* Devices come and go: the list is read again whenever somebody looks into it. */}
-      <select value={chosen} onFocus={refresh} onChange={(event) => choose(event.target.value)}>
-        <option value="default">{t('sound.defaultDevice')}</option>
-        {devices.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
-        {isMissing && (
-          <option value={chosen}>{t('sound.missingDevice', { name: chosen.replace(/^ma-/, '') })}</option>
-        )}
-      </select>
+      <Choice
+        label={t(`sound.${direction}`)}
+        value={chosen}
+        options={[{ value: 'default', label: t('sound.defaultDevice') }, ...known, ...missing]}
+        onOpen={refresh}
+        onChange={choose}
+      />
       {error && <span className="failure">{error}</span>}
-    </label>
+    </div>
   );
 }
 

@@ -2,15 +2,17 @@ import './channelEdit.css';
 import { type ReactNode, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { ChannelForm } from '../../backend/connection';
+import { Choice } from '../../components/Choice';
 import { FormWindow } from '../../components/FormWindow';
 import { rootId } from '../../stores/channelTree';
 import { connections, serverById, startServers } from '../../stores/servers';
-import { useStore } from '../../stores/store';
+import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { WindowProps } from '../../features/feature';
 
 startServers();
 
+const still = new Store(0);
 const types = ['temporary', 'semi-permanent', 'permanent'] as const;
 
 export default function ChannelEditWindow({ params }: WindowProps) {
@@ -34,9 +36,11 @@ export default function ChannelEditWindow({ params }: WindowProps) {
     />
   );
 
+  useStore(server?.tree.shape ?? still);
   const above = server?.tree.get(parent || rootId);
   const siblings =
     above && 'children' in above ? above.children.flatMap((id) => server?.tree.channel(id) ?? []) : [];
+  const last = siblings.at(-1)?.id;
   return (
     <FormWindow
       title={t('channelEdit.createTitle')}
@@ -44,7 +48,7 @@ export default function ChannelEditWindow({ params }: WindowProps) {
       isReady={Boolean(form.name && server)}
       submit={() =>
         request('connection:create-channel', {
-          orderAfterChannelId: siblings.at(-1)?.id,
+          orderAfterChannelId: last,
           ...form,
           parentChannelId: parent || '0',
           connectionId: server?.id,
@@ -56,21 +60,15 @@ export default function ChannelEditWindow({ params }: WindowProps) {
         {field(t('channelEdit.name'), text('name', { required: true, autoFocus: true, maxLength: 40 }))}
         {field(t('channelEdit.topic'), text('topic', { maxLength: 255 }))}
         {field(t('channelEdit.password'), text('password', { placeholder: t('channelEdit.noPassword') }))}
-        {field(
-          t('channelEdit.type'),
-          <select
-            value={form.channelType}
-            onChange={(event) =>
-              setForm({ ...form, channelType: event.target.value as (typeof types)[number] })
-            }
-          >
-            {types.map((type) => (
-              <option key={type} value={type}>
-                {t(`channelEdit.type.${type}`)}
-              </option>
-            ))}
-          </select>,
-        )}
+        <div className="field">
+          <span>{t('channelEdit.type')}</span>
+          <Choice
+            label={t('channelEdit.type')}
+            value={form.channelType ?? 'temporary'}
+            options={types.map((type) => ({ value: type, label: t(`channelEdit.type.${type}`) }))}
+            onChange={(channelType) => setForm({ ...form, channelType })}
+          />
+        </div>
         {field(
           t('channelEdit.maxClients'),
           <input
@@ -82,20 +80,21 @@ export default function ChannelEditWindow({ params }: WindowProps) {
             }
           />,
         )}
-        {field(
-          t('channelEdit.position'),
-          <select
-            value={form.orderAfterChannelId ?? siblings.at(-1)?.id ?? ''}
-            onChange={(event) => setForm({ ...form, orderAfterChannelId: event.target.value })}
-          >
-            <option value="">{t('channelEdit.first')}</option>
-            {siblings.map(({ id, name }) => (
-              <option key={id} value={id}>
-                {id === siblings.at(-1)?.id ? t('channelEdit.last') : t('channelEdit.after', { name })}
-              </option>
-            ))}
-          </select>,
-        )}
+        <div className="field">
+          <span>{t('channelEdit.position')}</span>
+          <Choice
+            label={t('channelEdit.position')}
+            value={form.orderAfterChannelId ?? last ?? ''}
+            options={[
+              { value: '', label: t('channelEdit.first') },
+              ...siblings.map(({ id, name }) => ({
+                value: id,
+                label: id === last ? t('channelEdit.last') : t('channelEdit.after', { name }),
+              })),
+            ]}
+            onChange={(orderAfterChannelId) => setForm({ ...form, orderAfterChannelId })}
+          />
+        </div>
       </div>
       {field(
         t('channelEdit.description'),

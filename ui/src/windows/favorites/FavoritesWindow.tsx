@@ -5,6 +5,7 @@ import { connect } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { IdentityField } from '../../components/connect/IdentityField';
+import { useUnsaved } from '../../components/unsaved';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { openDialog, run } from '../../stores/dialogs';
@@ -106,6 +107,8 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
   const isChanged = (Object.keys(now) as (keyof Bookmark)[]).some(
     (name) => (now[name] || '') !== (bookmark[name] || ''),
   );
+
+  useUnsaved(isChanged);
 
   function askDelete(): void {
     openDialog({

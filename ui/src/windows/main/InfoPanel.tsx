@@ -59,6 +59,11 @@ function Facts({ facts }: { facts: Fact[] }) {
 function ServerDetails({ server }: { server: Server }) {
   const { info } = useStore(server.status);
   const { showHostBanner } = useStore(view);
+  const people = useStore(server.tree.shape, () => server.tree.clients().length);
+  const channels = useStore(
+    server.tree.shape,
+    () => server.tree.channels().filter(({ flags }) => !flags.includes('spacer')).length,
+  );
   if (!info?.name) return <p className="hint">{t('info.noServer')}</p>;
   const banner = showHostBanner ? webAddress(info.bannerUrl ?? '') : null;
   const link = webAddress(info.bannerLinkUrl ?? '');
@@ -77,8 +82,8 @@ function ServerDetails({ server }: { server: Server }) {
       <Facts
         facts={[
           [t('info.address'), info.address],
-          [t('info.people'), t('info.peopleOf', { count: info.currentClients, max: info.maxClients })],
-          [t('info.channels'), info.channelCount],
+          [t('info.people'), t('info.peopleOf', { count: people, max: info.maxClients })],
+          [t('info.channels'), channels],
           [t('info.online'), uptime(info.onlineSince)],
           [t('info.version'), [info.version, info.platform].filter(Boolean).join(' · ')],
         ]}

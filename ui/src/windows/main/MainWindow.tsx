@@ -1,20 +1,25 @@
 import './main.css';
-import { useEffect } from 'react';
+import { type CSSProperties, lazy, Suspense, useEffect } from 'react';
 import { send } from '../../backend/backend';
 import { ChatArea } from '../../components/chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
+import { Guarded } from '../../components/Guarded';
 import { TreePane } from '../../components/tree/TreePane';
 import { VoiceDock } from '../../components/voice/VoiceDock';
 import { connections, startServers } from '../../stores/servers';
+import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { startView, view } from '../../stores/view';
 import { startVoice } from '../../stores/voice';
 import { startMainPageTasks } from './mainPageTasks';
+import { Divider } from './Divider';
 import { InfoPanel } from './InfoPanel';
+import { isJumping } from './jumping';
 import { MenuBar } from './MenuBar';
 import { ServerTabs } from './ServerTabs';
 import { StatusBar } from './StatusBar';
 import { Toolbar } from './Toolbar';
+import { useOwnPlace } from './useOwnPlace';
 import { Welcome } from './Welcome';
 
 startServers();
@@ -22,37 +27,53 @@ startVoice();
 startView();
 startMainPageTasks();
 
+// No value of its own: the style sheet knows the usual one.
+const pixels = (width: number) => (width > 0 ? `${width}px` : undefined);
+
+const Jump = lazy(() => import('./Jump'));
 let isShown = false;
 
 export default function MainWindow() {
   const { active, list } = useStore(connections);
+  const { treeWidth, infoWidth } = useStore(settings);
   const shown = useStore(view);
+  const jumping = useStore(isJumping);
   // Only once: a new language draws the page anew while the user is in the settings.
   useEffect(() => {
     if (!isShown) send('app:focus-main-window');
     isShown = true;
   }, []);
   const info = shown.showInfoPanel && active;
+  useOwnPlace(active);
+  const widths = { '--tree-width': pixels(treeWidth), '--info-width': pixels(infoWidth) };
   return (
     <div className="app-shell">
       <MenuBar />
-      {shown.showToolbar && <Toolbar />}
-      {shown.showServerTabs && list.length > 0 && <ServerTabs />}
+      <Guarded>{shown.showToolbar && <Toolbar />}</Guarded>
+      <Guarded>{shown.showServerTabs && list.length > 0 && <ServerTabs />}</Guarded>
       <main
+        style={widths as CSSProperties}
         className={`workspace ${info ? 'with-info' : ''} ${shown.channelTreePoppedOut || !active ? 'without-tree' : ''}`}
       >
         {active ? (
           <>
-            {!shown.channelTreePoppedOut && <TreePane server={active} />}
-            <ChatArea server={active} />
-            {info && <InfoPanel server={active} />}
+            <Guarded about={active}>{!shown.channelTreePoppedOut && <TreePane server={active} />}</Guarded>
+            <Guarded about={active}>
+              <ChatArea server={active} />
+            </Guarded>
+            <Guarded about={active}>{info && <InfoPanel server={active} />}</Guarded>
           </>
         ) : (
           <Welcome />
         )}
-        <VoiceDock />
+        <Guarded>
+          <VoiceDock />
+        </Guarded>
+        {active && !shown.channelTreePoppedOut && <Divider part="tree" />}
+        {info && <Divider part="info" />}
       </main>
-      {shown.showStatusBar && <StatusBar />}
+      <Guarded>{shown.showStatusBar && <StatusBar />}</Guarded>
+      <Suspense>{jumping && active && <Jump key={active.id} server={active} />}</Suspense>
       <Dialogs />
     </div>
   );

@@ -2,6 +2,7 @@ import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
 import { connect, disconnect } from '../../actions/connect';
+import { bindingLabel } from '../../actions/hotkeys';
 import type { MenuEntries, MenuEntry } from '../../actions/menus';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
@@ -9,17 +10,20 @@ import { request, tellWindow } from '../../backend/backend';
 import { neighbour } from '../../components/tabs';
 import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
 import { features } from '../../features';
-import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
+import { addFavorite, bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
-import { connections } from '../../stores/servers';
+import { activateServer, connections, goToServer } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { popTreeOut, toggleView, view } from '../../stores/view';
 import { setDeafened, setMuted, voice } from '../../stores/voice';
 import { t } from '../../texts';
+import { isJumping } from './jumping';
+import { useShortcuts } from './useShortcuts';
 
 export function MenuBar() {
   const [open, setOpen] = useState<number | null>(null);
+  const [byKeyboard, setByKeyboard] = useState(false); // then the first line is ready to be chosen
   const { active, list } = useStore(connections);
   const saved = useStore(bookmarks);
   const shown = useStore(view);
@@ -39,9 +43,10 @@ export function MenuBar() {
     [
       t('menu.connections'),
       [
-        { label: t('menu.connect'), run: () => run(request('app:open-connect-window')) },
+        { label: t('menu.connect'), keys: 'ctrl+t', run: () => run(request('app:open-connect-window')) },
         {
           label: t('menu.disconnect'),
+          keys: 'ctrl+w',
           disabled: !active,
           run: () => active && disconnect(active.id),
         },
@@ -49,6 +54,25 @@ export function MenuBar() {
           label: t('menu.disconnectAll'),
           disabled: list.length < 2,
           run: () => run(request('connection:disconnect-all')),
+        },
+        '-',
+        ...list.slice(0, 9).map(({ id, label }, i) => ({
+          label,
+          keys: `ctrl+${i + 1}`,
+          checked: id === active?.id,
+          run: () => run(activateServer(id)),
+        })),
+        {
+          label: t('menu.nextServer'),
+          keys: 'ctrl+tab',
+          disabled: list.length < 2,
+          run: () => goToServer(1),
+        },
+        {
+          label: t('menu.previousServer'),
+          keys: 'ctrl+shift+tab',
+          disabled: list.length < 2,
+          run: () => goToServer(-1),
         },
         '-',
         { label: t('menu.quit'), run: () => tellWindow('plugin:window|close') },
@@ -62,6 +86,11 @@ export function MenuBar() {
           run: () => run(connect(bookmark)),
         })),
         ...(saved.length > 0 ? (['-'] as const) : []),
+        {
+          label: t('menu.addFavorite'),
+          disabled: !active || saved.some(({ address }) => address === active.address),
+          run: () => active && run(addFavorite(active)),
+        },
         { label: t('menu.manageFavorites'), run: () => openDialogWindow('favorites') },
       ],
     ],
@@ -87,6 +116,9 @@ export function MenuBar() {
     [
       t('menu.view'),
       [
+        { label: t('menu.jump'), keys: 'ctrl+k', disabled: !active, run: () => isJumping.set(true) },
+        { label: t('menu.find'), keys: 'ctrl+f', disabled: !active, run: () => active?.chat.find() },
+        '-',
         toggle(t('menu.toolbar'), 'showToolbar'),
         toggle(t('menu.serverTabs'), 'showServerTabs'),
         toggle(t('menu.infoPanel'), 'showInfoPanel'),
@@ -115,6 +147,14 @@ export function MenuBar() {
     [t('menu.help'), added('help')],
   ];
 
+  useShortcuts(
+    menus.flatMap(([, entries]) => entries),
+    () => {
+      setByKeyboard(true);
+      setOpen(0);
+    },
+  );
+
   // An open menu covers the whole window unseen, so the titles cannot feel the pointer themselves.
   const titles = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -130,7 +170,10 @@ export function MenuBar() {
 
   // In an open menu the arrow keys also lead to its neighbours.
   function onKeyDown(event: KeyboardEvent): void {
-    if (open !== null) setOpen(neighbour([...menus.keys()], open, event) ?? open);
+    const next = open === null ? undefined : neighbour([...menus.keys()], open, event);
+    if (next === undefined) return;
+    setByKeyboard(true);
+    setOpen(next);
   }
 
   return (
@@ -143,13 +186,16 @@ export function MenuBar() {
             isOpen={open === i}
             onOpenChange={(isOpen) => {
               if (isOpen) refreshBookmarks();
+              setByKeyboard(false);
               setOpen(isOpen ? i : null);
             }}
           >
             <Button className="menu-title">{title}</Button>
             <Popover className="menu-popover" placement="bottom start" offset={2}>
               <div onKeyDown={onKeyDown}>
-                <Menu aria-label={title}>{entries.map(menuEntry)}</Menu>
+                <Menu aria-label={title} {...(byKeyboard && { autoFocus: 'first' })}>
+                  {entries.map(menuEntry)}
+                </Menu>
               </div>
             </Popover>
           </MenuTrigger>
@@ -162,17 +208,19 @@ export function MenuBar() {
 
 function menuEntry(entry: MenuEntry | '-', i: number): ReactNode {
   if (entry === '-') return <Separator key={i} />;
-  const { label, checked, disabled, run: action } = entry;
+  const { label, checked, disabled, keys, run: action } = entry;
   return (
     <MenuItem
       key={i}
       textValue={label}
       isDisabled={disabled}
       onAction={action}
+      aria-keyshortcuts={keys && bindingLabel(keys, '+')}
       aria-label={checked ? t('menu.checked', { label }) : label}
     >
       <span className="menu-check">{checked && <Check size={14} />}</span>
       {label}
+      {keys && <kbd data-keys={bindingLabel(keys, '+')} />}
     </MenuItem>
   );
 }

@@ -13,14 +13,13 @@ export function StatusBar() {
 
 function ServerStatus({ server }: { server: Server }) {
   const { state, info } = useStore(server.status);
+  const people = useStore(server.tree.shape, () => server.tree.clients().length);
   return (
     <>
       <span role="status">{t(`connection.${state}`)}</span>
       <span>{info?.address || server.address}</span>
       {info && state === 'connected' && (
-        <span className="status-end">
-          {t('status.people', { count: info.currentClients, max: info.maxClients })}
-        </span>
+        <span className="status-end">{t('status.people', { count: people, max: info.maxClients })}</span>
       )}
     </>
   );

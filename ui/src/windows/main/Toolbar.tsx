@@ -11,6 +11,7 @@ import {
   Volume2,
 } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { Toolbar as AriaToolbar } from 'react-aria-components';
 import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
 import { request } from '../../backend/backend';
@@ -31,32 +32,34 @@ export function Toolbar() {
     </button>
   );
   return (
-    <div className="toolbar" role="toolbar" aria-label={t('toolbar.label')}>
-      <button className="kq-btn" onClick={() => run(request('app:open-connect-window'))}>
-        <Plug size={15} />
-        {t('toolbar.connect')}
-      </button>
-      {button(t('toolbar.disconnect'), Unplug, () => disconnect(active!.id), !active)}
-      <span className="toolbar-line" />
-      {button(t('toolbar.favorites'), Star, () =>
-        run(request('app:open-dialog-window', { view: 'favorites' })),
-      )}
-      {button(t('toolbar.nickname'), UserRoundPen, () => askNickname(active!), !active)}
-      {button(t('toolbar.sound'), Headphones, () =>
-        run(request('app:open-settings-window', { page: 'playback' })),
-      )}
-      {button(t('toolbar.settings'), Settings, () => run(request('app:open-settings-window', {})))}
-      <span className="toolbar-line" />
-      <RecordButton />
-      <button
-        className="icon-btn"
-        aria-label={t('menu.treeWindow')}
-        title={t('menu.treeWindow')}
-        aria-pressed={channelTreePoppedOut}
-        onClick={() => popTreeOut(!channelTreePoppedOut)}
-      >
-        <PictureInPicture2 size={17} />
-      </button>
+    <div className="toolbar">
+      <AriaToolbar className="toolbar-buttons" aria-label={t('toolbar.label')}>
+        <button className="kq-btn" onClick={() => run(request('app:open-connect-window'))}>
+          <Plug size={15} />
+          {t('toolbar.connect')}
+        </button>
+        {button(t('toolbar.disconnect'), Unplug, () => disconnect(active!.id), !active)}
+        <span className="toolbar-line" />
+        {button(t('toolbar.favorites'), Star, () =>
+          run(request('app:open-dialog-window', { view: 'favorites' })),
+        )}
+        {button(t('toolbar.nickname'), UserRoundPen, () => askNickname(active!), !active)}
+        {button(t('toolbar.sound'), Headphones, () =>
+          run(request('app:open-settings-window', { page: 'playback' })),
+        )}
+        {button(t('toolbar.settings'), Settings, () => run(request('app:open-settings-window', {})))}
+        <span className="toolbar-line" />
+        <RecordButton />
+        <button
+          className="icon-btn"
+          aria-label={t('menu.treeWindow')}
+          title={t('menu.treeWindow')}
+          aria-pressed={channelTreePoppedOut}
+          onClick={() => popTreeOut(!channelTreePoppedOut)}
+        >
+          <PictureInPicture2 size={17} />
+        </button>
+      </AriaToolbar>
       <span className="toolbar-space" />
       {showMasterVolume && <MasterVolume />}
     </div>

@@ -1,10 +1,12 @@
 import { Star } from 'lucide-react';
 import { useState } from 'react';
 import { connect } from '../../actions/connect';
+import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { useOnFocus } from '../../components/useOnFocus';
 import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
+import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { settings } from '../../stores/settings';
@@ -29,6 +31,7 @@ export function Welcome() {
               <DeviceSelect direction="input" />
               <LevelMeter />
             </div>
+            <Surroundings />
           </section>
         )}
         <section className="kq-card">
@@ -46,6 +49,37 @@ export function Welcome() {
           </section>
         )}
       </div>
+    </div>
+  );
+}
+
+// Both are off until somebody wants them: they cost a little of the voice.
+function Surroundings() {
+  const { preferences, change } = useAudioPreferences();
+  if (!preferences) return null;
+  const { noiseSuppressionStrength, echoCancellation } = preferences;
+  const setNoise = (strength: number) =>
+    change({ noiseSuppressionStrength: strength }, request('voice:set-noise-suppression-strength', strength));
+  return (
+    <div className="welcome-surroundings">
+      <label className="check" title={t('welcome.noisyHint')}>
+        <input
+          type="checkbox"
+          checked={noiseSuppressionStrength > 0}
+          onChange={(event) => setNoise(event.target.checked ? 70 : 0)}
+        />
+        {t('welcome.noisy')}
+      </label>
+      <label className="check" title={t('welcome.speakersHint')}>
+        <input
+          type="checkbox"
+          checked={echoCancellation}
+          onChange={({ target: { checked } }) =>
+            change({ echoCancellation: checked }, request('voice:set-echo-cancellation', checked))
+          }
+        />
+        {t('welcome.speakers')}
+      </label>
     </div>
   );
 }

@@ -4,7 +4,7 @@ import { serveTreeWindow } from '../../actions/people';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { features } from '../../features';
-import { type DialogButton, openDialog, run, showNotice } from '../../stores/dialogs';
+import { type DialogButton, dialogs, openDialog, run, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
 import { serverById } from '../../stores/servers';
@@ -34,6 +34,7 @@ export function startMainPageTasks(): void {
   });
   onEvent('connection:on-server-key-changed', askAboutServerKey);
   onEvent('voice:on-whisper-error', ({ message }) => showNotice(translateFailure(message)));
+  watchHostMessages();
   watchQuitQuestion();
   watchConnectLinks();
   sendHotkeys();
@@ -50,6 +51,24 @@ export function startMainPageTasks(): void {
   tellScheme();
   features.forEach(({ start }) => start?.());
   void connectFavorites();
+}
+
+// Messages that a server wants to have confirmed. A reconnect does not ask again.
+function watchHostMessages(): void {
+  const confirmed = new Set<string>();
+  onEvent('connection:on-server-info-changed', ({ serverInfo }) => {
+    const { hostMessage, hostMessageMode, name, address } = serverInfo;
+    const key = `${address} ${hostMessage}`;
+    if (!hostMessage?.trim() || hostMessageMode < 2 || confirmed.has(key)) return;
+    confirmed.add(key);
+    openDialog({
+      title: t('greeting.from', { server: name }),
+      isUnasked: true,
+      text: hostMessage,
+      hasMarkup: true,
+      buttons: [{ label: t('greeting.confirm'), kind: 'primary' }],
+    });
+  });
 }
 
 // The program stays open until the question is answered, also with "no".
@@ -71,19 +90,31 @@ function watchQuitQuestion(): void {
   send('app:confirm-quit', {});
 }
 
-// Links come from web sites: nothing happens before the user has seen where they lead.
+// Control characters and those that turn the writing could make one value look like several.
+const oneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
+const short = (text: string | null): string => oneLine(text ?? '').slice(0, 100);
+
+// Links come from web sites: nothing happens before the user has seen where they lead. One question stands at a time;
+// of those that come meanwhile the last one waits.
+let isAsking = (): boolean => false;
+let waiting: ConnectLink | null = null;
+
 function askConnectLink(link: ConnectLink): void {
+  if (isAsking()) {
+    waiting = link;
+    return;
+  }
   const { address, nickname, defaultChannel, privilegeKey, password, channelPassword } = link;
-  const facts = [
-    t('link.address', { address }),
-    nickname && t('link.nickname', { nickname }),
-    defaultChannel && t('link.channel', { channel: defaultChannel }),
-    privilegeKey && t('link.privilegeKey'),
+  const facts: [string, string][] = [
+    [t('link.nickname'), short(nickname)],
+    [t('link.channel'), short(defaultChannel)],
+    [t('link.address'), oneLine(address)],
   ];
-  openDialog({
+  isAsking = openDialog({
     title: t('link.title'),
     isUnasked: true,
-    text: facts.filter(Boolean).join('\n'),
+    text: privilegeKey ? t('link.privilegeKey') : undefined,
+    facts: facts.filter(([, value]) => value),
     buttons: [
       { label: t('common.cancel') },
       {
@@ -110,6 +141,12 @@ function watchConnectLinks(): void {
   onEvent('app:on-connect-url', (link) => {
     send('app:get-pending-connect-url');
     askConnectLink(link);
+  });
+  dialogs.subscribe(() => {
+    const next = isAsking() ? null : waiting;
+    if (!next) return;
+    waiting = null;
+    askConnectLink(next);
   });
   quietly(request('app:get-pending-connect-url').then((link) => link && askConnectLink(link)));
 }

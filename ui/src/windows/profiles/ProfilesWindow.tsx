@@ -4,6 +4,7 @@ import { Check, ClipboardPaste, Copy, Download, KeyRound, Plus } from 'lucide-re
 import { useState } from 'react';
 import { request } from '../../backend/backend';
 import type { Identity } from '../../backend/identity';
+import { useUnsaved } from '../../components/unsaved';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog, run, showNotice } from '../../stores/dialogs';
@@ -106,6 +107,7 @@ interface DetailsProps {
 function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
   const { id, uniqueId, securityLevel } = identity;
   const [name, setName] = useState(identity.name);
+  useUnsaved(name !== identity.name);
 
   function askDelete(): void {
     openDialog({

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
 import type { Autostart } from '../../backend/app';
+import { Choice } from '../../components/Choice';
 import { Setting, Switch } from '../../components/Setting';
 import { run } from '../../stores/dialogs';
 import { changeSettings, settings } from '../../stores/settings';
@@ -26,27 +27,23 @@ export function GeneralPage() {
     <>
       <section className="kq-card">
         <Setting title={t('settings.language')}>
-          <select
+          <Choice
+            label={t('settings.language')}
             value={currentLanguage()}
-            aria-label={t('settings.language')}
-            onChange={(event) => chooseLanguage(event.target.value)}
-          >
-            {languages.map(({ code, name }) => (
-              <option key={code} value={code} lang={code}>
-                {name}
-              </option>
-            ))}
-          </select>
+            options={languages.map(({ code, name }) => ({ value: code, label: name, language: code }))}
+            onChange={chooseLanguage}
+          />
         </Setting>
         <Setting title={t('settings.colors')}>
-          <select
+          <Choice
+            label={t('settings.colors')}
             value={colorScheme}
-            aria-label={t('settings.colors')}
-            onChange={(event) => changeSettings({ colorScheme: event.target.value as 'dark' | 'light' })}
-          >
-            <option value="dark">{t('settings.dark')}</option>
-            <option value="light">{t('settings.light')}</option>
-          </select>
+            options={[
+              { value: 'dark', label: t('settings.dark') },
+              { value: 'light', label: t('settings.light') },
+            ]}
+            onChange={(scheme) => changeSettings({ colorScheme: scheme })}
+          />
         </Setting>
       </section>
       {autostart?.supported && (

@@ -1,6 +1,7 @@
 import { sendHotkeys } from '../../actions/hotkeys';
 import { request } from '../../backend/backend';
 import type { VoiceActivationMode } from '../../backend/voice';
+import { Choice } from '../../components/Choice';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting, Slider, Switch } from '../../components/Setting';
 import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
@@ -69,20 +70,14 @@ export function MicrophonePage() {
         )}
         {way === 'activation' && (
           <Setting title={t('microphone.mode')}>
-            <select
+            <Choice
+              label={t('microphone.mode')}
               value={voiceActivationMode}
-              aria-label={t('microphone.mode')}
-              onChange={(event) => {
-                const mode = event.target.value as VoiceActivationMode;
-                change({ voiceActivationMode: mode }, request('voice:set-voice-activation-mode', { mode }));
-              }}
-            >
-              {modes.map((mode) => (
-                <option key={mode} value={mode}>
-                  {t(`microphone.mode.${mode}`)}
-                </option>
-              ))}
-            </select>
+              options={modes.map((mode) => ({ value: mode, label: t(`microphone.mode.${mode}`) }))}
+              onChange={(mode) =>
+                change({ voiceActivationMode: mode }, request('voice:set-voice-activation-mode', { mode }))
+              }
+            />
           </Setting>
         )}
         {byVolume && (

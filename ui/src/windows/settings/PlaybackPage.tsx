@@ -1,7 +1,9 @@
+import { Volume2 } from 'lucide-react';
 import { request } from '../../backend/backend';
 import { Slider } from '../../components/Setting';
 import { DeviceSelect } from '../../components/voice/MicrophoneTest';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
+import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 
 export function PlaybackPage() {
@@ -11,6 +13,10 @@ export function PlaybackPage() {
     <>
       <section className="kq-card spacious">
         <DeviceSelect direction="output" />
+        <button className="kq-btn" onClick={() => run(request('voice:play-test-sound'))}>
+          <Volume2 size={15} />
+          {t('playback.test')}
+        </button>
       </section>
       <section className="kq-card">
         <Slider

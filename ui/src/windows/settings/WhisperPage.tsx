@@ -4,6 +4,7 @@ import { bindingLabel, sendHotkeys } from '../../actions/hotkeys';
 import type { WhisperHold } from '../../backend/voice';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting } from '../../components/Setting';
+import { useUnsaved } from '../../components/unsaved';
 import { connections, type Server } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
@@ -89,6 +90,7 @@ interface EditorProps {
 
 function Editor({ hold, server, save, cancel }: EditorProps) {
   const [now, setNow] = useState(hold);
+  useUnsaved(now !== hold);
   const { targetUids, targetChannelIds } = now;
   const count = targetUids.length + targetChannelIds.length;
   const toggle = <T,>(list: T[], item: T): T[] =>

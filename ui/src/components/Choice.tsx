@@ -1,0 +1,42 @@
+import { Check } from 'lucide-react';
+import { Button, ListBox, ListBoxItem, Popover, Select, SelectValue } from 'react-aria-components';
+
+interface ChoiceProps<T extends string> {
+  label: string;
+  value: T;
+  options: { value: T; label: string; language?: string }[];
+  onChange: (value: T) => void;
+  onOpen?: () => void;
+}
+
+// One of several. Its list looks like the menus, which the engine's own cannot.
+export function Choice<T extends string>({ label, value, options, onChange, onOpen }: ChoiceProps<T>) {
+  return (
+    <Select
+      className="select"
+      aria-label={label}
+      selectedKey={`=${value}`} // an empty key would be none
+      onSelectionChange={(key) => key !== null && onChange(String(key).slice(1) as T)}
+      onOpenChange={(open) => open && onOpen?.()}
+    >
+      <Button>
+        <SelectValue>{options.find((option) => option.value === value)?.label}</SelectValue>
+      </Button>
+      <Popover className="menu-popover" offset={4}>
+        <ListBox>
+          {options.map((option) => (
+            <ListBoxItem
+              key={option.value}
+              id={`=${option.value}`}
+              textValue={option.label}
+              lang={option.language}
+            >
+              <span className="menu-check">{option.value === value && <Check size={14} />}</span>
+              <bdi>{option.label}</bdi>
+            </ListBoxItem>
+          ))}
+        </ListBox>
+      </Popover>
+    </Select>
+  );
+}

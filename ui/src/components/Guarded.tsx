@@ -1,0 +1,33 @@
+import { Component, type ComponentType, Fragment, type ReactNode } from 'react';
+import { t } from '../texts';
+
+interface GuardedProps {
+  around?: ComponentType<{ children: ReactNode }>; // what the notice stands in
+  about?: unknown; // what is shown: something else is tried anew
+  children: ReactNode;
+}
+
+// One view that cannot be drawn is replaced by a short notice; everything around it goes on.
+export class Guarded extends Component<GuardedProps, { failed: boolean }> {
+  state = { failed: false };
+  static getDerivedStateFromError = () => ({ failed: true });
+
+  componentDidUpdate({ about }: GuardedProps): void {
+    if (this.state.failed && about !== this.props.about) this.setState({ failed: false });
+  }
+
+  render(): ReactNode {
+    if (!this.state.failed) return this.props.children;
+    const Around = this.props.around ?? Fragment;
+    return (
+      <Around>
+        <p className="hint broken-view" role="alert">
+          {t('common.broken')}{' '}
+          <button className="link-btn" onClick={() => this.setState({ failed: false })}>
+            {t('common.tryAgain')}
+          </button>
+        </p>
+      </Around>
+    );
+  }
+}

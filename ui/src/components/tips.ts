@@ -1,0 +1,43 @@
+// The engine's own tips are yellow, whatever the window looks like. These take the place of every `title`.
+const delay = 500; // milliseconds
+
+export function startTips(): void {
+  const tip = document.createElement('div');
+  tip.className = 'tip';
+  tip.hidden = true;
+  document.body.append(tip);
+  let owner: HTMLElement | null = null;
+  let text = '';
+  let timer = 0;
+
+  function leave(): void {
+    clearTimeout(timer);
+    tip.hidden = true;
+    // It may have got a new one meanwhile.
+    if (owner && !owner.title) owner.title = text;
+    owner = null;
+  }
+  function show(x: number, y: number): void {
+    if (!owner?.isConnected) return;
+    tip.textContent = text;
+    tip.hidden = false;
+    const { width, height } = tip.getBoundingClientRect();
+    const below = y + 20 + height < innerHeight ? y + 20 : y - height - 8;
+    tip.style.transform = `translate(${Math.max(4, Math.min(x, innerWidth - width - 4))}px, ${Math.max(4, below)}px)`;
+  }
+  document.addEventListener('mouseover', ({ target, clientX, clientY }) => {
+    if (owner?.contains(target as Node)) return;
+    leave();
+    const next = (target as Element).closest<HTMLElement>('[title]');
+    if (!next?.title) return;
+    owner = next;
+    text = next.title;
+    next.title = '';
+    let at = [clientX, clientY] as const;
+    next.onmousemove = (event) => void (at = [event.clientX, event.clientY]);
+    timer = window.setTimeout(() => show(...at), delay);
+  });
+  document.documentElement.addEventListener('mouseleave', leave);
+  for (const event of ['mousedown', 'keydown', 'wheel', 'blur'])
+    window.addEventListener(event, leave, { passive: true });
+}

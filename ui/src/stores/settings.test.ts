@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../dev/playedBackend';
+import { readSettings } from './settings';
+
+test('of a damaged file, what can be used is used', () => {
+  const hold = {
+    id: 'a',
+    binding: 'f8',
+    label: 'Team',
+    targetCount: 0,
+    targetUids: [],
+    targetChannelIds: [],
+  };
+  const damaged = {
+    hotkeys: null,
+    people: [],
+    nickname: 7,
+    colorScheme: 'light',
+    whisperHolds: [null, { binding: 'f7' }, hold],
+  };
+  expect(readSettings(damaged)).toMatchObject({
+    hotkeys: [],
+    people: {},
+    nickname: '',
+    colorScheme: 'light',
+    whisperHolds: [hold],
+  });
+});
+
+test('what lay in the old storage is taken over once, and other windows hear of changes', async () => {
+  const backend = playBackend();
+  const old = JSON.stringify({ nickname: 'Mira', lastAddress: 'harbour.example' });
+  vi.stubGlobal('window', { kq: backend.door });
+  vi.stubGlobal('localStorage', { getItem: () => old });
+  const open = async () => {
+    vi.resetModules();
+    const page = await import('./settings');
+    await page.startSettings();
+    return page;
+  };
+  const first = await open();
+  expect(first.settings.get()).toMatchObject({ nickname: 'Mira', lastAddresses: ['harbour.example'] });
+  first.changeSettings({ nickname: 'Ana' });
+  const second = await open();
+  expect(second.settings.get().nickname).toBe('Ana');
+  second.changeSettings({ hotkeys: [{ action: 'main-window', binding: 'f9' }] });
+  await vi.waitFor(() => expect(first.settings.get().hotkeys).toHaveLength(1));
+});

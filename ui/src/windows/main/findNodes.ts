@@ -1,0 +1,15 @@
+import type { ClientNode, FlatChannel } from '../../backend/tree';
+import type { ChannelTree } from '../../stores/channelTree';
+
+// The people and channels whose name has the text in it; those that begin with it come first, people before channels.
+export function findNodes(tree: ChannelTree, text: string, most = 8): (ClientNode | FlatChannel)[] {
+  const wanted = text.trim().toLocaleLowerCase();
+  if (!wanted) return [];
+  const nodes = [
+    ...tree.clients().filter(({ meta }) => !meta.isSelf),
+    ...tree.channels().filter(({ flags }) => !flags.includes('spacer')),
+  ];
+  const places = nodes.map((node) => ({ node, at: node.name.toLocaleLowerCase().indexOf(wanted) }));
+  const starts = places.filter(({ at }) => at === 0);
+  return [...starts, ...places.filter(({ at }) => at > 0)].slice(0, most).map(({ node }) => node);
+}

@@ -1,0 +1,54 @@
+import { useEffect, useRef } from 'react';
+import { keyBinding } from '../../actions/hotkeys';
+import type { MenuEntries } from '../../actions/menus';
+import { settings } from '../../stores/settings';
+
+// The keys that the menus name, and Alt or F10 for the menus themselves. Keys that the user has given a meaning of
+// his own keep it.
+export function useShortcuts(entries: MenuEntries, openMenus: () => void): void {
+  const latest = useRef({ entries, openMenus });
+  latest.current = { entries, openMenus };
+
+  useEffect(() => {
+    let isAltAlone = false;
+    const isBusy = () => document.querySelector('.modal, .menu-popover') !== null;
+
+    function onKeyDown(event: KeyboardEvent): void {
+      isAltAlone =
+        event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
+      if (event.defaultPrevented || isBusy()) return;
+      const keys = keyBinding(event);
+      const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
+      if (entry && entry !== '-') {
+        event.preventDefault();
+        if (!entry.disabled) entry.run?.();
+      } else if (keys === 'f10') {
+        event.preventDefault();
+        latest.current.openMenus();
+      }
+    }
+    function onKeyUp({ key }: KeyboardEvent): void {
+      if (key === 'Alt' && isAltAlone && !isBusy() && !isAltTaken()) latest.current.openMenus();
+      isAltAlone = false;
+    }
+    const forget = () => void (isAltAlone = false);
+    window.addEventListener('keydown', onKeyDown);
+    window.addEventListener('keyup', onKeyUp);
+    window.addEventListener('mousedown', forget);
+    window.addEventListener('blur', forget);
+    return () => {
+      window.removeEventListener('keydown', onKeyDown);
+      window.removeEventListener('keyup', onKeyUp);
+      window.removeEventListener('mousedown', forget);
+      window.removeEventListener('blur', forget);
+    };
+  }, []);
+}
+
+// Whoever talks with the Alt key wants no menu after each sentence.
+function isAltTaken(): boolean {
+  const { pushToTalkKey, hotkeys, whisperHolds } = settings.get();
+  return [pushToTalkKey, ...[...hotkeys, ...whisperHolds].map(({ binding }) => binding)].some((binding) =>
+    /^alt(left|right)?$/.test(binding),
+  );
+}
