@@ -27,6 +27,7 @@
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/engine_start.h"
+#include "desktop/qt/graphics.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/window.h"
@@ -456,11 +457,12 @@ class QtDesktop : public Desktop {
 void prepare_desktop() {
     qInstallMessageHandler(log_qt_message);
     register_schemes();
-    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+    prepare_graphics();
 }
 
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
                                          const Assets& assets, std::filesystem::path data_folder) {
+    choose_graphics();
     EngineStart start;
     return std::make_unique<QtDesktop>(runtime, callbacks, assets, std::move(data_folder));
 }

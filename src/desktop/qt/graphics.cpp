@@ -1,0 +1,57 @@
+#include "desktop/qt/graphics.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <QOffscreenSurface>
+#include <QOpenGLContext>
+#include <QOpenGLFunctions>
+#include <QQuickWindow>
+
+namespace kq {
+namespace {
+
+// What programs draw with, by the names of the kernel, of one maker's own driver, and of a Linux within
+// Windows. Only a look: loading OpenGL to hear that nobody is there takes longer than all the rest of the
+// start.
+bool has_graphics_card() {
+    return !QDir("/dev/dri").entryList({"renderD*"}, QDir::System).isEmpty() ||
+           QFile::exists("/dev/nvidia0") || QFile::exists("/dev/dxg");
+}
+
+// The context is there in any case, so that the question costs nothing.
+bool is_played_by_processor(QOpenGLContext* context) {
+    QOffscreenSurface surface;
+    surface.create();
+    if (!context || !context->makeCurrent(&surface)) return true;
+    auto name = reinterpret_cast<const char*>(context->functions()->glGetString(GL_RENDERER));
+    auto renderer = QString::fromUtf8(name).toLower();
+    context->doneCurrent();
+    for (auto player : {"llvmpipe", "softpipe", "swrast", "software rasterizer", "swiftshader"})
+        if (renderer.contains(player)) return true;
+    return false;
+}
+
+void draw_without_opengl() {
+    QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+}
+
+bool user_has_chosen() {
+    return qEnvironmentVariableIsSet("QT_QUICK_BACKEND");
+}
+
+}  // namespace
+
+void prepare_graphics() {
+    if (has_graphics_card() || user_has_chosen())
+        QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);  // the web engine draws into the windows'
+    else
+        draw_without_opengl();
+}
+
+void choose_graphics() {
+    if (!QCoreApplication::testAttribute(Qt::AA_ShareOpenGLContexts) || user_has_chosen()) return;
+    if (is_played_by_processor(QOpenGLContext::globalShareContext())) draw_without_opengl();
+}
+
+}  // namespace kq
