@@ -102,6 +102,7 @@ int main(int argc, char** argv) {
     look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);
+    shell.set_microphone_switch([&] { set_input_muted(tabs, true); });
 
     runtime.spawn(shell.register_with_desktop(assets.read(program_icon).value_or("")));
     runtime.spawn(shell.start(arguments));

@@ -78,11 +78,11 @@ struct WindowEvent {
         lost_focus,
         close_requested,  // only of windows with keep_on_close; all others close by themselves
         destroyed,        // exactly once
-        page_loaded,      // also after a reload
-        page_died,        // the page's process has crashed, or it no longer reacts to a close request
-        title_changed,    // text = the page's title, "" when it has none
-        popout_opened,    // `window` is the new one
-        outside_link,     // text = an address that does not belong to our pages and was not followed
+        page_loaded,      // and shows something; also after a reload
+        page_died,  // it has crashed, no longer reacts, or shows nothing any more; it is loaded again, once
+        title_changed,  // text = the page's title, "" when it has none
+        popout_opened,  // `window` is the new one
+        outside_link,   // text = an address that does not belong to our pages and was not followed
     };
     Kind kind;
     std::string window;
@@ -104,9 +104,9 @@ struct WindowChange {
     std::optional<bool> fullscreen;
     std::optional<bool> always_on_top;
     std::optional<bool> keep_on_close;  // the user's close request only becomes an event
-    bool focus = false;
-    bool close = false;       // as if the user had closed it: keep_on_close counts
-    bool attention = false;   // flashes in the taskbar until it has the focus
+    bool focus = false;                 // comes to the front; a page that has died is loaded again
+    bool close = false;                 // as if the user had closed it: keep_on_close counts
+    bool attention = false;             // flashes in the taskbar until it has the focus
     bool start_move = false;  // the pointer drags the window from now on; edges resize it by themselves
     bool operator==(const WindowChange&) const = default;
 };

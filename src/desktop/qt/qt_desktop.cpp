@@ -360,7 +360,8 @@ class QtDesktop : public Desktop {
             runtime.post([this, event = std::move(event)] { callbacks.window_event(event); });
     }
 
-    // A page that dies again soon after it was loaded anew stays dead.
+    // A page that dies again soon after it was loaded anew waits until somebody brings its window to the
+    // front.
     void revive(const std::string& label) {
         log_warning("[main] the page has died in window " + label);
         Time now = Clock::now();
@@ -368,7 +369,7 @@ class QtDesktop : public Desktop {
         if (now - last < seconds(30)) return;
         last = now;
         QTimer::singleShot(500, qApp, [this, label] {
-            if (Window* window = find(label)) window->reload();
+            if (Window* window = find(label)) window->load_again();
         });
     }
 

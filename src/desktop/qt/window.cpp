@@ -5,7 +5,6 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QMouseEvent>
-#include <QTimer>
 #include <QWebEngineFullScreenRequest>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineSettings>
@@ -20,7 +19,6 @@ namespace {
 
 constexpr int edge_width = 5;
 constexpr int corner_width = 14;
-constexpr seconds patience_with_page{3};
 
 Qt::Edges edges_at(QPoint point, QSize size) {
     int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
@@ -150,14 +148,11 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
             .position = wanted.position,
             .background = wanted.background});
 
-    connect(page, &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
-        if (succeeded) tell(WindowEvent::Kind::page_loaded);
-    });
+    page_watch = new PageWatch(this, !wanted.outside,
+                               {.there = [this] { tell(WindowEvent::Kind::page_loaded); },
+                                .gone = [this] { tell(WindowEvent::Kind::page_died); }});
     connect(page, &QWebEnginePage::titleChanged, this, [this](const QString& title) {
         tell(WindowEvent::Kind::title_changed, names_address(title, url()) ? "" : title);
-    });
-    connect(page, &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
-        if (status != QWebEnginePage::NormalTerminationStatus) tell(WindowEvent::Kind::page_died);
     });
     connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
 }
@@ -176,6 +171,10 @@ void Window::connect_page(Runtime& runtime, const DesktopCallbacks& callbacks) {
 
 void Window::load_page() {
     load(wanted.outside ? QUrl(text(wanted.page)) : own_page(wanted.page));
+}
+
+void Window::load_again() {
+    page_watch->load_again();
 }
 
 void Window::belong_to(Window* owner) {
@@ -225,6 +224,7 @@ void Window::change(const WindowChange& change) {
     set_state(Qt::WindowFullScreen, change.fullscreen);
     if (change.visible) setVisible(*change.visible);
     if (change.focus) {
+        if (page_watch->is_gone()) page_watch->load_again();
         raise();
         activateWindow();
     }
@@ -260,11 +260,7 @@ void Window::closeEvent(QCloseEvent* event) {
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
     // Whoever answers the request may count on the page, so a page that hangs must be told from a slow user.
-    auto alive = std::make_shared<bool>(false);
-    page()->runJavaScript("1", [alive](const QVariant&) { *alive = true; });
-    QTimer::singleShot(patience_with_page, this, [this, alive] {
-        if (!*alive) tell(WindowEvent::Kind::page_died);
-    });
+    page_watch->expect_answer();
 }
 
 bool Window::event(QEvent* event) {

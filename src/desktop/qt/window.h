@@ -4,6 +4,7 @@
 #include <QWebEngineView>
 
 #include "desktop/qt/page_bridge.h"
+#include "desktop/qt/page_watch.h"
 
 namespace kq {
 
@@ -18,6 +19,7 @@ class Window : public QWebEngineView {
 
     void connect_page(Runtime& runtime, const DesktopCallbacks& callbacks);  // its way to the program
     void load_page();
+    void load_again();  // also a page that is gone
     void belong_to(Window* owner);
     void open();
 
@@ -40,6 +42,7 @@ class Window : public QWebEngineView {
     WindowOptions wanted;
     Report report;
     PageBridge* page_bridge = nullptr;
+    PageWatch* page_watch = nullptr;
     QColor background;
     bool keep_on_close = false;
     bool closing = false;

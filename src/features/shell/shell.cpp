@@ -21,7 +21,12 @@ void answer_later(Runtime& runtime, Task<T> task, auto answer) {
 }  // namespace
 
 Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, std::string browser_version)
-    : router(router_), windows(windows_), links(windows_), quit(windows_), page_commands(windows_, links) {
+    : router(router_),
+      windows(windows_),
+      links(windows_),
+      quit(windows_),
+      lost_page(windows_, quit),
+      page_commands(windows_, links) {
     add_application_requests(router, windows, quit, links, std::move(browser_version));
     add_file_requests(router, windows.runtime, windows.desktop);
     add_menu_requests(router, windows.desktop);
@@ -73,6 +78,7 @@ Task<> Shell::register_with_desktop(std::string icon_png) {
 
 void Shell::follow_window_event(const WindowEvent& event) {
     quit.follow_window_event(event);
+    lost_page.follow_window_event(event);
     page_commands.follow_window_event(event);
     if (event.kind == WindowEvent::Kind::destroyed || event.kind == WindowEvent::Kind::page_died)
         for (const std::string& channel : farewells)

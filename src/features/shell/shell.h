@@ -1,6 +1,7 @@
 #pragma once
 
 #include "features/shell/application_requests.h"
+#include "features/shell/lost_page.h"
 #include "features/shell/page_commands.h"
 
 namespace kq {
@@ -22,6 +23,8 @@ class Shell {
 
     // A request that is made in the name of every page that closes or dies, since it can no longer say so.
     void add_farewell(std::string channel) { farewells.push_back(std::move(channel)); }
+    // What silences the user when the page is gone that he would do it with.
+    void set_microphone_switch(std::function<void()> close) { lost_page.close_microphone = std::move(close); }
 
   private:
     void follow_window_event(const WindowEvent& event);
@@ -30,6 +33,7 @@ class Shell {
     Windows& windows;
     ConnectLinks links;
     Quit quit;
+    LostPage lost_page;
     PageCommands page_commands;
     std::vector<std::string> farewells;
 };

@@ -89,6 +89,33 @@ TEST_F(ShellTest, ClosingAlwaysWorks) {
     EXPECT_TRUE(desktop.has_quit);
 }
 
+TEST_F(ShellTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
+    int closed = 0;
+    shell.set_microphone_switch([&] { ++closed; });
+    start();
+    // It comes back by itself, as after most crashes.
+    tell(Kind::page_died);
+    runtime.run_for(seconds(2));
+    tell(Kind::page_loaded);
+    runtime.run_for(seconds(10));
+    EXPECT_EQ(closed, 0);
+    EXPECT_TRUE(desktop.messages.empty());
+
+    desktop.chosen_button = "Load again";
+    desktop.changes.clear();
+    tell(Kind::page_died);
+    runtime.run_for(seconds(10));
+    EXPECT_EQ(closed, 1);
+    ASSERT_EQ(desktop.changes.size(), 1);
+    EXPECT_TRUE(desktop.changes[0].second.focus);  // which loads it
+    tell(Kind::page_loaded);
+
+    desktop.chosen_button = "Quit";
+    tell(Kind::page_died);
+    runtime.run_for(seconds(10));
+    EXPECT_TRUE(desktop.has_quit);
+}
+
 TEST_F(ShellTest, ClosingWithoutALiveTabDoesNotAsk) {
     start();
     tell(Kind::close_requested, "settings");

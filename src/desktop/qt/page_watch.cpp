@@ -1,0 +1,78 @@
+#include "desktop/qt/page_watch.h"
+
+#include <QPointer>
+#include <csignal>
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::milliseconds patience = 8s, patience_of_user = 3s;
+
+// Our pages fill this element; other pages have none.
+constexpr char shows_something[] = "document.getElementById('root')?.childElementCount !== 0";
+
+}  // namespace
+
+PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
+    : QObject(window), window(window), is_ours(is_ours), report(std::move(report)) {
+    timer.setSingleShot(true);
+    connect(&timer, &QTimer::timeout, this, &PageWatch::look);
+    connect(window->page(), &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
+        if (!succeeded) return;
+        state = State::loading;
+        silence = {};
+        if (this->is_ours)
+            look();
+        else
+            set_state(State::there);
+    });
+    connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
+        reacts = true;  // what is loaded next does
+        if (std::exchange(loads_at_end, false))
+            this->window->reload();
+        else if (status != QWebEnginePage::NormalTerminationStatus)
+            set_state(State::gone);
+    });
+}
+
+void PageWatch::set_state(State next) {
+    if (std::exchange(state, next) == next) return;
+    if (next == State::there) report.there();
+    if (next == State::gone) report.gone();
+}
+
+// Time is counted in looks: a machine that was asleep has not been waiting for the page.
+void PageWatch::look() {
+    if (state == State::gone) return;
+    if (silence >= patience) return set_state(State::gone);
+    auto pause = state == State::loading ? 200ms : 2000ms;
+    timer.start(pause);
+    if (state == State::there && (!window->isVisible() || window->isMinimized())) return;
+    silence += pause;
+    reacts = false;
+    window->page()->runJavaScript(shows_something, [self = QPointer(this)](const QVariant& answer) {
+        if (!self || !answer.isValid()) return;
+        self->reacts = true;
+        if (!answer.toBool()) return;
+        self->silence = {};
+        self->set_state(State::there);
+        if (!self->timer.isActive()) self->timer.start(2s);  // it has come back by itself
+    });
+}
+
+void PageWatch::expect_answer() {
+    if (state != State::there) return;
+    silence = patience - patience_of_user;
+    look();
+}
+
+void PageWatch::load_again() {
+    qint64 process = window->page()->renderProcessPid();
+    if (reacts || process <= 0) return window->reload();
+    loads_at_end = true;  // a page that hangs would never hear of it
+    ::kill(pid_t(process), SIGKILL);
+}
+
+}  // namespace kq

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QTimer>
+#include <QWebEngineView>
+#include <chrono>
+#include <functional>
+
+namespace kq {
+
+// Notices when a window's page is gone: it has crashed, no longer reacts, or shows nothing any more. Pages
+// from outside are only seen to crash; the rest is their own affair.
+class PageWatch : public QObject {
+  public:
+    struct Report {
+        std::function<void()> there;  // it was loaded, also once more, and shows something
+        std::function<void()> gone;
+    };
+    PageWatch(QWebEngineView* window, bool is_ours, Report report);
+
+    bool is_gone() const { return state == State::gone; }
+    void expect_answer();  // the user waits for the page: it has less time to react
+    void load_again();
+
+  private:
+    enum class State { loading, there, gone };
+    void look();
+    void set_state(State next);
+
+    QWebEngineView* window;
+    bool is_ours;
+    Report report;
+    QTimer timer;
+    State state = State::loading;
+    std::chrono::milliseconds silence{};  // since it last showed something
+    bool reacts = true;
+    bool loads_at_end = false;  // of its process
+};
+
+}  // namespace kq

@@ -1,0 +1,47 @@
+// Whatever happens to the main window's page, nobody is heard against his will, and the user can go on or leave.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+const title = 'Talvori KQ';
+
+test('without its page the microphone closes, and the desktop asks', async (t) => {
+  const server = await startServer(t);
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
+  await ipc(main, 'voice:set-muted', false);
+
+  // The page itself also tries once to help a window that came up empty.
+  await main.evaluate(() => sessionStorage.setItem('talvori.window.mountReloaded', '1'));
+  const clear = () => main.evaluate(() => document.getElementById('root').replaceChildren());
+  const question = () =>
+    until('the question', () => {
+      const [, box] = program.windows().filter((each) => each.title === title);
+      return box;
+    }, 30_000);
+  const answer = (...keys) => execFileSync('xdotool', ['key', '--delay', '100', ...keys]);
+
+  // The first time the page is loaded again, and all is as before.
+  const loaded = new Promise((done) => main.once('load', done));
+  await clear();
+  await loaded;
+  await main.waitForSelector('.app-shell');
+  assert.equal((await ipc(main, 'voice:get-state')).muted, false);
+
+  await clear();
+  await question();
+  assert.match(program.output, /the microphone is closed/);
+  answer('Return'); // "Load again"
+  await main.waitForSelector('.app-shell');
+  assert.equal((await ipc(main, 'voice:get-state')).muted, true);
+
+  main.evaluate(() => { for (;;); }).catch(() => {});
+  await question();
+  answer('Tab', 'Return'); // "Quit"
+  assert.equal(await program.exit, 0);
+});
