@@ -34,7 +34,8 @@ struct WindowOptions {
     std::optional<Position> position;  // of the outer frame; none = the window manager decides
     std::string background;
     bool native_frame = false;
-    bool visible = true;  // a window that opens visible takes the focus
+    bool visible = true;
+    bool takes_focus = true;  // when it comes up
     bool maximizable = true;
     bool minimizable = true;
     std::string owner;  // label of the window it belongs to; empty = none

@@ -118,6 +118,7 @@ class Window::Page : public QWebEnginePage {
 Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
     : wanted(std::move(options)), report(std::move(report)) {
     setAttribute(Qt::WA_DeleteOnClose);
+    setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
     Qt::WindowFlags flags = Qt::Window;
     if (!wanted.native_frame) {
         flags |= Qt::FramelessWindowHint;  // any hint about buttons would bring the frame back
@@ -186,7 +187,7 @@ void Window::belong_to(Window* owner) {
 void Window::open() {
     show();
     raise();
-    activateWindow();
+    if (wanted.takes_focus) activateWindow();
 }
 
 void Window::change(const WindowChange& change) {

@@ -12,6 +12,7 @@ namespace {
 constexpr char poke_window[] = "poke-received";
 constexpr std::size_t most_pokes = 50;
 constexpr std::int64_t repeat_ms = 1999;
+constexpr seconds pause{5};
 
 std::string first_filled(std::string text, std::string otherwise) {
     return trim(text).empty() ? std::move(otherwise) : std::move(text);
@@ -19,15 +20,35 @@ std::string first_filled(std::string text, std::string otherwise) {
 
 struct Pokes {
     std::vector<Json> list;  // the newest first
+    Time rest{};             // until then the window does not come up again
+    bool wait = false;       // to be shown, for that
 };
 
-Task<> create_poke_window(Windows& windows, bool owned_by_main, bool hidden) {
+Task<> create_poke_window(Windows& windows, bool owned_by_main) {
     auto request = window_request(poke_window);
     request.owned_by_main = owned_by_main;
-    request.hidden = hidden;
+    request.hidden = true;
+    request.takes_focus = false;
     request.only_closable = true;
     CO_TRY(co_await open_window(windows, std::move(request)));
     windows.desktop.change_window(poke_window, {.keep_on_close = true});
+    co_return Result<>();
+}
+
+// Above all others, but whoever is writing somewhere goes on writing there. And not at every poke: one who
+// pokes without end would not let the user put the window away.
+Task<> show_poke_window(Windows& windows) {
+    auto& pokes = windows.of<Pokes>();
+    if (std::exchange(pokes.wait, true)) co_return Result<>();
+    co_await windows.runtime.sleep_until(pokes.rest);
+    pokes.wait = false;
+    if (pokes.list.empty()) co_return Result<>();
+    pokes.rest = windows.runtime.now() + pause;
+    windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
+                                                .visible = true,
+                                                .minimized = false,
+                                                .always_on_top = true,
+                                                .attention = true});
     co_return Result<>();
 }
 
@@ -67,21 +88,16 @@ Task<> open_poke_window(Windows& windows, const IpcRequest& request) {
         send_to_window(windows, poke_window, "app:on-poke-received-updated", pokes);
     } else {
         auto main = co_await windows.desktop.window_state("main");
-        CO_TRY(co_await create_poke_window(windows, main && main->visible && !main->minimized, false));
+        CO_TRY(co_await create_poke_window(windows, main && main->visible && !main->minimized));
     }
-    windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
-                                                .visible = true,
-                                                .minimized = false,
-                                                .always_on_top = true,
-                                                .focus = true,
-                                                .attention = true});
+    windows.runtime.spawn(show_poke_window(windows));
     co_return Result<>();
 }
 
 // Hidden, for a fast first poke.
 Task<> prepare_poke_window(Windows& windows) {
     if (windows.open.contains(poke_window)) co_return Result<>();
-    if (auto created = co_await create_poke_window(windows, false, true); !created)
+    if (auto created = co_await create_poke_window(windows, false); !created)
         log_warning("[poke] prewarm failed: " + created.error().text);
     co_return Result<>();
 }

@@ -84,6 +84,7 @@ Task<> open_window(Windows& windows, WindowRequest request) {
                           .minimum_size = request.kind.minimum,
                           .background = std::string(request.kind.background),
                           .visible = !request.hidden,
+                          .takes_focus = request.takes_focus,
                           .maximizable = !request.only_closable,
                           .minimizable = !request.only_closable};
     if (screen) options.position = centred(*screen, request.kind.size);

@@ -60,6 +60,7 @@ struct WindowRequest {
     bool retitle_if_open = false;
     bool owned_by_main = false;
     bool hidden = false;
+    bool takes_focus = true;     // when it comes up
     bool only_closable = false;  // neither to be minimised nor to be maximised
 };
 

@@ -238,8 +238,13 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     tell(Kind::close_requested, "poke-received");
     EXPECT_FALSE(desktop.states["poke-received"].visible);
     EXPECT_EQ(ask("app:get-poke-received-list"), Json::array());
+    // It comes back a little later, and never takes the keyboard.
+    const Time closed = runtime.now();
     poke(1, "again");
+    EXPECT_EQ(runtime.now() - closed, seconds(5));
     EXPECT_TRUE(desktop.states["poke-received"].visible);
+    EXPECT_FALSE(desktop.windows["poke-received"].takes_focus);
+    EXPECT_FALSE(desktop.states["poke-received"].focused);
 }
 
 TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterTheProgramsEnd) {
