@@ -1,9 +1,12 @@
 // Builds the parts and connects them.
 
 #include <QtWebEngineCore/qtwebenginecoreglobal.h>
+#include <unistd.h>
 
 #include <QApplication>
+#include <QMessageBox>
 #include <cstdlib>
+#include <cstring>
 #include <future>
 #include <iostream>
 #include <memory>
@@ -12,6 +15,7 @@
 #include "base/build_info.h"
 #include "base/log_file.h"
 #include "base/settings.h"
+#include "base/translations.h"
 #include "connection/connections.h"
 #include "connection/server_address.h"
 #include "connection/server_nicknames.h"
@@ -44,17 +48,31 @@ void run_and_wait(Runtime& runtime, Task<> task) {
     done.get_future().wait();
 }
 
+// Says why, also to those who have no terminal.
+int fail_to_start(int argc, char** argv, const std::string& reason) {
+    std::cerr << reason << '\n';
+    if (std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY")) {
+        prepare_desktop();
+        QApplication application(argc, argv);
+        QMessageBox::critical(nullptr, QString::fromUtf8(product_name), QString::fromStdString(reason));
+    }
+    return 1;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     const fs::path data = data_dir();
     const std::vector<std::string> arguments(argv + 1, argv + argc);
-    SingleInstance instance(session_folder().value_or(data), arguments);
+    if (::access(data.c_str(), W_OK | X_OK) != 0)
+        return fail_to_start(argc, argv,
+                             lookup_translation("start.noFolder", {{"folder", data.string()},
+                                                                   {"reason", std::strerror(errno)}}));
+    SingleInstance instance(session_place(data), arguments);
     if (instance.role == SingleInstance::Role::handed_over) return 0;
-    if (instance.role == SingleInstance::Role::no_answer) {
-        std::cerr << "Talvori KQ is running already, but does not answer.\n";
-        return 1;
-    }
+    if (instance.role == SingleInstance::Role::no_answer)
+        return fail_to_start(argc, argv, lookup_translation("start.noAnswer"));
+    remove_unfinished_files(data);
 
     LogFile log(data, std::getenv("TALVORI_KQ_LOG") != nullptr);  // who asks for records sees them, too
     Runtime runtime;
@@ -72,7 +90,9 @@ int main(int argc, char** argv) {
     Windows windows{runtime, *desktop, events, tabs, data};
     Shell shell(router, callbacks, windows, qWebEngineChromiumVersion());
     instance.listen([&](std::vector<std::string> handed_over) {
-        runtime.post([&, handed_over] { shell.start_again(handed_over); });
+        std::promise<bool> taken;
+        runtime.post([&] { taken.set_value(shell.start_again(handed_over)); });
+        return taken.get_future().get();
     });
 
     auto audio = make_audio_system();
@@ -110,6 +130,7 @@ int main(int argc, char** argv) {
 
     std::thread runtime_thread([&] { runtime.run(); });
     int code = application->exec();
+    instance.stop_listening();
     run_and_wait(runtime, voice.recording.finish());
     run_and_wait(runtime, leave_all_servers(connections));
     runtime.stop();

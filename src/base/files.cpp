@@ -8,7 +8,10 @@
 #include <cerrno>
 #include <chrono>
 #include <mutex>
+#include <optional>
+#include <regex>
 #include <system_error>
+#include <vector>
 
 #include "base/log.h"
 
@@ -42,6 +45,32 @@ Result<> keep_aside(const fs::path& file) {
     }
 }
 
+// Without `rights` the file gets those that the user's new files have.
+Result<> replace_file(const fs::path& file, std::string_view content, std::optional<mode_t> rights) {
+    static std::atomic<unsigned> counter{0};
+    fs::path beside = file;
+    beside += ".new-" + std::to_string(::getpid()) + "-" + std::to_string(counter++);
+    int error = 0;
+    {
+        const int how = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
+        Descriptor output{::open(beside.c_str(), how, rights ? 0600 : 0666)};
+        if (output.number < 0) return system_error(errno);
+        if (rights && ::fchmod(output.number, *rights) != 0) error = errno;
+        while (!content.empty() && !error) {
+            auto count = ::write(output.number, content.data(), content.size());
+            if (count >= 0)
+                content.remove_prefix(std::size_t(count));
+            else if (errno != EINTR)
+                error = errno;
+        }
+        if (!error && ::fdatasync(output.number) != 0) error = errno;
+    }
+    if (!error && ::rename(beside.c_str(), file.c_str()) != 0) error = errno;
+    if (!error) return {};
+    ::unlink(beside.c_str());
+    return system_error(error);
+}
+
 }  // namespace
 
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
@@ -64,27 +93,30 @@ Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
     }
 }
 
+Result<> write_document(const fs::path& file, std::string_view content) {
+    std::error_code error;
+    fs::path target = fs::canonical(file, error);  // fails for a new file, and for a link that leads nowhere
+    struct stat info{};
+    if (error || ::stat(target.c_str(), &info) != 0) return replace_file(file, content, {});
+    if (!S_ISREG(info.st_mode)) return system_error(EINVAL);
+    return replace_file(target, content, info.st_mode & 0777);
+}
+
 Result<> write_file(const fs::path& file, std::string_view content) {
-    static std::atomic<unsigned> counter{0};
-    fs::path beside = file;
-    beside += ".new-" + std::to_string(::getpid()) + "-" + std::to_string(counter++);
-    int error = 0;
-    {
-        Descriptor output{::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
-        if (output.number < 0) return system_error(errno);
-        while (!content.empty() && !error) {
-            auto count = ::write(output.number, content.data(), content.size());
-            if (count >= 0)
-                content.remove_prefix(std::size_t(count));
-            else if (errno != EINTR)
-                error = errno;
-        }
-        if (!error && ::fdatasync(output.number) != 0) error = errno;
+    return replace_file(file, content, 0600);
+}
+
+void remove_unfinished_files(const fs::path& folder) {
+    static const std::regex unfinished(R"(.+\.new-(\d+)-\d+)");
+    const std::string own = std::to_string(::getpid());
+    std::error_code error;
+    std::vector<fs::path> found;
+    for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
+        std::smatch parts;
+        const std::string name = file->path().filename();
+        if (std::regex_match(name, parts, unfinished) && parts[1] != own) found.push_back(file->path());
     }
-    if (!error && ::rename(beside.c_str(), file.c_str()) != 0) error = errno;
-    if (!error) return {};
-    ::unlink(beside.c_str());
-    return system_error(error);
+    for (const fs::path& file : found) fs::remove(file, error);
 }
 
 Json read_json_file(const fs::path& folder, std::string_view name) {

@@ -20,6 +20,13 @@ Result<std::string> read_file(const fs::path& file, std::uint64_t limit = 64 << 
 // only.
 Result<> write_file(const fs::path& file, std::string_view content);
 
+// The same for a file of the user's that he has chosen a place for: links lead on, and rights stay as they
+// are or become the usual ones.
+Result<> write_document(const fs::path& file, std::string_view content);
+
+// Removes what write_file had begun in this folder when its process was killed.
+void remove_unfinished_files(const fs::path& folder);
+
 // null when the file is missing, unreadable or no JSON.
 Json read_json_file(const fs::path& folder, std::string_view name);
 

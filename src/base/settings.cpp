@@ -1,5 +1,6 @@
 #include "base/settings.h"
 
+#include <fmt/format.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -61,9 +62,13 @@ fs::path config_folder() {
     return folder.is_absolute() ? folder : home_folder() / ".config";
 }
 
-std::optional<fs::path> session_folder() {
-    fs::path folder = folder_from("XDG_RUNTIME_DIR");
-    return folder.is_absolute() ? std::optional(folder) : std::nullopt;
+fs::path session_place(const fs::path& data_dir) {
+    const fs::path session = folder_from("XDG_RUNTIME_DIR");
+    struct stat folder{}, data{};
+    bool is_private = session.is_absolute() && ::stat(session.c_str(), &folder) == 0 &&
+                      S_ISDIR(folder.st_mode) && folder.st_uid == ::geteuid() && (folder.st_mode & 077) == 0;
+    if (!is_private || ::stat(data_dir.c_str(), &data) != 0) return data_dir / "talvori-kq";
+    return session / fmt::format("talvori-kq-{:x}-{:x}", data.st_dev, data.st_ino);
 }
 
 Json load_settings(const fs::path& data_dir) {

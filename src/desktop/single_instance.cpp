@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 5s;
+constexpr auto patience = 10s;  // who ends says good-bye to all servers first
 constexpr std::size_t most_bytes = 1 << 20;
 
 sockaddr_un address_of(const std::string& name) {
@@ -47,8 +47,8 @@ std::string read_all(int socket) {
 
 }  // namespace
 
-SingleInstance::SingleInstance(const fs::path& folder, const std::vector<std::string>& arguments) {
-    std::string name = folder / "talvori-kq";
+SingleInstance::SingleInstance(const fs::path& place, const std::vector<std::string>& arguments) {
+    const std::string name = place;
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
         if (take_place(name + ".lock")) {
@@ -69,10 +69,15 @@ SingleInstance::SingleInstance(const fs::path& folder, const std::vector<std::st
 }
 
 SingleInstance::~SingleInstance() {
+    stop_listening();
+    if (lock >= 0) close(lock);
+}
+
+void SingleInstance::stop_listening() {
+    if (door < 0) return;
     shutdown(door, SHUT_RDWR);  // ends the waiting in accept
     if (listener.joinable()) listener.join();
-    if (door >= 0) close(door);
-    if (lock >= 0) close(lock);
+    close(std::exchange(door, -1));
 }
 
 // The lock ends with the process, whatever end that takes.
@@ -93,7 +98,7 @@ bool SingleInstance::hand_over(const std::string& name, const std::vector<std::s
     return taken;
 }
 
-void SingleInstance::listen(std::function<void(std::vector<std::string>)> second_start) {
+void SingleInstance::listen(std::function<bool(std::vector<std::string>)> second_start) {
     listener = std::thread([this, second_start = std::move(second_start)] {
         for (int guest; (guest = accept4(door, nullptr, nullptr, SOCK_CLOEXEC)) >= 0; close(guest)) {
             limit_waiting(guest, 1s);
@@ -102,8 +107,7 @@ void SingleInstance::listen(std::function<void(std::vector<std::string>)> second
             std::vector<std::string> texts;
             for (const Json& argument : *arguments)
                 if (argument.is_string()) texts.push_back(argument);
-            second_start(std::move(texts));
-            send(guest, "taken", 5, MSG_NOSIGNAL);
+            if (second_start(std::move(texts))) send(guest, "taken", 5, MSG_NOSIGNAL);
         }
     });
 }

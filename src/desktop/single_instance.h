@@ -9,13 +9,13 @@
 
 namespace kq {
 
-// The program runs once per user. The first start keeps the place until it ends; a later one hands its
-// arguments over to it.
+// The program runs once for each place where it keeps its data. The first start keeps the place until it
+// ends; a later one hands its arguments over to it.
 class SingleInstance {
   public:
-    // Takes the place, or gives the arguments to who has it; waits a few seconds for one who is just coming
-    // or going. `folder` belongs to the user alone.
-    SingleInstance(const fs::path& folder, const std::vector<std::string>& arguments);
+    // Takes the place, or gives the arguments to who has it; waits for one who is just coming or going.
+    // `place` is the beginning of file names, in a folder that belongs to the user alone.
+    SingleInstance(const fs::path& place, const std::vector<std::string>& arguments);
     ~SingleInstance();
     SingleInstance(const SingleInstance&) = delete;
 
@@ -23,8 +23,9 @@ class SingleInstance {
     Role role = Role::no_answer;
 
     // Only the first: hears of later starts, also of those since it took the place. Called on a thread of its
-    // own.
-    void listen(std::function<void(std::vector<std::string> arguments)> second_start);
+    // own. A start that is not taken, since this one is about to end, waits for the place.
+    void listen(std::function<bool(std::vector<std::string> arguments)> second_start);
+    void stop_listening();
 
   private:
     bool take_place(const std::string& name);

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "base/files.h"
@@ -102,6 +105,34 @@ TEST(Files, WhatIsNoPlainFileOrTooLargeIsRefused) {
     EXPECT_FALSE(read_file(folder.path));
     EXPECT_FALSE(read_file("/dev/zero"));
     EXPECT_FALSE(write_file(folder.path / "missing" / "a", "x"));
+}
+
+TEST(Files, ADocumentKeepsItsLinkAndItsRights) {
+    TemporaryFolder folder;
+    auto rights = [&](const char* name) { return int(fs::status(folder.path / name).permissions()); };
+    const mode_t mask = ::umask(022);
+    ASSERT_TRUE(write_document(folder.path / "new", "1"));
+    ::umask(mask);
+    EXPECT_EQ(rights("new"), 0644);
+    fs::permissions(folder.path / "new", fs::perms(0640));
+    fs::create_symlink("new", folder.path / "link");
+    ASSERT_TRUE(write_document(folder.path / "link", "2"));
+    EXPECT_TRUE(fs::is_symlink(folder.path / "link"));
+    EXPECT_EQ(read_file(folder.path / "new"), "2");
+    EXPECT_EQ(rights("new"), 0640);
+    EXPECT_FALSE(write_document("/dev/null", "3"));
+}
+
+TEST(Files, WhatKilledProcessesLeftIsRemovedAndNothingElse) {
+    TemporaryFolder folder;
+    const auto own = "a.json.new-" + std::to_string(::getpid()) + "-1";
+    for (std::string name : {"a.json", "a.json.new-1-0", "identities.json.new-99999-12", "a.new-x-1"})
+        std::ofstream(folder.path / name) << "{}";
+    std::ofstream(folder.path / own) << "{}";
+    remove_unfinished_files(folder.path);
+    std::set<std::string> left;
+    for (auto& entry : fs::directory_iterator(folder.path)) left.insert(entry.path().filename());
+    EXPECT_EQ(left, (std::set<std::string>{"a.json", "a.new-x-1", own}));
 }
 
 }  // namespace

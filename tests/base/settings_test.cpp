@@ -47,6 +47,18 @@ TEST(Settings, DataFolderIsPrivate) {
     ::unsetenv("XDG_DATA_HOME");
 }
 
+TEST(Settings, EachDataFolderHasItsOwnPlaceAndOnlyInPrivate) {
+    TemporaryFolder session, one, two;
+    ::setenv("XDG_RUNTIME_DIR", session.path.c_str(), 1);
+    EXPECT_EQ(session_place(one.path).parent_path(), session.path);
+    EXPECT_EQ(session_place(one.path), session_place(one.path / "."));
+    EXPECT_NE(session_place(one.path), session_place(two.path));
+    fs::permissions(session.path, fs::perms(0755));
+    EXPECT_EQ(session_place(one.path).parent_path(), one.path);
+    ::unsetenv("XDG_RUNTIME_DIR");
+    EXPECT_EQ(session_place(one.path).parent_path(), one.path);
+}
+
 TEST(Settings, ServiceWithoutAddressIsNotAsked) {
     Services services =
         read_services({{"services", {{"forum", " https://forum.example.org// "}, {"news", 5}}}});

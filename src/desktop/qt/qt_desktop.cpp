@@ -20,6 +20,8 @@
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
 #include <csignal>
+#include <cstdlib>
+#include <iostream>
 #include <map>
 
 #include "base/build_info.h"
@@ -98,6 +100,9 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     static constexpr LogLevel levels[] = {LogLevel::debug, LogLevel::warning, LogLevel::error,
                                           LogLevel::error, LogLevel::info};
     log_record({levels[type], context.category ? context.category : "qt", message.toStdString()});
+    if (type != QtFatalMsg || QGuiApplication::primaryScreen()) return;
+    std::cerr << lookup_translation("start.noScreen") << '\n';
+    std::_Exit(1);  // Qt would only abort
 }
 
 int end_signals[2];  // a pipe: signal handlers may do little more than write

@@ -75,7 +75,7 @@ void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop) {
         CO_TRY(co_await runtime.on_pool([payload = std::move(request.payload)]() -> Result<> {
             auto bytes = read_bytes(payload);
             if (!bytes) return fail("Keine Daten");
-            return write_file(text_at(payload, "path"), *bytes);
+            return write_document(text_at(payload, "path"), *bytes);
         }));
         co_return nullptr;
     });

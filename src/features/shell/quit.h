@@ -14,6 +14,7 @@ class Quit {
     void request();
     void answer(bool quit);
     void leave();  // without asking
+    bool is_leaving() const { return leaving; }
 
     void follow_window_event(const WindowEvent& event);
 

@@ -63,9 +63,11 @@ Task<> Shell::start(std::vector<std::string> arguments) {
     co_return Result<>();
 }
 
-void Shell::start_again(const std::vector<std::string>& arguments) {
+bool Shell::start_again(const std::vector<std::string>& arguments) {
+    if (quit.is_leaving()) return false;
     links.accept(arguments);
     windows.runtime.spawn(focus_main_window(windows));
+    return true;
 }
 
 Task<> Shell::register_with_desktop(std::string icon_png) {

@@ -16,8 +16,8 @@ class Shell {
 
     // Opens the windows. Started at login it may stay in the tray.
     Task<> start(std::vector<std::string> arguments);
-    // A second start has handed over to this one.
-    void start_again(const std::vector<std::string>& arguments);
+    // A second start hands over to this one; not when it is about to end.
+    bool start_again(const std::vector<std::string>& arguments);
     // Gives the program its place in the desktop's menu, and leads connect links to it.
     Task<> register_with_desktop(std::string icon_png);
 
