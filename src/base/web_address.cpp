@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include <QUrl>
+#include <QUrlQuery>
 #include <cstring>
 
 #include "base/text.h"
@@ -45,6 +46,23 @@ std::optional<std::string> outside_web_address(std::string_view text) {
     auto host = address.host(QUrl::FullyEncoded).toLower().toStdString();
     if (host.empty() || is_this_computer(host)) return {};
     if (address.path().isEmpty()) address.setPath("/");
+    return address.toEncoded().toStdString();
+}
+
+std::string address_host(std::string_view text) {
+    return parse(text).host().toStdString();
+}
+
+std::optional<std::string> plain_mail_address(std::string_view text) {
+    QUrl address = parse(text);
+    if (address.scheme() != "mailto" || !address.path().contains('@')) return {};
+    QUrlQuery plain;
+    for (auto& [name, value] : QUrlQuery(address).queryItems(QUrl::FullyEncoded)) {
+        auto key = name.toLower();
+        if ((key == "subject" || key == "body") && !plain.hasQueryItem(key)) plain.addQueryItem(key, value);
+    }
+    address.setFragment({});
+    address.setQuery(plain.isEmpty() ? QString() : plain.toString(QUrl::FullyEncoded));
     return address.toEncoded().toStdString();
 }
 

@@ -14,4 +14,10 @@ std::string address_scheme(std::string_view text);
 // computer, whatever their spelling: programs that listen here trust who reaches them.
 std::optional<std::string> outside_web_address(std::string_view text);
 
+std::string address_host(std::string_view text);  // as a reader knows it: "münchen.example"
+
+// A mail address with subject and text at most, since mail programs also attach files, hide recipients and so
+// on when a link says so; none for what is no mail address.
+std::optional<std::string> plain_mail_address(std::string_view text);
+
 }  // namespace kq

@@ -84,6 +84,7 @@ struct WindowEvent {
         title_changed,  // text = the page's title, "" when it has none
         popout_opened,  // `window` is the new one
         outside_link,   // text = an address that does not belong to our pages and was not followed
+        link_preview,   // text = an outside address that the user wants to see within the program
     };
     Kind kind;
     std::string window;

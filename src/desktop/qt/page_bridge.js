@@ -57,8 +57,8 @@ async function sendFile(program, id, bytes) {
 }
 
 const call = (method, name, value) => new Promise((resolve, reject) => {
-    const [file = '', bytes] =
-        Object.entries(value ?? {}).find(([, member]) => member instanceof Uint8Array) ?? [];
+    const members = typeof value === 'object' ? Object.entries(value ?? {}) : [];  // a text has one for each letter
+    const [file = '', bytes] = members.find(([, member]) => member instanceof Uint8Array) ?? [];
     const text = JSON.stringify(file ? {...value, [file]: null} : value ?? null);
     const id = visit + ++calls;
     waiting.set(id, {resolve, reject});

@@ -8,9 +8,7 @@
 #include <QDesktopServices>
 #include <QFileDialog>
 #include <QLibraryInfo>
-#include <QMenu>
 #include <QMessageBox>
-#include <QPixmap>
 #include <QPushButton>
 #include <QScreen>
 #include <QSocketNotifier>
@@ -31,6 +29,7 @@
 #include "desktop/qt/engine_start.h"
 #include "desktop/qt/graphics.h"
 #include "desktop/qt/main_thread.h"
+#include "desktop/qt/menus.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/window.h"
 #include "runtime/reply.h"
@@ -41,12 +40,6 @@ namespace {
 template <class T>
 using Awaitable = boost::asio::awaitable<T>;
 
-QPixmap picture(const std::string& png) {
-    QPixmap image;
-    image.loadFromData(reinterpret_cast<const uchar*>(png.data()), static_cast<uint>(png.size()));
-    return image;
-}
-
 Screen screen_record(const QScreen& screen) {
     return {screen.name().toStdString(),
             position_of(screen.geometry().topLeft()),
@@ -54,46 +47,6 @@ Screen screen_record(const QScreen& screen) {
             position_of(screen.availableGeometry().topLeft()),
             size_of(screen.availableGeometry().size()),
             screen.devicePixelRatio()};
-}
-
-// Like the menus that pages draw. The system's own style has no edge that shows on a dark window.
-QString menu_style(const QPalette& colours) {
-    QColor text = colours.color(QPalette::Text);
-    return QString(
-               "QMenu { background: %1; border: 1px solid %2; padding: 4px }"
-               "QMenu::item { padding: 5px 22px 5px 26px; border-radius: 5px }"
-               "QMenu::item:selected:enabled { background: %3; color: %4 }"
-               "QMenu::item:disabled { color: %5 }"
-               "QMenu::separator { background: %2; height: 1px; margin: 4px 6px }")
-        .arg(colours.color(QPalette::Window).name(),
-             QString("rgba(%1, %2, %3, 15%)").arg(text.red()).arg(text.green()).arg(text.blue()),
-             colours.color(QPalette::Highlight).name(), colours.color(QPalette::HighlightedText).name(),
-             colours.color(QPalette::Disabled, QPalette::Text).name());
-}
-
-void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
-               const std::function<void(std::string)>& chosen) {
-    for (const MenuItem& item : items) {
-        if (item.separator) {
-            menu.addSeparator();
-            continue;
-        }
-        QString label = text(item.label).replace('&', "&&");
-        QAction* action;
-        if (item.submenu.empty()) {
-            action = menu.addAction(label);
-            QObject::connect(action, &QAction::triggered, [chosen, id = item.id] { chosen(id); });
-        } else {
-            QMenu* submenu = menu.addMenu(label);
-            submenu->setPalette(menu.palette());
-            fill_menu(*submenu, item.submenu, chosen);
-            action = submenu->menuAction();
-        }
-        action->setEnabled(item.enabled);
-        action->setCheckable(item.checked.has_value());
-        action->setChecked(item.checked.value_or(false));
-        if (!item.icon_png.empty()) action->setIcon(picture(item.icon_png));
-    }
 }
 
 void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
@@ -203,6 +156,7 @@ class QtDesktop : public Desktop {
         auto record = QString::fromStdString(
             json_text({{"channel", std::move(event.channel)}, {"args", std::move(event.args)}}));
         on_main_thread([this, record, only = std::move(event.window)] {
+            if (!has_had_page) return early.push_back({record, only});
             for (auto& [label, window] : windows)
                 if (window->bridge() && (only.empty() || only == label)) window->bridge()->deliver(record);
         });
@@ -279,13 +233,8 @@ class QtDesktop : public Desktop {
             [this, label = std::move(label), items = std::move(items), position](auto answer) {
                 Window* window = find(label);
                 if (!window) return;
-                auto* menu = new QMenu(window);
-                menu->setStyleSheet(menu_style(window->palette()));
-                menu->setPalette(window->palette());
+                QMenu* menu = make_menu(window);
                 fill_menu(*menu, items, [answer](std::string id) { answer(std::move(id)); });
-                // The menu hides before it tells what was chosen; without an answer by then there was no
-                // choice.
-                QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
                 menu->popup(window->mapToGlobal(pixels(position)));
             });
     }
@@ -388,7 +337,12 @@ class QtDesktop : public Desktop {
         if (find(options.label)) return "window " + options.label + " exists already";
         Window* window =
             add_window(options, options.outside ? outside_profile(options.data_folder) : own_profile.get());
-        if (!options.outside) window->connect_page(runtime, callbacks);
+        if (!options.outside) {
+            window->connect_page(runtime, callbacks);
+            has_had_page = true;
+            for (auto& [record, only] : std::exchange(early, {}))
+                if (only.empty() || only == options.label) window->bridge()->deliver(record);
+        }
         if (options.popouts)
             window->open_popout = [this, look = options.popouts](QWebEngineNewWindowRequest& request) {
                 open_popout(*look, request);
@@ -456,6 +410,8 @@ class QtDesktop : public Desktop {
     std::unique_ptr<TrayIcon> tray;
     QTranslator qt_texts;
     int popout_count = 0;
+    bool has_had_page = false;
+    std::vector<std::pair<QString, std::string>> early;  // events from before, each with the window it is for
 };
 
 }  // namespace

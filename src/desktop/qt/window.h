@@ -33,10 +33,12 @@ class Window : public QWebEngineView {
   protected:
     bool event(QEvent* event) override;
     bool eventFilter(QObject* receiver, QEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
 
   private:
     class Page;
+    void place(const WindowChange& change);
     void tell(WindowEvent::Kind kind, const QString& text = {});
 
     WindowOptions wanted;

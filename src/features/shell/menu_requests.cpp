@@ -31,8 +31,9 @@ void add_menu_requests(Router& router, Desktop& desktop) {
     router.add("context-menu:show", [&desktop](IpcRequest& request) -> Task<Json> {
         Position position{number_at(request.payload, "x").value_or(0),
                           number_at(request.payload, "y").value_or(0)};
-        auto chosen =
-            co_await desktop.popup_menu(request.window, read_items(request.payload, "items"), position);
+        auto items = read_items(request.payload, "items");
+        if (items.empty()) co_return nullptr;
+        auto chosen = co_await desktop.popup_menu(request.window, std::move(items), position);
         co_return chosen && !chosen->empty() ? Json(*chosen) : Json();
     });
 }

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "base/web_address.h"
 #include "features/windows/video_popouts.h"
 
@@ -17,6 +18,25 @@ std::string for_log(std::string_view address) {
 
 std::string without_fragment(const std::string& address) {
     return address.substr(0, address.find('#'));
+}
+
+struct MailQuestion {
+    bool is_open = false;
+};
+
+// A page needs no click to follow a link.
+Task<> offer_mail(Windows& windows, std::string address) {
+    if (std::exchange(windows.of<MailQuestion>().is_open, true)) co_return Result<>();
+    auto open = lookup_translation("textMenu.openLink");
+    auto receiver = address.substr(0, address.find('?')).substr(std::string_view("mailto:").size());
+    auto chosen = co_await windows.desktop.show_message(
+        {.window = browser,
+         .title = "Browser",
+         .text = lookup_translation("links.mail", {{"address", receiver}}),
+         .buttons = {open, lookup_translation("common.cancel")}});
+    windows.of<MailQuestion>().is_open = false;
+    if (chosen == open) open_outside(windows.desktop, address);
+    co_return Result<>();
 }
 
 // An address that it does not show is no error.
@@ -52,30 +72,33 @@ Task<> show_web_page(Windows& windows, std::string text) {
     co_return opened;
 }
 
-// A link by which the page of a window wants to leave.
-void follow_link(Windows& windows, std::string address) {
-    auto scheme = address_scheme(address);
-    if (scheme == "mailto") {
-        open_outside(windows.desktop, address);
-    } else if (scheme == "http" || scheme == "https") {
-        windows.runtime.spawn([&windows, address]() -> Task<> {
-            if (auto shown = co_await show_web_page(windows, address); !shown)
-                log_warning("[url-preview] " + shown.error().text);
-            co_return Result<>();
-        });
-    } else if (!scheme.empty()) {
-        log_warning("[links] blocked " + scheme + ": link");
-    }
+void preview_link(Windows& windows, std::string address) {
+    windows.runtime.spawn([&windows, address]() -> Task<> {
+        if (auto shown = co_await show_web_page(windows, address); !shown)
+            log_warning("[url-preview] " + shown.error().text);
+        co_return Result<>();
+    });
 }
 
-// The same for the browser window's page.
+// After the host first, which the page cannot choose.
+void name_browser(Windows& windows, std::string title) {
+    windows.runtime.spawn([&windows, title = std::string(trim(title))]() -> Task<> {
+        auto state = co_await windows.desktop.window_state(browser);
+        auto host = state ? address_host(state->address) : "";
+        if (host.empty()) host = "Browser";
+        windows.desktop.change_window(browser, {.title = title.empty() ? host : host + ": " + title});
+        co_return Result<>();
+    });
+}
+
+// A link by which the page in it wants to leave.
 void follow_browser_link(Windows& windows, std::string address) {
     if (auto accepted = outside_web_address(address))
         windows.desktop.change_window(browser, {.address = *accepted});
-    else if (auto scheme = address_scheme(address); scheme == "mailto")
-        open_outside(windows.desktop, address);
+    else if (auto mail = plain_mail_address(address))
+        windows.runtime.spawn(offer_mail(windows, *mail));
     else
-        log_warning("[url-preview] blocked navigation to " + scheme + ": link");
+        log_warning("[url-preview] blocked navigation to " + address_scheme(address) + ": link");
 }
 
 }  // namespace
@@ -84,8 +107,10 @@ void open_outside(Desktop& desktop, std::string_view address) {
     address = trim(address);
     auto scheme = address_scheme(address);
     std::error_code ignored;
-    if (scheme == "http" || scheme == "https" || scheme == "mailto" ||
-        (address.starts_with('/') && fs::is_directory(address, ignored)))
+    if (auto mail = plain_mail_address(address))
+        desktop.open_with_system(*mail);
+    else if (scheme == "http" || scheme == "https" ||
+             (address.starts_with('/') && fs::is_directory(address, ignored)))
         desktop.open_with_system(std::string(address));
     else
         log_warning("[open-external] blocked " + for_log(address) + " link");
@@ -94,15 +119,12 @@ void open_outside(Desktop& desktop, std::string_view address) {
 void add_links(Router& router, Windows& windows) {
     windows.follow([&windows](const WindowEvent& event) {
         using Kind = WindowEvent::Kind;
+        if (event.kind == Kind::link_preview) preview_link(windows, event.text);
         if (event.window == browser) {
             if (event.kind == Kind::outside_link) follow_browser_link(windows, event.text);
-            if (event.kind == Kind::title_changed) {
-                auto title = trim(event.text);
-                windows.desktop.change_window(browser,
-                                              {.title = title.empty() ? "Browser" : std::string(title)});
-            }
+            if (event.kind == Kind::title_changed) name_browser(windows, event.text);
         } else if (event.kind == Kind::outside_link && !is_video_popout(event.window)) {
-            follow_link(windows, event.text);
+            open_outside(windows.desktop, event.text);
         }
     });
     router.add("app:open-url-preview", [&windows](IpcRequest& request) -> Task<Json> {

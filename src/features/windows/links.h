@@ -6,11 +6,11 @@
 
 namespace kq {
 
-// Where links lead that are not ours: web pages into the program's own browser window, mail addresses to the
-// mail program, everything else nowhere. The browser window has no way to the program.
+// Where links lead: to the user's own browser, mail program or file manager, or into the preview, a browser
+// window that has no way to the program.
 void add_links(Router& router, Windows& windows);
 
-// http, https and mail addresses and folders; nothing that the system might run.
+// http, https and mail addresses and folders only; nothing that the system might run.
 void open_outside(Desktop& desktop, std::string_view address);
 
 }  // namespace kq

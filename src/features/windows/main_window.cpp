@@ -7,7 +7,7 @@
 namespace kq {
 namespace {
 
-constexpr Size main_minimum{900, 540};
+constexpr Size main_minimum{720, 540};
 
 }  // namespace
 

@@ -184,7 +184,7 @@ TEST_F(WindowsTest, MainWindowStaysLargeEnough) {
     run(open_main_window(windows));
     EXPECT_FALSE(desktop.states["main"].visible);
     for (auto [before, after] :
-         {std::pair{Size{340, 700}, Size{1280, 700}}, {{1000, 300}, {1000, 540}}, {{950, 600}, {950, 600}}}) {
+         {std::pair{Size{340, 700}, Size{1280, 700}}, {{1000, 300}, {1000, 540}}, {{750, 600}, {750, 600}}}) {
         desktop.states["main"].size = before;
         ask("app:set-main-window-layout-mode");
         EXPECT_EQ(desktop.states["main"].size, after);
@@ -349,8 +349,13 @@ TEST_F(WindowsTest, DescriptionTravelsToTheOtherPages) {
     EXPECT_EQ(ask("app:get-channel-description-window-state"), nullptr);
 }
 
-TEST_F(WindowsTest, LinksLeaveThroughTheBrowserWindowOrNotAtAll) {
-    tell(Kind::outside_link, "main", "HTTPS://Example.org");
+TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
+    tell(Kind::outside_link, "main", "https://example.org/");
+    EXPECT_EQ(std::exchange(desktop.opened_with_system, {}),
+              std::vector<std::string>{"https://example.org/"});
+    EXPECT_FALSE(desktop.windows.contains("url-preview"));
+
+    tell(Kind::link_preview, "main", "HTTPS://Example.org");
     ASSERT_TRUE(desktop.windows.contains("url-preview"));
     const WindowOptions& browser = desktop.windows["url-preview"];
     EXPECT_TRUE(browser.outside);
@@ -360,10 +365,13 @@ TEST_F(WindowsTest, LinksLeaveThroughTheBrowserWindowOrNotAtAll) {
     EXPECT_FALSE(browser.may_load("http://127.0.0.1:8080/"));
     EXPECT_FALSE(browser.may_load("file:///etc/passwd"));
 
-    tell(Kind::outside_link, "settings", "https://example.org/#part");
+    tell(Kind::link_preview, "settings", "https://example.org/#part");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");  // loaded again
     tell(Kind::outside_link, "url-preview", "https://example.org/next");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
+
+    tell(Kind::title_changed, "url-preview", " Your bank ");
+    EXPECT_EQ(desktop.states["url-preview"].title, "example.org: Your bank");
 
     log.clear();
     tell(Kind::outside_link, "url-preview", "file:///etc/passwd");
@@ -372,15 +380,23 @@ TEST_F(WindowsTest, LinksLeaveThroughTheBrowserWindowOrNotAtAll) {
     tell(Kind::outside_link, "channel-video-1", "https://example.org/");
     EXPECT_EQ(ask("app:open-url-preview", "http://LOCALHOST./secret"), ok);
     EXPECT_EQ(ask("app:open-url-preview", {{"url", "no link"}}), ok);
-    EXPECT_EQ(log, (std::vector<std::string>{"[url-preview] blocked navigation to file: link",
-                                             "[links] blocked ftp: link", "[url-preview] blocked http: link",
-                                             "[url-preview] blocked invalid link"}));
+    EXPECT_EQ(log, (std::vector<std::string>{
+                       "[url-preview] blocked navigation to file: link", "[open-external] blocked ftp: link",
+                       "[open-external] blocked invalid link", "[url-preview] blocked http: link",
+                       "[url-preview] blocked invalid link"}));
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
 
-    tell(Kind::outside_link, "url-preview", "mailto:a@example.org");
-    tell(Kind::outside_link, "main", "mailto:b@example.org");
+    // Mail is written with the user's consent, and nothing goes along that he has not seen.
+    const std::string mail =
+        "mailto:a@example.org?attach=/etc/passwd&Subject=Hi%20you&bcc=b@example.org&body=x";
+    tell(Kind::outside_link, "url-preview", mail);
+    ASSERT_EQ(desktop.messages.size(), 1);
+    EXPECT_TRUE(desktop.messages[0].text.contains(" a@example.org"));
+    EXPECT_TRUE(desktop.opened_with_system.empty());
+    desktop.chosen_button = desktop.messages[0].buttons[0];
+    tell(Kind::outside_link, "url-preview", mail);
     EXPECT_EQ(desktop.opened_with_system,
-              (std::vector<std::string>{"mailto:a@example.org", "mailto:b@example.org"}));
+              std::vector<std::string>{"mailto:a@example.org?subject=Hi%20you&body=x"});
 }
 
 TEST_F(WindowsTest, PageErrorsCannotForgeLogLines) {

@@ -83,6 +83,7 @@ declare module './channels' {
       Ok,
     ];
     'app:open-url-preview': [{ url: string }, Ok];
+    'app:open-external': [string, null];
     'app:open-channel-tree-window': [null, Ok];
     'app:close-channel-tree-window': [null, Ok];
     'app:get-channel-tree-popout-state': [null, { open: boolean }];

@@ -22,7 +22,7 @@ export function Markup({ text, isLog = false, isStop = true, onClient }: MarkupP
 
 export function openLink(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
-  run(request('app:open-url-preview', { url: event.currentTarget.href }));
+  run(request('app:open-external', event.currentTarget.href));
 }
 
 interface PiecesProps {

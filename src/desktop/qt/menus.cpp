@@ -1,0 +1,106 @@
+#include "desktop/qt/menus.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QWebEngineContextMenuRequest>
+#include <QWebEnginePage>
+
+#include "base/translations.h"
+#include "desktop/qt/conversions.h"
+
+namespace kq {
+namespace {
+
+// Like the menus that pages draw. The system's own style has no edge that shows on a dark window.
+QString menu_style(const QPalette& colours) {
+    QColor text = colours.color(QPalette::Text);
+    return QString(
+               "QMenu { background: %1; border: 1px solid %2; padding: 4px }"
+               "QMenu::item { padding: 5px 22px 5px 26px; border-radius: 5px }"
+               "QMenu::item:selected:enabled { background: %3; color: %4 }"
+               "QMenu::item:disabled { color: %5 }"
+               "QMenu::separator { background: %2; height: 1px; margin: 4px 6px }")
+        .arg(colours.color(QPalette::Window).name(),
+             QString("rgba(%1, %2, %3, 15%)").arg(text.red()).arg(text.green()).arg(text.blue()),
+             colours.color(QPalette::Highlight).name(), colours.color(QPalette::HighlightedText).name(),
+             colours.color(QPalette::Disabled, QPalette::Text).name());
+}
+
+}  // namespace
+
+QPixmap picture(const std::string& png) {
+    QPixmap image;
+    image.loadFromData(reinterpret_cast<const uchar*>(png.data()), static_cast<uint>(png.size()));
+    return image;
+}
+
+QMenu* make_menu(QWidget* window) {
+    auto* menu = new QMenu(window);
+    menu->setStyleSheet(menu_style(window->palette()));
+    menu->setPalette(window->palette());
+    // It hides before it tells what was chosen: whoever waits has no answer by then when nothing was.
+    QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
+    return menu;
+}
+
+void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
+               const std::function<void(std::string)>& chosen) {
+    for (const MenuItem& item : items) {
+        if (item.separator) {
+            menu.addSeparator();
+            continue;
+        }
+        QString label = text(item.label).replace('&', "&&");
+        QAction* action;
+        if (item.submenu.empty()) {
+            action = menu.addAction(label);
+            QObject::connect(action, &QAction::triggered, [chosen, id = item.id] { chosen(id); });
+        } else {
+            QMenu* submenu = menu.addMenu(label);
+            submenu->setPalette(menu.palette());
+            fill_menu(*submenu, item.submenu, chosen);
+            action = submenu->menuAction();
+        }
+        action->setEnabled(item.enabled);
+        action->setCheckable(item.checked.has_value());
+        action->setChecked(item.checked.value_or(false));
+        if (!item.icon_png.empty()) action->setIcon(picture(item.icon_png));
+    }
+}
+
+void fill_text_menu(QMenu& menu, QWebEnginePage* page, const QWebEngineContextMenuRequest& clicked,
+                    const LinkChoices& link) {
+    auto add = [&](const char* label, auto action) {
+        return menu.addAction(text(lookup_translation(label)), std::move(action));
+    };
+    QUrl address = clicked.linkUrl();
+    bool is_web_page = address.scheme() == "http" || address.scheme() == "https";
+    if (is_web_page || address.scheme() == "mailto") {
+        add("textMenu.openLink", [link, name = address.toString(QUrl::FullyEncoded)] { link.open(name); });
+        if (is_web_page)
+            add("textMenu.previewLink",
+                [link, name = address.toString(QUrl::FullyEncoded)] { link.preview(name); });
+        add("textMenu.copyLink", [address] {
+            QGuiApplication::clipboard()->setText(address.toString(
+                address.scheme() == "mailto" ? QUrl::RemoveScheme | QUrl::RemoveQuery : QUrl::FullyEncoded));
+        });
+        menu.addSeparator();
+    }
+
+    using Flags = QWebEngineContextMenuRequest;
+    auto edit = [&](const char* label, QWebEnginePage::WebAction action, Flags::EditFlag possible) {
+        add(label, [page, action] {
+            page->triggerAction(action);
+        })->setEnabled(clicked.editFlags().testFlag(possible));
+    };
+    if (clicked.isContentEditable()) edit("textMenu.cut", QWebEnginePage::Cut, Flags::CanCut);
+    if (clicked.isContentEditable() || !clicked.selectedText().isEmpty())
+        edit("textMenu.copy", QWebEnginePage::Copy, Flags::CanCopy);
+    if (clicked.isContentEditable()) {
+        edit("textMenu.paste", QWebEnginePage::Paste, Flags::CanPaste);
+        menu.addSeparator();
+        edit("textMenu.selectAll", QWebEnginePage::SelectAll, Flags::CanSelectAll);
+    }
+}
+
+}  // namespace kq
