@@ -27,7 +27,9 @@ export function MenuBar() {
   const { active, list } = useStore(connections);
   const saved = useStore(bookmarks);
   const shown = useStore(view);
-  const voiceState = useStore(voice);
+  // Not the whole state: that changes with every word, and the menus are costly to build.
+  const muted = useStore(voice, (state) => state?.muted ?? false);
+  const deafened = useStore(voice, (state) => state?.deafened ?? false);
   const { colorScheme } = useStore(settings);
 
   const toggle = (label: string, part: Parameters<typeof toggleView>[0]): MenuEntry => ({
@@ -99,13 +101,13 @@ export function MenuBar() {
       [
         {
           label: t('menu.muteMicrophone'),
-          checked: voiceState?.muted ?? false,
-          run: () => run(setMuted(!voiceState?.muted)),
+          checked: muted,
+          run: () => run(setMuted(!muted)),
         },
         {
           label: t('menu.muteSound'),
-          checked: voiceState?.deafened ?? false,
-          run: () => run(setDeafened(!voiceState?.deafened)),
+          checked: deafened,
+          run: () => run(setDeafened(!deafened)),
         },
         '-',
         { label: t('menu.changeNickname'), disabled: !active, run: () => active && askNickname(active) },
