@@ -1,5 +1,6 @@
-// Where links lead: web pages into the one preview window, mail to the system, all else nowhere.
+// Where links lead: into the user's own browser and mail program, or into the one preview window; all else nowhere.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -36,11 +37,20 @@ test('links', async (t) => {
   const refusals = (count) => until('the refusal', () => program.output.split('] blocked ').length > count);
   let preview;
 
-  await t.test('of our pages open in the preview, one after the other', async () => {
-    await follow(main, `${site.address}one`);
-    const { id } = await program.window('Page one');
-    await follow(main, `${site.address}two`, '_blank');
-    assert.equal((await program.window('Page two')).id, id);
+  await t.test("of our pages open in the user's browser", async () => {
+    const links = [`${site.address}one`, `${site.address}two`];
+    await follow(main, links[0]);
+    await until('the first', () => system.opened().length === 1);
+    await follow(main, links[1], '_blank');
+    await until('the second', () => system.opened().length === 2);
+    assert.deepEqual(system.opened(), links);
+  });
+
+  await t.test('open in the preview when the user wants it, one after the other', async () => {
+    await ipc(main, 'app:open-url-preview', { url: `${site.address}one` });
+    const { id } = await program.window('elsewhere.example: Page one');
+    await ipc(main, 'app:open-url-preview', { url: `${site.address}two` });
+    assert.equal((await program.window('elsewhere.example: Page two')).id, id);
     preview = await program.pageAt(`${site.address}two`);
     await arrives(preview, `${site.address}two`);
   });
@@ -48,15 +58,15 @@ test('links', async (t) => {
   await t.test('of the preview stay in it', async () => {
     await follow(preview, `${site.address}three`, '_blank');
     await arrives(preview, `${site.address}three`);
-    await program.window('Page three');
+    await program.window('elsewhere.example: Page three');
     await follow(preview, `${site.address}untitled`);
     await arrives(preview, `${site.address}untitled`);
-    await program.window('Browser');
+    await program.window('elsewhere.example');
     await until('two windows and no more', () => program.windows().length === 2);
   });
 
-  await t.test('never lead to this computer, not even by a detour', async () => {
-    await follow(main, site.local);
+  await t.test('of the preview never lead to this computer, not even by a detour', async () => {
+    await ipc(main, 'app:open-url-preview', { url: site.local });
     await refusals(1);
     await follow(preview, site.local);
     await refusals(2);
@@ -69,8 +79,20 @@ test('links', async (t) => {
     await follow(main, 'ssh://example.org');
     await refusals(4);
     await follow(main, 'mailto:ada@example.org');
-    await until('the mail program', () => system.opened().length > 0);
-    assert.deepEqual(system.opened(), ['mailto:ada@example.org']);
+    await until('the mail program', () => system.opened().length > 2);
+    assert.equal(system.opened()[2], 'mailto:ada@example.org');
+  });
+
+  await t.test('of the preview start no program by themselves, not even in a frame', async () => {
+    await preview.evaluate(() => {
+      for (const link of ['ssh://example.org', 'mailto:ada@example.org'])
+        document.body.append(Object.assign(document.createElement('iframe'), { src: link }));
+    });
+    await follow(preview, 'mailto:ada@example.org?attach=/etc/passwd');
+    await until('the question', () => program.windows().length === 3);
+    execFileSync('xdotool', ['key', 'Escape']);
+    await until('no question', () => program.windows().length === 2);
+    assert.equal(system.opened().length, 3);
   });
 
   await t.test("open their program with the user's settings, not those of our web engine", () => {

@@ -91,11 +91,11 @@ const kinds = (site) => [
   row('poke-received', [420, 148], text('poke.receivedTitle'), { payload: { message: 'Hi', timestamp: 1 } }),
   row('updater', [540, 620], text('menu.help.checkUpdates')),
   row('profile-create', [480, 280], text('profileCreate.windowTitle')),
-  row('url-preview', [1100, 720], 'Page one', {
+  row('url-preview', [1100, 720], 'elsewhere.example: Page one', {
     channel: 'app:open-url-preview',
     payload: { url: `${site.address}one` },
     address: `${site.address}one`,
-    again: { payload: { url: `${site.address}two` }, address: `${site.address}two`, title: 'Page two' },
+    again: { payload: { url: `${site.address}two` }, address: `${site.address}two`, title: 'elsewhere.example: Page two' },
   }),
 ];
 
