@@ -17,7 +17,7 @@ using LinkTime = std::chrono::steady_clock::time_point;
 namespace failure {
 constexpr std::string_view silence = "silence";        // the other side does not answer
 constexpr std::string_view server_key = "server-key";  // the server is not the one that we know
-}
+}  // namespace failure
 
 // What a link wants from the one who drives it. The rule: after every call on a link, take its output, send
 // the datagrams, look at what arrived, and call tick() again no later than `wake_at`.

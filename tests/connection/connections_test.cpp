@@ -270,7 +270,7 @@ TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
     auto tab = connect();
     line = "wireless";
     runtime.run_for(10s);
-    EXPECT_EQ(tab->session.connect_count, 1u);  // the line still holds
+    EXPECT_EQ(tab->of<Logins>().count, 1);  // the line still holds
     server->restart();
     line = "none";
     runtime.run_for(3500ms);

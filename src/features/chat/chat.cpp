@@ -1,9 +1,9 @@
 #include "features/chat/chat.h"
 
 #include "base/clean_text.h"
+#include "base/json.h"
 #include "base/moment.h"
 #include "base/numbers.h"
-#include "base/payload.h"
 #include "base/text.h"
 #include "features/chat/history.h"
 #include "protocol/password.h"

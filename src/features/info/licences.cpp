@@ -1,8 +1,8 @@
 #include "features/info/licences.h"
 
+#include "base/json.h"
 #include "base/log.h"
 #include "base/moment.h"
-#include "base/payload.h"
 #include "base/settings.h"
 #include "base/text.h"
 #include "session/publication.h"

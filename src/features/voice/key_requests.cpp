@@ -1,4 +1,4 @@
-#include "base/payload.h"
+#include "base/json.h"
 #include "features/voice/voice.h"
 
 namespace kq {

@@ -3,8 +3,8 @@
 #include <set>
 
 #include "base/files.h"
+#include "base/json.h"
 #include "base/numbers.h"
-#include "base/payload.h"
 #include "features/voice/voice.h"
 #include "session/current_tab.h"
 #include "session/mute.h"
