@@ -30,6 +30,7 @@
 #include "features/shell/shell.h"
 #include "features/voice/voice.h"
 #include "ipc/router.h"
+#include "session/mute.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
 

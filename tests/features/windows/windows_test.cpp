@@ -238,11 +238,19 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     tell(Kind::close_requested, "poke-received");
     EXPECT_FALSE(desktop.states["poke-received"].visible);
     EXPECT_EQ(ask("app:get-poke-received-list"), Json::array());
-    // It comes back a little later, and never takes the keyboard.
-    const Time closed = runtime.now();
-    poke(1, "again");
-    EXPECT_EQ(runtime.now() - closed, seconds(5));
-    EXPECT_TRUE(desktop.states["poke-received"].visible);
+    // It comes back at most every five seconds, and never takes the keyboard.
+    auto is_shown_after = [&](seconds wait) {
+        runtime.spawn([&]() -> Task<> {
+            co_await router.dispatch("app:open-poke-received-window", {{"message", "again"}}, "main");
+            co_return Result<>();
+        });
+        runtime.run_for(wait);
+        return desktop.states["poke-received"].visible;
+    };
+    EXPECT_TRUE(is_shown_after(seconds(1)));
+    handle_window_event(windows, {Kind::close_requested, "poke-received"});
+    EXPECT_FALSE(is_shown_after(seconds(3)));
+    EXPECT_TRUE(is_shown_after(seconds(2)));
     EXPECT_FALSE(desktop.windows["poke-received"].takes_focus);
     EXPECT_FALSE(desktop.states["poke-received"].focused);
 }
