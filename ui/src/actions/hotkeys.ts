@@ -71,6 +71,14 @@ function keyName(key: string, code: string): string | null {
 export const mouseBinding = (button: number): string | null =>
   ({ 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' })[button] ?? null;
 
+// The binding of a key that was pressed to bring something about; null where it is only written or chosen.
+export function commandKey(event: KeyboardEvent): string | null {
+  const target = event.target as Element;
+  if (event.repeat || target.closest('[data-captures-keys]')) return null;
+  const pressed = keyBinding(event);
+  return target.matches('input, textarea') && pressed?.length === 1 ? null : pressed;
+}
+
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
 // Chords with a mouse button always come from the backend.
 export function startHotkeys(isMainWindow: boolean): void {
@@ -78,12 +86,9 @@ export function startHotkeys(isMainWindow: boolean): void {
     if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction]());
   };
   window.addEventListener('keydown', (event) => {
-    if (event.repeat || (event.target as Element).closest('[data-captures-keys]')) return;
-    const pressed = keyBinding(event);
+    const pressed = commandKey(event);
     const match = settings.get().hotkeys.find(({ binding }) => binding === pressed);
-    // A bare letter in a text field is writing.
-    const isWriting = (event.target as Element).matches('input, textarea') && pressed?.length === 1;
-    if (!match || isWriting) return;
+    if (!match) return;
     event.preventDefault();
     act(match.action);
   });

@@ -2,6 +2,7 @@ import type { ContextMenuItem } from '../backend/app';
 import { request } from '../backend/backend';
 import type { ClientNode, FlatChannel } from '../backend/tree';
 import { features } from '../features';
+import type { MenuEntries } from '../features/feature';
 import { addFavorite, bookmarks } from '../stores/bookmarks';
 import { isClient } from '../stores/channelTree';
 import { run } from '../stores/dialogs';
@@ -20,17 +21,6 @@ import {
   setLocalAudio,
   speakOnlyTo,
 } from './people';
-
-// A line of a menu, whether it opens from the menu bar or with the right mouse button; '-' parts groups.
-export interface MenuEntry {
-  label: string;
-  checked?: boolean; // present: the line is a switch
-  keys?: string; // in the menu bar: the keys that do the same, as a binding
-  disabled?: boolean;
-  run?: () => void;
-  submenu?: MenuEntries;
-}
-export type MenuEntries = (MenuEntry | '-')[];
 
 function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
   const others = selected.filter(({ meta }) => !meta.isSelf);

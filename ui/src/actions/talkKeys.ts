@@ -1,6 +1,6 @@
 import { send } from '../backend/backend';
 import { settings } from '../stores/settings';
-import { keyBinding, mouseBinding } from './hotkeys';
+import { commandKey, mouseBinding } from './hotkeys';
 
 // Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
 // microphone. It must never miss their release: whatever takes the keyboard away counts as one.
@@ -32,13 +32,7 @@ export function startTalkKeys(): void {
   }
   const releaseAll = () => release(() => true);
 
-  window.addEventListener('keydown', (event) => {
-    const target = event.target as Element;
-    if (event.repeat || target.closest('[data-captures-keys]')) return;
-    const pressed = keyBinding(event);
-    // A bare letter in a text field is writing.
-    if (!(target.matches('input, textarea') && pressed?.length === 1)) press(pressed, event.code);
-  });
+  window.addEventListener('keydown', (event) => press(commandKey(event), event.code));
   window.addEventListener('keyup', (event) =>
     release((button) => button === event.code || modifier.test(event.key)),
   );

@@ -1,5 +1,4 @@
 import type { ComponentType } from 'react';
-import type { MenuEntries } from '../actions/menus';
 import type { ClientNode, FlatChannel } from '../backend/tree';
 import type { Server } from '../stores/servers';
 
@@ -7,6 +6,17 @@ export interface WindowProps {
   params: URLSearchParams;
 }
 export type Windows = Record<string, () => Promise<{ default: ComponentType<WindowProps> }>>;
+
+// A line of a menu, whether it opens from the menu bar or with the right mouse button; '-' parts groups.
+export interface MenuEntry {
+  label: string;
+  checked?: boolean; // present: the line is a switch
+  keys?: string; // in the menu bar: the keys that do the same, as a binding
+  disabled?: boolean;
+  run?: () => void;
+  submenu?: MenuEntries;
+}
+export type MenuEntries = (MenuEntry | '-')[];
 
 // What a feature adds to the pages. It is there from the start in every window, so whatever is large is imported
 // only when it is needed.

@@ -17,7 +17,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { findByName, selectRange } from './treeKeys';
-import { rowHeight, TreeRowView } from './TreeRowView';
+import { rowHeight, rowId, TreeRowView } from './TreeRowView';
 
 const dragType = 'application/x-kq-people';
 
@@ -255,5 +255,3 @@ export function ChannelTreeView({ server }: { server: Server }) {
     </div>
   );
 }
-
-const rowId = (id: string): string => `row-${id}`;

@@ -6,6 +6,7 @@ import { t } from '../../texts';
 import { ClientBadges, ClientLight, clientStates, useMutedForMe } from './ClientState';
 
 export const rowHeight = 26;
+export const rowId = (id: string): string => `row-${id}`;
 
 interface TreeRowProps {
   tree: ChannelTree;
@@ -49,7 +50,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
 
   return (
     <div
-      id={`row-${id}`}
+      id={rowId(id)}
       className={classes.filter(Boolean).join(' ')}
       data-index={index}
       role="treeitem"

@@ -2,11 +2,11 @@ import './poke.css';
 import { ExternalLink, Zap } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { onEvent, request, send } from '../../backend/backend';
-import type { Poke } from '../../features/pokes/channels';
 import { Markup } from '../../components/chat/Markup';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { formatDate, t } from '../../texts';
+import type { Poke } from './channels';
 
 // The window is only hidden when it closes, and waits with an empty list for the next poke.
 export default function PokeWindow() {

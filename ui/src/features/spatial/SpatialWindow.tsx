@@ -8,13 +8,13 @@ import {
   useState,
 } from 'react';
 import { onEvent, quietly, request } from '../../backend/backend';
-import type { SpatialClient, SpatialRequest, SpatialState } from '../../features/spatial/channels';
 import { Switch } from '../../components/Setting';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { connections, type Server, startServers } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
+import type { SpatialClient, SpatialRequest, SpatialState } from './channels';
 
 startServers();
 

@@ -3,13 +3,13 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
 import { connect, disconnect } from '../../actions/connect';
 import { bindingLabel } from '../../actions/hotkeys';
-import type { MenuEntries, MenuEntry } from '../../actions/menus';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request, tellWindow } from '../../backend/backend';
 import { neighbour } from '../../components/tabs';
 import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
 import { features } from '../../features';
+import type { MenuEntries, MenuEntry } from '../../features/feature';
 import { addFavorite, bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, goToServer } from '../../stores/servers';

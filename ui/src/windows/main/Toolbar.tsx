@@ -14,6 +14,7 @@ import { useEffect, useState } from 'react';
 import { Toolbar as AriaToolbar } from 'react-aria-components';
 import { disconnect } from '../../actions/connect';
 import { askNickname } from '../../actions/people';
+import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { run } from '../../stores/dialogs';
@@ -40,9 +41,7 @@ export function Toolbar() {
         </button>
         {button(t('toolbar.disconnect'), Unplug, () => disconnect(active!.id), !active)}
         <span className="toolbar-line" />
-        {button(t('toolbar.favorites'), Star, () =>
-          run(request('app:open-dialog-window', { view: 'favorites' })),
-        )}
+        {button(t('toolbar.favorites'), Star, () => openDialogWindow('favorites'))}
         {button(t('toolbar.nickname'), UserRoundPen, () => askNickname(active!), !active)}
         {button(t('toolbar.sound'), Headphones, () =>
           run(request('app:open-settings-window', { page: 'playback' })),
