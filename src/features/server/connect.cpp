@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "connection/connections.h"
 #include "connection/known_servers.h"
+#include "connection/server_address.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
 #include "session/tabs.h"
@@ -17,18 +18,8 @@ struct Stored {
     Json settings, bookmarks;
 };
 
-// The form in which two addresses are compared: with the port, in lower case.
-std::string normalize_server_address(std::string_view address) {
-    auto text = ascii_lower(trim(address));
-    auto colon = text.rfind(':');
-    bool has_port = colon != text.npos && colon > 0 && text[colon - 1] != ':' && colon + 1 < text.size() &&
-                    text.find_first_not_of("0123456789", colon + 1) == text.npos;
-    if (has_port || (text.starts_with('[') && text.contains("]:"))) return text;
-    return text + ":9987";
-}
-
 bool is_same_server(std::string_view one, std::string_view other) {
-    return normalize_server_address(one) == normalize_server_address(other);
+    return ascii_lower(with_port(one)) == ascii_lower(with_port(other));
 }
 
 std::string choose_label(const Json& payload, const Json& bookmarks, const std::string& address) {
