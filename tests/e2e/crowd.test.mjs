@@ -28,6 +28,8 @@ function prepare(connectionId) {
     receive(message);
   };
   window.frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  // News that follow closely on others are shown together, a moment later.
+  window.rest = () => new Promise((done) => setTimeout(done, 100)).then(frame);
 }
 
 // In the page: 20 people start or stop talking in a second, there is a log line in every other one, a message in
@@ -46,11 +48,12 @@ async function live(firstMinute, minutes) {
     if (second % 5 === 0) say('ch-1');
     if (second % 60 === 0) {
       say(`pm-uid-${second}`);
-      await frame();
-      document.querySelector('.chat-tab.private .close').click();
+      const close = () => document.querySelector('.chat-tab.private .close');
+      while (!close()) await frame();
+      close().click();
     }
   }
-  await frame();
+  await rest();
 }
 
 test('the main window in a crowd', async (t) => {
