@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { systemOpener } from './opener.mjs';
 import { hear, ipc, shell, startProgram, until } from './program.mjs';
 import { startSite } from './site.mjs';
 
@@ -61,7 +62,8 @@ test('a page from elsewhere can neither call the program nor hear its events', a
 // The pages of a plugin come from the scheme "tkqplugin" or from a server of its own on this computer.
 test("a plugin's page gets no window with a way to the program, and could not use one", async (t) => {
   const site = await startSite(t);
-  const program = await startProgram(t);
+  const system = systemOpener(t);
+  const program = await startProgram(t, system);
   const main = await program.page('main');
   const addresses = ['tkqplugin://demo/host.html', site.local];
 
@@ -77,10 +79,12 @@ test("a plugin's page gets no window with a way to the program, and could not us
   await page.waitForSelector('.kq-window');
 
   await t.test('it cannot take the place of one of ours', async () => {
-    for (const [i, address] of addresses.entries()) {
-      await page.evaluate((to) => void (location = to), address);
-      await until('the refusal', () => program.output.split('] blocked ').length > i + 1);
-    }
+    const go = (address) => page.evaluate((to) => void (location = to), address);
+    await go(addresses[0]);
+    await until('the refusal', () => program.output.includes('] blocked tkqplugin: link'));
+    await go(addresses[1]);
+    await until("the user's own browser", () => system.opened().length > 0);
+    assert.deepEqual(system.opened(), [site.local]);
     assert.equal(await page.evaluate(() => location.origin), 'kq://app');
     assert.deepEqual(site.visits, []);
   });

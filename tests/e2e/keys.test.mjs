@@ -59,10 +59,7 @@ test('where no keyboard can be watched, the window in front passes on its talk k
   const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });
   const page = await program.page('main');
   await page.waitForSelector('.voice-dock');
-  await page.evaluate(() => {
-    localStorage.setItem('kq.settings', JSON.stringify({ pushToTalkKey: 'f8' }));
-    window.dispatchEvent(new StorageEvent('storage', { key: 'kq.settings' }));
-  });
+  await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f8' });
   const { backgroundCapable } = await ipc(page, 'voice:configure-ptt', { enabled: true, binding: 'f8' });
   assert.equal(backgroundCapable, false);
   const held = (wanted) =>

@@ -1,10 +1,8 @@
 // Where links lead: into the user's own browser and mail program, or into the one preview window; all else nowhere.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
+import { systemOpener } from './opener.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
 import { startSite } from './site.mjs';
 
@@ -13,19 +11,6 @@ const follow = (page, href, target = '') =>
   page.evaluate((link) => Object.assign(document.createElement('a'), link).click(), { href, target }).catch(() => {});
 const arrives = (page, address) =>
   until(address, () => page.evaluate((wanted) => location.href === wanted, address).catch(() => false));
-
-// Stands in for the system's opener, and notes what it is given.
-function systemOpener(t) {
-  const folder = mkdtempSync(join(tmpdir(), 'kq-opener-'));
-  t.after(() => rmSync(folder, { recursive: true }));
-  const [notes, environment] = [join(folder, 'opened'), join(folder, 'environment')];
-  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nenv >'${environment}'\necho "$1" >>'${notes}'\n`, { mode: 0o755 });
-  return {
-    env: { PATH: `${folder}:${process.env.PATH}` },
-    opened: () => (existsSync(notes) ? readFileSync(notes, 'utf8').trim().split('\n') : []),
-    variable: (name) => new RegExp(`^${name}=(.*)`, 'm').exec(readFileSync(environment, 'utf8'))?.[1] ?? '',
-  };
-}
 
 test('links', async (t) => {
   const site = await startSite(t);

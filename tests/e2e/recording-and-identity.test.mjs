@@ -18,6 +18,7 @@ test('what people keep', async (t) => {
 
   await t.test('a recording outlives its page, and is saved where the user says', async () => {
     await press(main, 'Record the conversation');
+    await press(main, 'Record'); // the first time it asks
     await main.waitForSelector('.icon-btn.recording');
     await main.reload();
     await soundFrom('speaker');
