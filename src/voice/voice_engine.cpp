@@ -33,6 +33,13 @@ std::int16_t to_16_bit(float sample) {
     return saturate<std::int16_t>(double(sample) * 32767);
 }
 
+std::vector<std::int16_t> both(std::vector<std::int16_t> take, std::vector<std::int16_t> other) {
+    if (take.size() < other.size()) take.swap(other);
+    for (std::size_t i = 0; i < other.size(); ++i)
+        take[i] = saturate<std::int16_t>(double(take[i]) + other[i]);
+    return take;
+}
+
 }  // namespace
 
 VoiceEngine::VoiceEngine(AudioSystem& audio_, std::filesystem::path data_dir_, VoiceOutlets outlets_)
@@ -383,17 +390,32 @@ void VoiceEngine::start_recording() {
 
 std::vector<std::uint8_t> VoiceEngine::stop_recording() {
     recording = false;
-    std::vector<std::int16_t> take, other;
+    std::vector<std::int16_t> microphone, playback;
     {
         std::lock_guard guard(recording_lock);
-        take.swap(recorded_microphone);
-        other.swap(recorded_playback);
+        microphone.swap(recorded_microphone);
+        playback.swap(recorded_playback);
     }
-    if (take.size() < other.size()) take.swap(other);
-    for (std::size_t i = 0; i < other.size(); ++i)
-        take[i] = saturate<std::int16_t>(double(take[i]) + other[i]);
+    auto take = both(std::move(microphone), std::move(playback));
     if (std::ranges::all_of(take, [](std::int16_t sample) { return sample == 0; })) return {};
     return encode_wav(take);
+}
+
+std::vector<std::int16_t> VoiceEngine::recorded_from(std::size_t first) {
+    constexpr std::size_t second = 48000;
+    std::unique_lock guard(recording_lock);
+    // The microphone and the loudspeakers bring their parts at different times.
+    std::size_t length = std::max(recorded_microphone.size(), recorded_playback.size());
+    std::size_t end = std::min(length - std::min(length, 2 * second), first + 10 * second);
+    auto part = [&](const std::vector<std::int16_t>& side) {
+        auto at = [&](std::size_t sample) {
+            return side.begin() + std::ptrdiff_t(std::min(sample, side.size()));
+        };
+        return first < end ? std::vector(at(first), at(end)) : std::vector<std::int16_t>();
+    };
+    auto microphone = part(recorded_microphone), playback = part(recorded_playback);
+    guard.unlock();
+    return both(std::move(microphone), std::move(playback));
 }
 
 // --- devices and settings ---

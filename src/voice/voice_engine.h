@@ -75,6 +75,8 @@ class VoiceEngine {
     // Gives a WAV file, or nothing when there was only silence. Takes a while.
     std::vector<std::uint8_t> stop_recording();
     bool is_recording() const { return recording; }
+    // The next samples of the take, from this one on; none when there are no more that will stay as they are.
+    std::vector<std::int16_t> recorded_from(std::size_t first);
 
     // Settings. save_prefs writes the newest ones; call it on the pool.
     AudioPrefs prefs() const { return *current_prefs(); }

@@ -87,10 +87,9 @@ Result<std::vector<float>> read_wav(std::string_view file) {
     return sound;
 }
 
-std::vector<std::uint8_t> encode_wav(std::span<const std::int16_t> samples) {
-    auto data_size = std::uint32_t(samples.size_bytes());
+std::vector<std::uint8_t> wav_header(std::size_t samples) {
+    auto data_size = std::uint32_t(samples * sizeof(std::int16_t));
     std::vector<std::uint8_t> file;
-    file.reserve(44 + data_size);
     auto text = [&](std::string_view letters) { file.insert(file.end(), letters.begin(), letters.end()); };
     auto number = [&](std::uint32_t value, int bytes) {
         for (int i = 0; i < bytes; ++i) file.push_back(std::uint8_t(value >> (8 * i)));
@@ -107,7 +106,13 @@ std::vector<std::uint8_t> encode_wav(std::span<const std::int16_t> samples) {
     number(16, 2);     // bits per sample
     text("data");
     number(data_size, 4);
+    return file;
+}
+
+std::vector<std::uint8_t> encode_wav(std::span<const std::int16_t> samples) {
+    auto file = wav_header(samples.size());
     auto data = std::as_bytes(samples);
+    file.reserve(file.size() + data.size());
     auto begin = reinterpret_cast<const std::uint8_t*>(data.data());
     file.insert(file.end(), begin, begin + data.size());
     return file;

@@ -1,34 +1,97 @@
 #include "features/voice/recording.h"
 
+#include <fstream>
+
 #include "base/log.h"
+#include "voice/wav.h"
 
 namespace kq {
 namespace {
 
-std::string_view text_of(const std::vector<std::uint8_t>& bytes) {
+constexpr seconds between_writes(5);
+
+std::string_view text_of(std::span<const std::uint8_t> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
+
+// The take as far as it has come. Whoever puts another file in this one's place, or removes it, need not
+// wait for the last write: that goes to the old one.
+class Draft {
+  public:
+    explicit Draft(const fs::path& path) : file(path, std::ios::in | std::ios::out | std::ios::binary) {}
+
+    bool add_from(VoiceEngine& engine) {
+        for (auto sound = engine.recorded_from(samples); !sound.empty() && file;
+             sound = engine.recorded_from(samples)) {
+            file.seekp(0, std::ios::end);
+            write(sound);
+            if (!file.flush()) break;  // the header tells of what came before
+            samples += sound.size();
+            file.seekp(0);
+            write(wav_header(samples));
+            file.flush();
+        }
+        return bool(file);
+    }
+
+  private:
+    void write(auto&& values) {
+        auto bytes = std::as_bytes(std::span(values));
+        file.write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
+    }
+
+    std::fstream file;
+    std::size_t samples = 0;
+};
 
 }  // namespace
 
 Recording::Recording(Runtime& runtime_, VoiceEngine& engine_, const fs::path& data_dir)
     : runtime(runtime_), engine(engine_), kept_file(data_dir / "unsaved-recording.wav") {
-    std::error_code ignored;
-    waits = fs::exists(kept_file, ignored);
+    std::error_code error;
+    auto size = fs::file_size(kept_file, error);
+    waits = !error && size > wav_header(0).size();
 }
 
-Result<> Recording::start() {
-    if (waits) return fail("Die letzte Aufnahme ist noch nicht gespeichert");
-    if (engine.is_recording()) return {};
+Task<> Recording::start() {
+    if (waits) co_return fail("Die letzte Aufnahme ist noch nicht gespeichert");
+    if (engine.is_recording()) co_return Result<>();
+    // Before the take begins, so that it stands before whatever is done with the file when it ends.
+    auto begun =
+        co_await runtime.on_pool([file = kept_file] { return write_file(file, text_of(wav_header(0))); });
+    if (engine.is_recording()) co_return Result<>();
     engine.start_recording();
     started = runtime.now();
-    return {};
+    if (begun)
+        runtime.spawn(write_along());
+    else
+        log_warning("the recording is kept in memory only: " + begun.error().text);
+    co_return Result<>();
+}
+
+Task<> Recording::write_along() {
+    auto draft = std::make_shared<Draft>(kept_file);
+    const Time own = started;
+    for (;;) {
+        co_await runtime.sleep_for(between_writes);
+        if (!engine.is_recording() || started != own) co_return Result<>();
+        if (!co_await runtime.on_pool([draft, &engine = engine] { return draft->add_from(engine); }))
+            co_return fail("the recording cannot be written as it grows");
+    }
 }
 
 Task<> Recording::finish() {
+    while (ends) co_await runtime.sleep_for(milliseconds(20));  // the page may ask just as the program ends
     if (!engine.is_recording()) co_return Result<>();
+    ends = true;
+    auto kept = co_await keep();
+    ends = false;
+    co_return kept;
+}
+
+Task<> Recording::keep() {
     auto bytes = CO_TRY(co_await runtime.on_pool([&engine = engine] { return engine.stop_recording(); }));
-    if (bytes.empty()) co_return Result<>();
+    if (bytes.empty()) co_return co_await discard();
     take = std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes));
     waits = true;
     auto kept = co_await runtime.on_pool([file = kept_file, take = take] {
@@ -45,8 +108,8 @@ Task<> Recording::finish() {
 Task<> Recording::store(std::string path) {
     if (!waits) co_return fail("Es gibt keine Aufnahme");
     CO_TRY(co_await runtime.on_pool([path, file = kept_file, take = take]() -> Result<> {
-        if (take) return write_file(path, text_of(*take));
-        return write_file(path, TRY(read_file(file, 1 << 30)));
+        if (take) return write_document(path, text_of(*take));
+        return write_document(path, TRY(read_file(file, 1 << 30)));
     }));
     co_return co_await discard();
 }
@@ -64,7 +127,9 @@ Task<> Recording::discard() {
 }
 
 Task<Json> Recording::take_out() {
+    if (!engine.is_recording()) co_return Json{{"empty", true}};
     auto bytes = CO_TRY(co_await runtime.on_pool([&engine = engine] { return engine.stop_recording(); }));
+    CO_TRY(co_await discard());
     if (bytes.empty()) co_return Json{{"empty", true}};
     co_return Json{{"empty", false}, {"data", Json::binary(std::move(bytes))}};
 }
@@ -82,7 +147,7 @@ void add_recording_requests(Router& router, VoiceEngine& engine, Recording& reco
     };
     router.add("voice:is-recording", [state](IpcRequest&) -> Task<Json> { co_return state(); });
     router.add("voice:start-recording", [state, &recording](IpcRequest&) -> Task<Json> {
-        CO_TRY(recording.start());
+        CO_TRY(co_await recording.start());
         co_return state();
     });
     router.add("voice:finish-recording", [state, &recording](IpcRequest&) -> Task<Json> {

@@ -8,12 +8,13 @@
 namespace kq {
 
 // A take of the conversation. Once it has ended it waits, over an end of the program too, until it is stored
-// where the user wants it or he discards it.
+// where the user wants it or he discards it. Of one that the program did not live to end, all but the last
+// seconds wait.
 class Recording {
   public:
     Recording(Runtime& runtime, VoiceEngine& engine, const fs::path& data_dir);
 
-    Result<> start();
+    Task<> start();
     Task<> finish();                 // ends the take, if there is one, and keeps it
     Task<> store(std::string path);  // where the user wants it
     Task<> discard();
@@ -23,11 +24,14 @@ class Recording {
     double seconds() const;  // since it has begun
 
   private:
+    Task<> keep();
+    Task<> write_along();  // for the case that the program does not live to end it
+
     Runtime& runtime;
     VoiceEngine& engine;
     const fs::path kept_file;
     std::shared_ptr<const std::vector<std::uint8_t>> take;  // none = it lies in the file
-    bool waits;
+    bool waits, ends = false;
     Time started;
 };
 

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "features/voice/voice_program.h"
 #include "session/voice_routing.h"
+#include "voice/wav.h"
 
 namespace kq {
 namespace {
@@ -145,6 +146,32 @@ TEST_F(VoiceRequests, ATakeWaitsUntilItIsStored) {
     EXPECT_EQ(read_file(take).value().substr(0, 4), "RIFF");
     EXPECT_EQ(ask("is-recording")["waiting"], false);
     EXPECT_FALSE(Recording(runtime, voice.engine, folder.path).is_waiting());
+}
+
+TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
+    ask("start-recording");
+    ASSERT_TRUE(wait_until([&] { return !audio.open_inputs().empty(); }));
+    open_tab("tab");
+    sync_voice_routing(registry);
+    EXPECT_FALSE(Recording(runtime, voice.engine, folder.path).is_waiting()) << "nothing was said yet";
+    speak(audio, tone(6, 0.5f));
+    ASSERT_TRUE(wait_until([&] { return voice.engine.recorded_from(3 * 48000).size() > 0; }));
+    runtime.run_for(seconds(6));
+    ask("is-recording");
+
+    // As the next start would find it.
+    Recording later(runtime, voice.engine, folder.path);
+    EXPECT_TRUE(later.is_waiting());
+    auto heard = read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value();
+    EXPECT_GT(heard.size(), 3 * 48000u);
+    EXPECT_GT(std::ranges::max(heard), 0.2f);
+
+    // Whoever ends it twice at once still has it.
+    for (int i = 0; i < 2; ++i) runtime.spawn(voice.recording.finish());
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(ask("is-recording")["waiting"], true);
+    EXPECT_GT(read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value().size(),
+              heard.size());
 }
 
 TEST_F(VoiceRequests, WhatWasNotStoredIsNotAnsweredWithOk) {
