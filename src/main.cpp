@@ -24,6 +24,7 @@
 #include "features/chat/chat.h"
 #include "features/info/info.h"
 #include "features/info/licences.h"
+#include "features/profiles/damaged_files.h"
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
 #include "features/server/server_requests.h"
@@ -79,6 +80,7 @@ int main(int argc, char** argv) {
     Runtime runtime;
     Events events;
     Router router;
+    add_damaged_files_request(router, data);  // before anybody reads them
     TabRegistry tabs(runtime, events, data);
 
     // Windows and pages.

@@ -12,8 +12,15 @@ export interface ImportCounts {
   skipped: number;
 }
 
+// Files of the user's that were damaged at the start, with the number of entries that could still be read.
+export interface DamagedFiles {
+  folder: string;
+  files: { name: string; rescued: number }[];
+}
+
 declare module './channels' {
   interface Requests {
+    'app:take-damaged-files': [null, DamagedFiles];
     'identity:list': [null, Identity[]];
     'identity:get-active': [null, Identity];
     'identity:set-active': [{ id: string }, Identity];

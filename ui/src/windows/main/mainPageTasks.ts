@@ -40,6 +40,7 @@ export function startMainPageTasks(): void {
   sendHotkeys();
   startLocalAudio();
   findRecording();
+  quietly(tellDamagedFiles());
   serveTreeWindow();
 
   let scheme = '';
@@ -149,6 +150,35 @@ function watchConnectLinks(): void {
     askConnectLink(next);
   });
   quietly(request('app:get-pending-connect-url').then((link) => link && askConnectLink(link)));
+}
+
+// Without a word the user would wonder why he has lost his rights, his favourites or his settings.
+async function tellDamagedFiles(): Promise<void> {
+  const { folder, files } = await request('app:take-damaged-files');
+  if (files.length === 0) return;
+  const names: Record<string, string> = {
+    'identities.json': t('damaged.identities'),
+    'bookmarks.json': t('damaged.favorites'),
+    'settings.json': t('damaged.settings'),
+    'audio-device-prefs.json': t('damaged.sound'),
+  };
+  const isStranger = files.some(({ name, rescued }) => name === 'identities.json' && rescued === 0);
+  openDialog({
+    title: t('damaged.title'),
+    isUnasked: true,
+    text: `${t('damaged.text')}${isStranger ? `\n\n${t('damaged.stranger')}` : ''}`,
+    facts: [
+      ...files.map(({ name, rescued }): [string, string] => [
+        names[name] ?? name,
+        rescued > 0 ? t('damaged.rescued', { count: rescued }) : t('damaged.lost'),
+      ]),
+      [t('damaged.folder'), folder],
+    ],
+    buttons: [
+      ...(isStranger ? [{ label: t('menu.profiles'), run: () => request('app:open-profiles-window') }] : []),
+      { label: t('common.close'), kind: 'primary' },
+    ],
+  });
 }
 
 async function connectFavorites(): Promise<void> {

@@ -1,0 +1,58 @@
+#include "features/profiles/damaged_files.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "features/profiles/bookmarks.h"
+#include "features/profiles/identities.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+struct DamagedFilesTest : testing::Test, TestProgram {
+    // As after a crash: only the beginning is there, and perhaps what the disk held before.
+    void damage(const char* name, std::string_view until, std::string_view then = "") {
+        std::string text = *read_file(folder.path / name);
+        ASSERT_NE(text.rfind(until), text.npos);
+        std::ofstream(folder.path / name) << text.substr(0, text.rfind(until)) << then;
+    }
+    Json told() {
+        add_damaged_files_request(router, folder.path);
+        return (*ask("app:take-damaged-files"))["files"];
+    }
+};
+
+TEST_F(DamagedFilesTest, WhatStandsBeforeTheDamageIsTakenOverAndTheUserIsTold) {
+    const Json first = *active_identity(folder.path);
+    (void)create_identity(folder.path, "second");
+    damage("identities.json", "\"privateKey\"");
+    (void)save_bookmark(folder.path, {{"label", "A"}, {"address", "a.example"}});
+    (void)save_bookmark(folder.path, {{"label", "B"}, {"address", "b.example"}});
+    damage("bookmarks.json", "]", std::string_view("\0\0\0", 3));
+    std::ofstream(folder.path / "settings.json") << R"({"hwid": "a,b", "nicknames": )";
+    std::ofstream(folder.path / "audio-device-prefs.json") << R"({"masterVolume": 50, "pushTo)";
+
+    EXPECT_EQ(told(), Json::parse(R"([{"name": "identities.json", "rescued": 1},
+                                      {"name": "bookmarks.json", "rescued": 2},
+                                      {"name": "settings.json", "rescued": 1},
+                                      {"name": "audio-device-prefs.json", "rescued": 1}])"));
+    EXPECT_EQ((*ask("app:take-damaged-files"))["files"], Json::array());  // once
+    EXPECT_EQ(*active_identity(folder.path), first);
+    EXPECT_EQ(list_bookmarks(folder.path).size(), 2u);
+    EXPECT_EQ(read_json_file(folder.path, "settings.json"), (Json{{"hwid", "a,b"}}));
+    EXPECT_EQ(read_json_file(folder.path, "audio-device-prefs.json")["pushToTalk"], true);
+    auto files = std::distance(fs::directory_iterator(folder.path), fs::directory_iterator());
+    EXPECT_EQ(files, 8);  // each damaged one is still there
+}
+
+TEST_F(DamagedFilesTest, AnEmptyFileLeavesNothingAndAGoodOneIsLeftAlone) {
+    std::ofstream(folder.path / "identities.json").flush();
+    (void)save_bookmark(folder.path, {{"label", "A"}, {"address", "a.example"}});
+    EXPECT_EQ(told(), Json::parse(R"([{"name": "identities.json", "rescued": 0}])"));
+    EXPECT_TRUE(active_identity(folder.path));
+}
+
+}  // namespace
+}  // namespace kq
