@@ -2,6 +2,7 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QPainterPath>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEnginePage>
 
@@ -15,7 +16,7 @@ namespace {
 QString menu_style(const QPalette& colours) {
     QColor text = colours.color(QPalette::Text);
     return QString(
-               "QMenu { background: %1; border: 1px solid %2; padding: 4px }"
+               "QMenu { background: %1; border: 1px solid %2; border-radius: 8px; padding: 4px }"
                "QMenu::item { padding: 5px 22px 5px 26px; border-radius: 5px }"
                "QMenu::item:selected:enabled { background: %3; color: %4 }"
                "QMenu::item:disabled { color: %5 }"
@@ -26,6 +27,25 @@ QString menu_style(const QPalette& colours) {
              colours.color(QPalette::Disabled, QPalette::Text).name());
 }
 
+// Round like the menus that pages draw. Where nobody mixes the windows on the screen, transparent is black:
+// there the corners are cut off.
+class RoundMenu : public QMenu {
+  public:
+    explicit RoundMenu(QWidget* parent) : QMenu(parent) {
+        setAttribute(Qt::WA_TranslucentBackground);
+        setWindowFlag(Qt::FramelessWindowHint);
+        setWindowFlag(Qt::NoDropShadowWindowHint);
+    }
+
+  protected:
+    void resizeEvent(QResizeEvent* event) override {
+        QMenu::resizeEvent(event);
+        QPainterPath shape;
+        shape.addRoundedRect(rect(), 8, 8);
+        setMask(QRegion(shape.toFillPolygon().toPolygon()));
+    }
+};
+
 }  // namespace
 
 QPixmap picture(const std::string& png) {
@@ -35,7 +55,7 @@ QPixmap picture(const std::string& png) {
 }
 
 QMenu* make_menu(QWidget* window) {
-    auto* menu = new QMenu(window);
+    auto* menu = new RoundMenu(window);
     menu->setStyleSheet(menu_style(window->palette()));
     menu->setPalette(window->palette());
     // It hides before it tells what was chosen: whoever waits has no answer by then when nothing was.
@@ -56,10 +76,11 @@ void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
             action = menu.addAction(label);
             QObject::connect(action, &QAction::triggered, [chosen, id = item.id] { chosen(id); });
         } else {
-            QMenu* submenu = menu.addMenu(label);
+            auto* submenu = new RoundMenu(&menu);
+            submenu->setTitle(label);
             submenu->setPalette(menu.palette());
             fill_menu(*submenu, item.submenu, chosen);
-            action = submenu->menuAction();
+            action = menu.addMenu(submenu);
         }
         action->setEnabled(item.enabled);
         action->setCheckable(item.checked.has_value());
