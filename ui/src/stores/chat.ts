@@ -56,7 +56,8 @@ export class Chat {
   readonly wishesToWrite = new Store(0);
   // The text that is looked for in the open conversation; null while nothing is.
   readonly search = new Store<string | null>(null);
-  private channel: string | null = null;
+  // The channel that the user is in, or was in when the connection was lost.
+  channel: string | null = null;
   private aside: string[] = [];
   private nextKey = 1;
 

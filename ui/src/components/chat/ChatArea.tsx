@@ -17,7 +17,7 @@ import { Lines } from './Lines';
 export function ChatArea({ server }: { server: Server }) {
   const chat = useStore(server.chat.state);
   const search = useStore(server.chat.search);
-  const ownChannel = useStore(server.tree.self, (self) => self?.parentId);
+  const ownChannel = useStore(server.tree.self, (self) => self?.parentId) ?? server.chat.channel;
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
@@ -47,11 +47,7 @@ export function ChatArea({ server }: { server: Server }) {
 
   return (
     <section ref={area} className="chat-area" aria-label={t('chat.label')}>
-      <div
-        className={chat.privates.length > 1 ? 'chat-tabs crowded' : 'chat-tabs'}
-        role="tablist"
-        onKeyDown={onKeyDown}
-      >
+      <div className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
         {ids.map((id) => (
           <ChatTab
             key={id}
@@ -90,8 +86,10 @@ interface ChatTabProps {
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : isPrivate(id) ? MessageSquare : Hash;
   const name = conversationName(server, id, conversation);
+  const unread = conversation?.unread ?? 0;
+  const looks = [isActive && 'active', isPrivate(id) && 'private', unread > 0 && 'unread'];
   return (
-    <div className={`chat-tab ${isActive ? 'active' : ''} ${isPrivate(id) ? 'private' : ''}`} role="none">
+    <div className={['chat-tab', ...looks.filter(Boolean)].join(' ')} role="none">
       <button
         id={tabId(id)}
         role="tab"
@@ -102,7 +100,7 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
       >
         <Icon size={14} aria-hidden />
         <span dir="auto">{name}</span>
-        <UnreadCount count={conversation?.unread ?? 0} />
+        <UnreadCount count={unread} />
       </button>
       {isPrivate(id) && (
         // For the mouse; the keyboard has the Delete key.

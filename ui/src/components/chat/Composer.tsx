@@ -12,7 +12,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   const { drafts } = server.chat;
   const [text, setText] = useState(drafts.get(conversation) ?? '');
   const box = useRef<HTMLTextAreaElement>(null);
-  const connected = useStore(server.status, ({ state }) => state === 'connected');
+  const state = useStore(server.status, (status) => status.state);
+  const connected = state === 'connected';
   const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
 
   // The engine keeps a field for undoing what was typed in it, and with it all that it was part of.
@@ -31,7 +32,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
 
   // The field is free at once for the next sentence.
   function send(): void {
-    if (!text.trim() || surplus > 0) return;
+    if (!connected || !text.trim() || surplus > 0) return;
     write('');
     box.current?.focus();
     void sendMessage(server, conversation, text);
@@ -57,7 +58,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             rows={1}
             dir="auto"
             value={text}
-            disabled={!connected}
+            // Whoever is typing when the connection is lost goes on, and sends it when it is back.
+            disabled={!connected && state !== 'reconnecting'}
             aria-label={t('chat.writeTo', { name })}
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
             onChange={(event) => write(event.target.value)}
