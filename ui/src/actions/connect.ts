@@ -1,7 +1,7 @@
 import { errorKind, errorText, request } from '../backend/backend';
 import type { ConnectPayload, ServerKeyChange } from '../backend/connection';
 import { openDialog, run } from '../stores/dialogs';
-import { settings } from '../stores/settings';
+import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
 
 // One try. An earlier one at the same address may have left its tab: this one takes its place.
@@ -12,6 +12,10 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
   );
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
   await request('connection:connect', failed ? { ...payload, newTab: false } : payload);
+  // Only now: the next time nobody wants the address that was mistyped.
+  const { address } = payload;
+  const others = settings.get().lastAddresses.filter((each) => each !== address);
+  changeSettings({ lastAddresses: [address, ...others].slice(0, 5) });
 }
 
 // Connects, and asks for the password when the server wants one.

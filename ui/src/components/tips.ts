@@ -17,8 +17,12 @@ export function startTips(): void {
     if (owner && !owner.title) owner.title = text;
     owner = null;
   }
+  // A name that stands there whole needs no tip that repeats it.
+  const isShown = (element: HTMLElement): boolean =>
+    element.textContent === text &&
+    [element, ...element.querySelectorAll('*')].every((each) => each.scrollWidth <= each.clientWidth);
   function show(x: number, y: number): void {
-    if (!owner?.isConnected) return;
+    if (!owner?.isConnected || isShown(owner)) return;
     tip.textContent = text;
     tip.hidden = false;
     const { width, height } = tip.getBoundingClientRect();

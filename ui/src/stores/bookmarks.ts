@@ -1,5 +1,7 @@
 import { quietly, request } from '../backend/backend';
 import type { Bookmark } from '../backend/bookmarks';
+import { t } from '../texts';
+import { showNotice } from './dialogs';
 import type { Server } from './servers';
 import { Store } from './store';
 
@@ -13,6 +15,7 @@ export function refreshBookmarks(): void {
 // The server the user is on, with the name and the passwords that led there.
 export async function addFavorite({ id, status, address }: Server): Promise<void> {
   const login = await request('connection:get-login', { connectionId: id });
-  const bookmark = { address, ...login, id: '', label: status.get().info?.name || address };
-  bookmarks.set(await request('bookmarks:save', bookmark));
+  const label = status.get().info?.name || address;
+  bookmarks.set(await request('bookmarks:save', { address, ...login, id: '', label }));
+  showNotice(t('favorites.saved', { name: label }));
 }

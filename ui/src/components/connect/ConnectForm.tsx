@@ -37,11 +37,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
     event.preventDefault();
     if (busy) return;
     const address = values.address.trim();
-    changeSettings({
-      nickname: values.nickname ?? '',
-      lastAddresses: [address, ...lastAddresses.filter((each) => each !== address)].slice(0, 5),
-      firstStartDone: true,
-    });
+    changeSettings({ nickname: values.nickname ?? '', firstStartDone: true });
     void work(() => connect({ ...values, address }));
   }
 
