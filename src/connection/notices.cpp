@@ -95,6 +95,8 @@ void finish_disconnect(Tab& tab, std::string state, Error error) {
     set_tab_state(tab, std::move(state), std::move(error));
     if (tab.closed) return;
     restore_mute_after_away(tab, false);
+    // Who was thrown out in the middle of a sentence is not heard elsewhere unasked.
+    if (!tab.session.connected_once) give_microphone_back(tab);
     sync_voice_routing(tab.registry);
 }
 

@@ -125,12 +125,13 @@ void take_microphone_for_new_tab(Tab& tab) {
     if (!tab.session.input_muted) mute_other_tabs(tab, tab.session.id);
 }
 
-void give_microphone_back(TabRegistry& registry, const Tab& closed) {
-    for (const auto& tab : registry.tabs) {
+void give_microphone_back(const Tab& taker) {
+    for (const auto& tab : taker.registry.tabs) {
         Session& session = tab->session;
-        if (session.microphone_taken_by != closed.session.id) continue;
-        session.microphone_taken_by.clear();
-        if (closed.session.input_muted || session.away || session.output_muted) continue;
+        if (session.microphone_taken_by != taker.session.id) continue;
+        // A third tab may have taken it from that one in turn.
+        session.microphone_taken_by = taker.session.microphone_taken_by;
+        if (taker.session.input_muted || session.away || session.output_muted) continue;
         session.input_muted = false;
         publish_tab_state(*tab);
     }

@@ -10,9 +10,10 @@ void set_input_muted(TabRegistry& registry, bool muted);
 // The loudspeakers of the active tab; without them the microphone there is muted, too.
 void set_output_muted(TabRegistry& registry, bool deafened);
 
-// A new tab takes the microphone from the others; when it closes, it gives it back.
+// A new tab takes the microphone from the others. When it closes, or never gets onto its server, it gives it
+// back.
 void take_microphone_for_new_tab(Tab& tab);
-void give_microphone_back(TabRegistry& registry, const Tab& closed);
+void give_microphone_back(const Tab& taker);
 
 // Away mutes both, coming back restores them. At the end of a connection (`force` false) only what was saved
 // is restored, and no other tab loses the microphone for it.

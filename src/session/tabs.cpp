@@ -34,7 +34,7 @@ void close_tab(TabRegistry& registry, const std::string& id) {
     if (!tab) return;
     std::erase(registry.tabs, tab);
     tab->closed = true;
-    give_microphone_back(registry, *tab);
+    give_microphone_back(*tab);
     tab->outgoing.push(Disconnect{});
     registry.voice.remove_connection(id);
     if (!registry.active_tab()) {

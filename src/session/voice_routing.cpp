@@ -64,8 +64,12 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
     if (!active)
         return {.muted = registry.preferred.input_muted || registry.preferred.output_muted,
                 .deafened = registry.preferred.output_muted};
-    bool open =
-        std::ranges::any_of(registry.tabs, [](const auto& tab) { return has_open_microphone(tab->session); });
+    // Who looks for his server is heard there as soon as it is back; who has given up is not.
+    bool open = std::ranges::any_of(registry.tabs, [&](const auto& tab) {
+        const Session& session = tab->session;
+        bool has_ended = session.state == "error" || session.state == "disconnected";
+        return has_open_microphone(session) && (tab == active || !has_ended);
+    });
     return {.muted = !open,
             .deafened = active->session.output_muted,
             .elsewhere = (open && !has_open_microphone(active->session)) ||

@@ -341,6 +341,26 @@ TEST_F(ConnectionsTest, WhoIsThrownOutStaysOutAndLearnsWhy) {
     }
 }
 
+TEST_F(ConnectionsTest, AServerThatIsNeverReachedGivesTheMicrophoneBack) {
+    auto first = connect({}, "first");
+    auto admin = server->add_made_up_client("Admin", 1);
+    start({.address = "nowhere"}, "second");
+    runtime.run_for(1s);
+    EXPECT_EQ(registry.transmit, "first");
+    close_tab(registry, "second");
+
+    // Thrown out in the middle of a sentence: the rest is not for the first server, and the user can see it.
+    auto third = connect({}, "third");
+    EXPECT_TRUE(first->session.input_muted);
+    server->command(admin, "clientkick reasonid=5 clid=" + std::to_string(third->session.own_clid));
+    runtime.run_for(1s);
+    EXPECT_EQ(registry.transmit, std::nullopt);
+    registry.active = "first";
+    EXPECT_EQ(shown_microphone(registry), ShownMicrophone{.muted = true});
+    close_tab(registry, "third");
+    EXPECT_FALSE(first->session.input_muted);
+}
+
 TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
     int played = 0;
     registry.voice.play = [&](auto&, auto) { ++played; };

@@ -125,6 +125,15 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
         tab->session.away = false;
         EXPECT_EQ(flags(*tab), result) << keys << away;
     }
+
+    // Another one may have taken it from the second tab in turn.
+    tab->session.input_muted = false;
+    connect("tab-2", true);
+    connect("tab-3", true);
+    close_tab(registry, "tab-2");
+    EXPECT_EQ(flags(*tab), 'm');
+    close_tab(registry, "tab-3");
+    EXPECT_EQ(flags(*tab), '-');
 }
 
 TEST_F(MuteTest, TheEndOfAConnectionTakesTheMicrophoneFromNobody) {
