@@ -24,6 +24,8 @@ test.each([
   [{}, { front: false, behind: true }, 'idle'],
   [{ micElsewhereActive: true }, { front: false, behind: true }, 'elsewhere'],
   [{ micElsewhereActive: true }, { front: false, behind: false }, 'idle'],
+  // The other server is looked for, and hears the user as soon as it is back.
+  [{ micElsewhereActive: true }, { front: true, behind: false }, 'elsewhere'],
   [{}, { front: true, behind: true }, 'open'],
 ])('microphone %j with connections %j', (part, connected, status) => {
   expect(microphoneStatus({ ...voiceState, ...part }, connected)).toBe(status);

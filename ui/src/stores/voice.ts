@@ -40,7 +40,7 @@ export function microphoneStatus(
   connected: { front: boolean; behind: boolean },
 ): MicrophoneStatus {
   if (!state) return 'unknown';
-  if (state.micElsewhereActive && connected.behind) return 'elsewhere';
+  if (state.micElsewhereActive && (connected.front || connected.behind)) return 'elsewhere';
   if (!connected.front) return 'idle';
   if (state.deafened) return 'deafened';
   if (state.muted) return 'muted';

@@ -35,7 +35,7 @@ export function VoiceDock() {
 
   return (
     <section className={`voice-dock ${status}`} aria-label={t('voice.dock')}>
-      {state && <Notes state={state} server={active} isOpenElsewhere={behind && state.micElsewhereActive} />}
+      {state && <Notes state={state} server={active} isOpenElsewhere={status === 'elsewhere'} />}
       <Icon size={18} className="voice-dock-icon" />
       <div className="voice-dock-text">
         <strong role="status">{t(`voice.status.${status}`)}</strong>
