@@ -141,6 +141,11 @@ std::optional<std::string> from_base64(std::string_view text) {
     return decoded.decoded.toStdString();
 }
 
+std::string valid_text(std::string text) {
+    if (QByteArrayView(text.data(), qsizetype(text.size())).isValidUtf8()) return text;
+    return QString::fromUtf8(text.data(), qsizetype(text.size())).toStdString();
+}
+
 std::string decode_text(std::string_view file) {
     QByteArrayView bytes(file.data(), qsizetype(file.size()));
     auto encoding = QStringConverter::encodingForData(bytes);

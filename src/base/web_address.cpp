@@ -11,21 +11,50 @@
 namespace kq {
 namespace {
 
+Reach reach_of_four(std::uint32_t number) {
+    struct Range {
+        std::uint32_t first;
+        int bits;
+        Reach reach;
+    };
+    constexpr Range near[] = {{0x00000000, 8, Reach::this_computer},  // 0.0.0.0
+                              {0x7f000000, 8, Reach::this_computer},  // 127.0.0.0
+                              {0x0a000000, 8, Reach::own_network},    // 10.0.0.0
+                              {0x64400000, 10, Reach::own_network},   // 100.64.0.0, behind a provider
+                              {0xa9fe0000, 16, Reach::own_network},   // 169.254.0.0, without a router
+                              {0xac100000, 12, Reach::own_network},   // 172.16.0.0
+                              {0xc0000000, 24, Reach::own_network},   // 192.0.0.0
+                              {0xc0a80000, 16, Reach::own_network},   // 192.168.0.0
+                              {0xc6120000, 15, Reach::own_network},   // 198.18.0.0, for measurements
+                              {0xe0000000, 3, Reach::own_network}};   // 224.0.0.0 and above, for groups
+    for (auto [first, bits, reach] : near)
+        if (number >> (32 - bits) == first >> (32 - bits)) return reach;
+    return Reach::internet;
+}
+
+// None for what is no address in numbers.
+std::optional<Reach> reach_of_number(const std::string& text) {
+    in_addr four;
+    if (::inet_pton(AF_INET, text.c_str(), &four) == 1) return reach_of_four(ntohl(four.s_addr));
+    in6_addr six;
+    if (::inet_pton(AF_INET6, text.c_str(), &six) != 1) return {};
+    auto four_at = [&](int place) {
+        std::memcpy(&four, six.s6_addr + place, sizeof four);
+        return reach_of_four(ntohl(four.s_addr));
+    };
+    if (IN6_IS_ADDR_LOOPBACK(&six) || IN6_IS_ADDR_UNSPECIFIED(&six)) return Reach::this_computer;
+    // Ways to an IPv4 address: mapped, 64:ff9b::/96 and 2002::/16.
+    constexpr unsigned char translated[12] = {0, 0x64, 0xff, 0x9b};
+    if (IN6_IS_ADDR_V4MAPPED(&six) || std::memcmp(six.s6_addr, translated, sizeof translated) == 0)
+        return four_at(12);
+    if (six.s6_addr[0] == 0x20 && six.s6_addr[1] == 0x02) return four_at(2);
+    return (six.s6_addr[0] & 0xe0) == 0x20 ? Reach::internet : Reach::own_network;
+}
+
 bool is_this_computer(std::string host) {
     while (host.ends_with('.')) host.pop_back();
-    if (host == "localhost" || host.ends_with(".localhost")) return true;
-
-    in6_addr address;
-    in_addr mapped;
-    if (::inet_pton(AF_INET6, host.c_str(), &address) == 1) {
-        if (IN6_IS_ADDR_LOOPBACK(&address) || IN6_IS_ADDR_UNSPECIFIED(&address)) return true;
-        if (!IN6_IS_ADDR_V4MAPPED(&address)) return false;
-        std::memcpy(&mapped, address.s6_addr + 12, sizeof mapped);
-    } else if (::inet_pton(AF_INET, host.c_str(), &mapped) != 1) {
-        return false;
-    }
-    std::uint32_t number = ntohl(mapped.s_addr);
-    return number == 0 || number >> 24 == 127;
+    return host == "localhost" || host.ends_with(".localhost") ||
+           reach_of_number(host) == Reach::this_computer;
 }
 
 QUrl parse(std::string_view text) {
@@ -35,6 +64,10 @@ QUrl parse(std::string_view text) {
 }
 
 }  // namespace
+
+Reach reach_of(std::string_view number) {
+    return reach_of_number(std::string(number)).value_or(Reach::this_computer);
+}
 
 std::string address_scheme(std::string_view text) {
     return parse(text).scheme().toStdString();

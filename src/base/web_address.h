@@ -20,4 +20,8 @@ std::string address_host(std::string_view text);  // as a reader knows it: "mün
 // on when a link says so; none for what is no mail address.
 std::optional<std::string> plain_mail_address(std::string_view text);
 
+// How far away a machine is: nearer ones trust who reaches them.
+enum class Reach { this_computer, own_network, internet };
+Reach reach_of(std::string_view number);  // "192.0.2.1", "2001:db8::1"; anything else counts as the nearest
+
 }  // namespace kq

@@ -184,6 +184,7 @@ Task<> Connection::connect() {
     CO_TRY(co_await look_up_server_key());
     auto address = CO_TRY(co_await connections.resolve(options.address));
     if (has_left) co_return fail("Getrennt");
+    tab->session.found_at = address;
     link = CO_TRY(LiveLink::open(connections, tab, address, options.identity, server_key));
     while (!link->is_open() && !link->end()) co_await link->wait_for_news();
     if (link->end()) co_return std::unexpected(*link->end());

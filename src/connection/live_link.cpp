@@ -1,6 +1,7 @@
 #include "connection/live_link.h"
 
 #include "base/log.h"
+#include "base/text.h"
 #include "base/translations.h"
 #include "connection/failures.h"
 #include "session/event_log.h"
@@ -82,8 +83,8 @@ void LiveLink::exchange() {
             if (!ended && (voice->whisper || tab->session.clients.find(voice->client_id)))
                 connections.registry.voice.play(tab->session.id, std::move(*voice));
         } else if (auto* text = std::get_if<std::string>(&arrival)) {
-            waiting_bytes += cost(*text);
-            texts.push_back(std::move(*text));
+            texts.push_back(valid_text(std::move(*text)));
+            waiting_bytes += cost(texts.back());
             work.notify();
         } else if (auto* close = std::get_if<LinkOutput::Closed>(&arrival)) {
             closed = std::move(close->reason);

@@ -9,11 +9,17 @@ namespace {
 
 // More than any server holds: client ids have 16 bits.
 constexpr std::size_t most_records = 65'536;
-constexpr std::size_t most_properties = 256;  // of one record; honest ones have a few dozen
+constexpr std::size_t most_properties = 256;   // of one record; honest ones have a few dozen
+constexpr std::int64_t most_bytes = 64 << 20;  // of one list: 20,000 people
 
 std::string_view value_of(const PropertyMap& map, const std::string& key) {
     auto found = map.find(key);
     return found == map.end() ? std::string_view() : found->second;
+}
+
+// In memory, with what the map needs around it.
+std::int64_t cost(const PropertyMap::value_type& property) {
+    return std::int64_t(100 + property.first.size() + property.second.size());
 }
 
 }  // namespace
@@ -62,20 +68,29 @@ PropertyMap* RecordList::change(std::int64_t id) {
 }
 
 void RecordList::set(std::int64_t id, const std::string& key, const std::string& value) {
-    if (auto record = change(id)) (*record)[key] = limited_text(clean_property(key, value));
+    if (auto record = change(id)) keep(*record, key, value);
+}
+
+void RecordList::keep(PropertyMap& record, const std::string& key, const std::string& value) {
+    PropertyMap::value_type property(key, limited_text(clean_property(key, value)));
+    auto known = record.find(key);
+    auto growth = cost(property) - (known == record.end() ? 0 : cost(*known));
+    if (growth > 0 && kept_bytes + growth > most_bytes && key != id_key) return;
+    kept_bytes += growth;
+    record.insert_or_assign(key, std::move(property.second));
 }
 
 void RecordList::merge(const PropertyMap& properties) {
     auto id = prop_int(properties, id_key);
     if (!by_id.contains(id)) {
-        if (records.size() >= most_records) return;
+        if (records.size() >= most_records || kept_bytes >= most_bytes) return;
         records.push_back({id, {}, 0});
         by_id.emplace(id, std::prev(records.end()));
     }
     PropertyMap& record = *change(id);
     for (const auto& [key, value] : properties)
         if (record.size() < most_properties || key == id_key || record.contains(key))
-            record[key] = limited_text(clean_property(key, value));
+            keep(record, key, value);
 }
 
 void RecordList::assign(const std::vector<PropertyMap>& list) {
@@ -87,6 +102,7 @@ void RecordList::assign(const std::vector<PropertyMap>& list) {
 void RecordList::remove(std::int64_t id) {
     auto found = by_id.find(id);
     if (found == by_id.end()) return;
+    for (const auto& property : found->second->properties) kept_bytes -= cost(property);
     records.erase(found->second);
     by_id.erase(found);
     ++last_revision;
@@ -95,6 +111,7 @@ void RecordList::remove(std::int64_t id) {
 void RecordList::clear() {
     records.clear();
     by_id.clear();
+    kept_bytes = 0;
     ++last_revision;
 }
 

@@ -21,7 +21,8 @@ std::string prop_text(const PropertyMap& map, const std::string& key);     // as
 std::string limited_text(const std::string& text);
 
 // What the server says about things of one kind (channels, clients or groups), in the order of their arrival.
-// Each id occurs once. Changes go through the list, so that the channel tree knows what to look at again.
+// Each id occurs once. What a server says beyond 64 MiB is not kept. Changes go through the list, so that the
+// channel tree knows what to look at again.
 class RecordList {
   public:
     struct Record {
@@ -58,10 +59,13 @@ class RecordList {
     std::uint64_t revision() const { return last_revision; }  // another one after every change of any record
 
   private:
+    void keep(PropertyMap& record, const std::string& key, const std::string& value);
+
     std::string id_key;
     std::list<Record> records;
     std::unordered_map<std::int64_t, std::list<Record>::iterator> by_id;
     std::uint64_t last_revision = 0;
+    std::int64_t kept_bytes = 0;  // about: who writes into a record at once is not counted
 };
 
 }  // namespace kq

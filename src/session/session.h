@@ -23,6 +23,7 @@ struct TabRegistry;
 struct Session {
     std::string id;  // connection id of the tab; never changes
     std::string address;
+    std::string found_at;  // the same in numbers, "192.0.2.1:9987"
     std::string label;
     std::string nickname;              // as asked for at connect
     std::string state = "connecting";  // "connecting", "connected", "reconnecting", "disconnected", "error"

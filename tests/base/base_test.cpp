@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/web_address.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
@@ -55,6 +56,27 @@ TEST(Text, StripsTheTagsItKnows) {
         EXPECT_EQ(strip_bbcode(marked), plain);
     std::string brackets(300'000, '[');
     EXPECT_EQ(strip_bbcode(brackets + "]").size(), brackets.size() + 1);  // in no time
+}
+
+TEST(Text, WhatIsNoUtf8IsReplaced) {
+    EXPECT_EQ(valid_text("Gr\u00fc\u00dfe \U0001f600"), "Gr\u00fc\u00dfe \U0001f600");
+    EXPECT_EQ(valid_text("a\xff\xfe"
+                         "b"),
+              "a\ufffd\ufffdb");
+    auto half = valid_text("a\xed\xa0\xbd");  // of a pair, which no page can write into an address
+    EXPECT_EQ(half.substr(0, 4), "a\ufffd");
+}
+
+TEST(WebAddress, TellsNearMachinesFromTheInternet) {
+    for (auto near : {"127.0.0.1", "0.0.0.0", "::1", "::", "::ffff:127.0.0.1", "localhost", "", "1"})
+        EXPECT_EQ(reach_of(near), Reach::this_computer) << near;
+    for (auto home :
+         {"10.1.2.3", "172.31.0.1", "192.168.178.1", "169.254.1.1", "100.127.0.1", "224.0.0.251", "fe80::1",
+          "fd00::1", "ff02::fb", "::ffff:192.168.0.1", "64:ff9b::192.168.0.1", "2002:c0a8:1::"})
+        EXPECT_EQ(reach_of(home), Reach::own_network) << home;
+    for (auto far :
+         {"172.32.0.1", "11.0.0.1", "100.128.0.1", "223.255.255.255", "2a00:1450::1", "::ffff:8.8.8.8"})
+        EXPECT_EQ(reach_of(far), Reach::internet) << far;
 }
 
 TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {
