@@ -26,8 +26,8 @@ function Notices() {
   const shown = useStore(notices);
   return (
     <div className="notices" role="status">
-      {shown.map(({ key, text }) => (
-        <div key={key} className="notice">
+      {shown.map(({ key, text, isFailure }) => (
+        <div key={key} className={isFailure ? 'notice failed' : 'notice'}>
           <span>{text}</span>
           <button aria-label={t('common.close')} onClick={() => dismissNotice(key)}>
             <X size={14} />

@@ -43,13 +43,16 @@ export function closeDialog(dialog: DialogRequest): void {
 export interface Notice {
   key: number;
   text: string;
+  isFailure: boolean;
 }
 
-// Short messages that need no answer: mostly what a server refused.
+// Short messages that need no answer.
 export const notices = new Store<Notice[]>([]);
 
-export function showNotice(text: string): void {
-  const notice = { key: nextKey++, text };
+export const showFailure = (text: string): void => showNotice(text, true);
+
+export function showNotice(text: string, isFailure = false): void {
+  const notice = { key: nextKey++, text, isFailure };
   notices.set([
     ...notices
       .get()
@@ -66,5 +69,5 @@ export function dismissNotice(key: number): void {
 
 // For what the user has asked for with a click: a failure must not go unseen.
 export function run(work: Promise<unknown>): void {
-  work.catch((error: unknown) => showNotice(errorText(error)));
+  work.catch((error: unknown) => showFailure(errorText(error)));
 }

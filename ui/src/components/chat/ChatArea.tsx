@@ -24,8 +24,14 @@ export function ChatArea({ server }: { server: Server }) {
   useEffect(() => {
     if (ownChannel) server.chat.enterChannel(ownChannel);
   }, [server, ownChannel]);
+  // The open tab is in sight, however narrow the window becomes.
+  const tabs = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    document.getElementById(tabId(active))?.parentElement?.scrollIntoView({ block: 'nearest' });
+    const observer = new ResizeObserver(() =>
+      document.getElementById(tabId(active))?.parentElement?.scrollIntoView({ block: 'nearest' }),
+    );
+    observer.observe(tabs.current!);
+    return () => observer.disconnect();
   }, [active]);
   // The field to write in is there only once the conversation is drawn.
   const area = useRef<HTMLElement>(null);
@@ -47,7 +53,7 @@ export function ChatArea({ server }: { server: Server }) {
 
   return (
     <section ref={area} className="chat-area" aria-label={t('chat.label')}>
-      <div className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
+      <div ref={tabs} className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
         {ids.map((id) => (
           <ChatTab
             key={id}

@@ -4,7 +4,7 @@ import { serveTreeWindow } from '../../actions/people';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { features } from '../../features';
-import { type DialogButton, dialogs, openDialog, run, showNotice } from '../../stores/dialogs';
+import { type DialogButton, dialogs, openDialog, run, showFailure } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
 import { serverById } from '../../stores/servers';
@@ -20,7 +20,7 @@ export function startMainPageTasks(): void {
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = translateFailure(notice.message);
-    if (reconnecting) return showNotice(`${serverName}: ${message}`);
+    if (reconnecting) return showFailure(`${serverName}: ${message}`);
     const server = serverById(connectionId);
     const again: DialogButton[] = server
       ? [{ label: t('connection.retry'), kind: 'primary', run: () => reconnect(server) }]
@@ -33,7 +33,7 @@ export function startMainPageTasks(): void {
     });
   });
   onEvent('connection:on-server-key-changed', askAboutServerKey);
-  onEvent('voice:on-whisper-error', ({ message }) => showNotice(translateFailure(message)));
+  onEvent('voice:on-whisper-error', ({ message }) => showFailure(translateFailure(message)));
   watchHostMessages();
   watchQuitQuestion();
   watchConnectLinks();
