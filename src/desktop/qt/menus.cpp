@@ -27,15 +27,11 @@ QString menu_style(const QPalette& colours) {
              colours.color(QPalette::Disabled, QPalette::Text).name());
 }
 
-// Round like the menus that pages draw. Where nobody mixes the windows on the screen, transparent is black:
-// there the corners are cut off.
+// Round like the menus that pages draw. Cut, not transparent: that would be black where nobody mixes the
+// windows on the screen.
 class RoundMenu : public QMenu {
   public:
-    explicit RoundMenu(QWidget* parent) : QMenu(parent) {
-        setAttribute(Qt::WA_TranslucentBackground);
-        setWindowFlag(Qt::FramelessWindowHint);
-        setWindowFlag(Qt::NoDropShadowWindowHint);
-    }
+    using QMenu::QMenu;
 
   protected:
     void resizeEvent(QResizeEvent* event) override {
