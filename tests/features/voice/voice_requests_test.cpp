@@ -193,6 +193,12 @@ TEST_F(VoiceRequests, HowAPersonIsHeardBelongsToHimAndNotToHisNumber) {
         EXPECT_TRUE(wait_until([&] { return voice.engine.talking_clients("tab").contains(client); }));
         float loudest = 0;
         for (int i = 0; i < 60; ++i) loudest = std::max(loudest, std::ranges::max(audio.hear(480)));
+        // Nothing of it may be left for the next measurement.
+        registry.voice.play("tab", {.client_id = client, .sequence = std::uint16_t(first + 6)});
+        EXPECT_TRUE(wait_until([&] {
+            audio.hear(480);
+            return voice.engine.talking_clients("tab").empty();
+        }));
         return loudest;
     };
     ASSERT_TRUE(wait_until([&] { return !audio.open_outputs().empty(); }));
