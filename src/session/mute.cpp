@@ -20,7 +20,12 @@ void save_preference(TabRegistry& registry) {
                 nlohmann::ordered_json json{{flag_keys[0], written.input_muted},
                                             {flag_keys[1], written.output_muted},
                                             {flag_keys[2], written.mic_muted_before_deafen}};
-                return write_file(file, json.dump(2));
+                std::error_code ignored;
+                auto stored = write_file(file, json.dump(2));
+                // On a full disk the last choice stands there, maybe an open microphone. To empty the file
+                // takes no room, and then the next start is a muted one.
+                if (!stored && written.input_muted) fs::resize_file(file, 0, ignored);
+                return stored;
             });
         } while (written != registry.preferred);
         registry.saving_preferred = false;

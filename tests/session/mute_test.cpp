@@ -1,5 +1,9 @@
 #include "session/mute.h"
 
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "session/voice_routing.h"
 #include "session_test.h"
 
@@ -189,6 +193,23 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
     }
     fs::remove(folder.path / "audio-prefs.json");
     EXPECT_EQ(load_mute_preference(folder.path), MuteState());
+}
+
+TEST_F(MuteTest, WhoMutesHimselfIsMutedAtTheNextStartThoughTheDiskIsFull) {
+    set_input_muted(registry, true);
+    set_input_muted(registry, false);
+    runtime.run_for(seconds(1));
+    ASSERT_FALSE(load_mute_preference(folder.path).input_muted);
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &none);
+    set_input_muted(registry, true);
+    runtime.run_for(seconds(1));
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_TRUE(load_mute_preference(folder.path).input_muted);
 }
 
 }  // namespace

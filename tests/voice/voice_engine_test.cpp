@@ -1,7 +1,8 @@
 #include "voice/voice_engine.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "voice/engine_room.h"
 #include "voice/wav.h"
 
@@ -138,7 +139,12 @@ TEST(VoiceEngine, ABadSettingsFileIsNoObstacle) {
 
     // It may have said that the user is heard by key only.
     std::ofstream(folder.path / "audio-device-prefs.json") << "{\"pushToTalk\": true, ";
-    EXPECT_TRUE(VoiceEngine(audio, folder.path, {}).prefs().push_to_talk);
+    for (int start = 0; start < 2; ++start)
+        EXPECT_TRUE(VoiceEngine(audio, folder.path, {}).prefs().push_to_talk) << start;
+    std::string kept;
+    for (auto& file : std::filesystem::directory_iterator(folder.path))
+        if (file.path().string().contains(".damaged-")) kept += read_file(file.path()).value();
+    EXPECT_THAT(kept, testing::HasSubstr("{\"pushToTalk\": true, "));
 }
 
 }  // namespace

@@ -3,6 +3,18 @@
 #include "session/voice_routing.h"
 
 namespace kq {
+namespace {
+
+constexpr const char* places_file = "spatial-3d.json";
+
+// What cannot be understood is kept aside.
+Json read_places(const fs::path& folder) {
+    return update_json_file(
+               folder, places_file, [](Json&) {}, [](const Json& file) { return file.is_object(); })
+        .value_or(Json());
+}
+
+}  // namespace
 
 Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& keyboard)
     : tabs(tabs_),
@@ -24,8 +36,8 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                        [this, level] { emit_event(tabs.events, "voice:on-mic-level", {{"level", level}}); });
                }}),
       keys(tabs, engine, keyboard),
-      positions(read_json_file(tabs.data_dir, "spatial-3d.json")),
-      positions_file(tabs.data_dir, "spatial-3d.json"),
+      positions(read_places(tabs.data_dir)),
+      positions_file(tabs.data_dir, places_file),
       recording(tabs.runtime, engine, tabs.data_dir) {
     tabs.voice = {.apply_routing =
                       [this](const VoiceRouting& routing) {
