@@ -22,14 +22,20 @@ test.each([
 });
 
 test.each([
-  ['Nicht verbunden', 'Not connected'],
-  ['Mikrofon fehlgeschlagen: Gerät nicht gefunden', 'The microphone failed: device not found'],
-  ['Connecting failed: Server-Nickname „$&“ nicht gefunden', 'Connecting failed: No server is called “$&”'],
-  ['insufficient client permissions', 'insufficient client permissions'],
-])('the failure "%s" in English', async (failure, english) => {
+  ['en', 'Nicht verbunden', 'Not connected'],
+  ['en', 'Mikrofon fehlgeschlagen: Gerät nicht gefunden', 'The microphone failed: device not found'],
+  [
+    'en',
+    'Connecting failed: Server-Nickname „$&“ nicht gefunden',
+    'Connecting failed: No server is called “$&”',
+  ],
+  ['en', 'invalid channel password', 'invalid channel password'],
+  ['de', 'Fehlgeschlagen: invalid parameter size', 'Fehlgeschlagen: Der Text ist zu lang oder zu kurz'],
+  ['de', 'words of a server of its own', 'words of a server of its own'],
+])('in "%s" the failure "%s"', async (language, failure, shown) => {
   vi.stubGlobal('document', { documentElement: {} });
-  await loadLanguage('en');
-  expect(translateFailure(failure)).toBe(english);
+  await loadLanguage(language);
+  expect(translateFailure(failure)).toBe(shown);
 });
 
 test('failures are worded as the backend words them', () => {

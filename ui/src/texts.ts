@@ -26,12 +26,13 @@ export const languages = Object.entries(names)
 
 let tables: Table[] = [];
 let german: Table = {};
+let english: Table = {};
 let language = 'de';
 
 export async function loadLanguage(code: string): Promise<void> {
   // English and German hold every text; the others fall back to English.
   tables = await Promise.all((code === 'de' || code === 'en' ? [code] : [code, 'en']).map(load));
-  german = await load('de');
+  [german, english] = await Promise.all([load('de'), load('en')]);
   language = code;
   document.documentElement.lang = code;
   document.documentElement.dir = code === 'fa' ? 'rtl' : 'ltr';
@@ -54,13 +55,19 @@ export function t(key: TextKey, values: Record<string, string | number> = {}): s
   return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, values);
 }
 
-// The backend words its failures in German, whatever the language. The texts "failure.…" know them by that
-// wording, also inside a longer text; what they do not know, a server's own words above all, stays as it is.
+// The backend words its failures in German, whatever the language, and servers word their refusals in English. The
+// texts "failure.…" and "refusal.…" know them by that wording, also inside a longer text; what they do not know stays
+// as it is.
 export function translateFailure(text: string): string {
-  for (const [key, wording = ''] of Object.entries(german)) {
-    if (!key.startsWith('failure.')) continue;
-    const pattern = new RegExp(wording.replace('{name}', '(.*)'));
-    text = text.replace(pattern, (_, name: string) => t(key as TextKey, { name }));
+  for (const [start, wordings] of [
+    ['failure.', german],
+    ['refusal.', english],
+  ] as const) {
+    for (const [key, wording = ''] of Object.entries(wordings)) {
+      if (!key.startsWith(start)) continue;
+      const pattern = new RegExp(wording.replace('{name}', '(.*)'));
+      text = text.replace(pattern, (_, name: string) => t(key as TextKey, { name }));
+    }
   }
   return text;
 }
