@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
-import { english } from './reading.mjs';
+import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 const title = 'Talvori KQ';
@@ -15,6 +15,7 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await main.waitForSelector('.app-shell');
   assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
   await ipc(main, 'voice:set-muted', false);
+  await ipc(main, 'chat:send-message', { channelId: 'ch-1', text: 'Is anybody here?' });
 
   // The page itself also tries once to help a window that came up empty.
   await main.evaluate(() => sessionStorage.setItem('talvori.window.mountReloaded', '1'));
@@ -32,6 +33,7 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await loaded;
   await main.waitForSelector('.app-shell');
   assert.equal((await ipc(main, 'voice:get-state')).muted, false);
+  await shows(main, '.chat-area', 'Is anybody here?');
 
   await clear();
   await question();
@@ -44,4 +46,18 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   await question();
   answer('Tab', 'Return'); // "Quit"
   assert.equal(await program.exit, 0);
+});
+
+test('a window whose page died twice has it again when it is wanted', async (t) => {
+  const program = await startProgram(t);
+  const main = await program.page('main');
+  await ipc(main, 'app:open-settings-window');
+  for (const deaths of [1, 2]) {
+    const settings = await program.page('settings');
+    await settings.waitForSelector('.kq-window');
+    settings.createCDPSession().then((engine) => engine.send('Page.crash')).catch(() => {});
+    await until('its end', () => program.output.split('the page has died in window settings').length > deaths);
+  }
+  await ipc(main, 'app:open-settings-window');
+  await (await program.page('settings')).waitForSelector('.kq-window');
 });

@@ -52,10 +52,12 @@ Screen screen_record(const QScreen& screen) {
 void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
     static constexpr LogLevel levels[] = {LogLevel::debug, LogLevel::warning, LogLevel::error,
                                           LogLevel::error, LogLevel::info};
+    if (type == QtFatalMsg && !QGuiApplication::primaryScreen()) {
+        // Qt would advise to install the program again, and abort.
+        std::cerr << lookup_translation("start.noScreen") << '\n';
+        std::_Exit(1);
+    }
     log_record({levels[type], context.category ? context.category : "qt", message.toStdString()});
-    if (type != QtFatalMsg || QGuiApplication::primaryScreen()) return;
-    std::cerr << lookup_translation("start.noScreen") << '\n';
-    std::_Exit(1);  // Qt would only abort
 }
 
 int end_signals[2];  // a pipe: signal handlers may do little more than write

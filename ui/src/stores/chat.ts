@@ -143,13 +143,14 @@ export class Chat {
   }
 
   // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can
-  // be read no longer; whoever reads something else is left in peace.
-  enterChannel(id: string): void {
+  // be read no longer; whoever reads something else is left in peace. Tells whether he was elsewhere before.
+  enterChannel(id: string): boolean {
     const before = this.channel;
-    if (id === before) return;
+    if (id === before) return false;
     this.channel = id;
     if (this.state.get().active === (before ?? rootId)) this.open(id);
     if (before) this.putAside(before);
+    return true;
   }
 
   close(id: string): void {

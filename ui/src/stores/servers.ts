@@ -94,14 +94,21 @@ function applySnapshot({ activeConnectionId, connections: list }: ConnectionsSna
 // What was there before the page: events only tell what changes.
 async function readServer(server: Server): Promise<void> {
   const of = { connectionId: server.id };
-  const [tree, info, history] = await Promise.all([
+  const [tree, info] = await Promise.all([
     request('connection:get-tree', of),
     request('connection:get-server-info', of),
-    request('chat:get-messages', { ...of, channelId: rootId }),
+    readConversation(server, rootId),
   ]);
   if (!server.tree.isLoaded) server.tree.replace(tree ?? []);
   if (!server.status.get().info) server.status.change({ info });
-  if (history) server.chat.addHistory(rootId, history);
+}
+
+async function readConversation({ id: connectionId, chat }: Server, id: string): Promise<void> {
+  chat.addHistory(id, await request('chat:get-messages', { connectionId, channelId: id }));
+}
+
+export function enterChannel(server: Server, id: string): void {
+  if (server.chat.enterChannel(id)) quietly(readConversation(server, id));
 }
 
 // A server's time online ticks every second, all day long, and no view shows its seconds.

@@ -3,7 +3,7 @@ import { Hash, MessageSquare, ScrollText, Server as ServerIcon, X } from 'lucide
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { rootId } from '../../stores/channelTree';
 import { type Conversation, isPrivate, logId } from '../../stores/chat';
-import type { Server } from '../../stores/servers';
+import { enterChannel, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { neighbour, UnreadCount } from '../tabs';
@@ -22,7 +22,7 @@ export function ChatArea({ server }: { server: Server }) {
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
   useEffect(() => {
-    if (ownChannel) server.chat.enterChannel(ownChannel);
+    if (ownChannel) enterChannel(server, ownChannel);
   }, [server, ownChannel]);
   // The open tab is in sight, however narrow the window becomes.
   const tabs = useRef<HTMLDivElement>(null);
