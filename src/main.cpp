@@ -50,6 +50,12 @@ void run_and_wait(Runtime& runtime, Task<> task) {
     done.get_future().wait();
 }
 
+// In the user's language, where the system knows it.
+std::string system_reason(int code) {
+    locale_t language = newlocale(LC_ALL_MASK, "", nullptr);
+    return language ? strerror_l(code, language) : std::strerror(code);
+}
+
 // Says why, also to those who have no terminal.
 int fail_to_start(int argc, char** argv, const std::string& reason) {
     std::cerr << reason << '\n';
@@ -69,7 +75,7 @@ int main(int argc, char** argv) {
     if (::access(data.c_str(), W_OK | X_OK) != 0)
         return fail_to_start(argc, argv,
                              lookup_translation("start.noFolder", {{"folder", data.string()},
-                                                                   {"reason", std::strerror(errno)}}));
+                                                                   {"reason", system_reason(errno)}}));
     SingleInstance instance(session_place(data), arguments);
     if (instance.role == SingleInstance::Role::handed_over) return 0;
     if (instance.role == SingleInstance::Role::no_answer)

@@ -38,11 +38,18 @@ export function WindowButtons({ onlyClose = false }: WindowButtonsProps) {
 }
 
 // For title bars: the pointer drags the window, and a second click maximises it, except where there is something
-// to click. Both are told at the press: the window system takes the rest of a drag away from the page.
+// to click. A mere click is no drag: the window system could begin it after the release, and wait for another one.
 export const titleBarHandlers = {
   onMouseDown({ button, detail, target }: MouseEvent) {
     if (button !== 0 || (target as Element).closest('button, input, [role]')) return;
-    tellWindow(detail === 2 ? 'plugin:window|toggle_maximize' : 'plugin:window|start_dragging');
+    if (detail === 2) return tellWindow('plugin:window|toggle_maximize');
+    window.addEventListener(
+      'mousemove',
+      ({ buttons }) => {
+        if (buttons === 1) tellWindow('plugin:window|start_dragging');
+      },
+      { once: true },
+    );
   },
 };
 
