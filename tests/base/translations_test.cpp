@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cstdlib>
 #include <regex>
 #include <set>
 
@@ -59,6 +61,22 @@ TEST(Translations, RecognisesLanguages) {
                               {"Nederlands", "de"},
                               {"Deutsch (Schweiz)", "de"}})
         EXPECT_EQ(resolve_language(text), code) << text;
+}
+
+TEST(Translations, TheSystemsLanguageIsThatOfItsOtherPrograms) {
+    const char* variables[] = {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"};
+    std::vector<std::string> before;
+    for (auto name : variables) before.push_back(std::getenv(name) ? std::getenv(name) : "");
+    for (auto [values, language] : {std::pair{std::array{"", "", "", "en_US.UTF-8"}, "en_US.UTF-8"},
+                                    {{"", "", "nl_NL", "en_US"}, "nl_NL"},
+                                    {{"", "tr_TR", "nl_NL", "en_US"}, "tr_TR"},
+                                    {{"pl:en", "tr_TR", "", ""}, "pl"},
+                                    {{"pl", "C.UTF-8", "", "en_US"}, "C.UTF-8"},
+                                    {{"", "", "", ""}, "de-DE"}}) {
+        for (std::size_t i = 0; i < values.size(); ++i) ::setenv(variables[i], values[i], 1);
+        EXPECT_EQ(system_locale(), language);
+    }
+    for (std::size_t i = 0; i < before.size(); ++i) ::setenv(variables[i], before[i].c_str(), 1);
 }
 
 }  // namespace
