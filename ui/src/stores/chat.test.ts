@@ -48,6 +48,15 @@ test('the conversation follows the user into another channel, but not away from 
   expect(chat.state.get().active).toBe('server-root');
 });
 
+test('messages of channels elsewhere open nothing without end', () => {
+  const chat = new Chat();
+  chat.enterChannel('ch-1');
+  say(chat, 'here', 'ch-1');
+  for (let i = 2; i < 100; i++) say(chat, 'there', `ch-${i}`);
+  expect(Object.keys(chat.state.get().conversations).length).toBeLessThan(20);
+  expect(chat.unread()).toBe(1);
+});
+
 test('old messages go before new ones, only once, and the oldest lines are dropped', () => {
   const chat = new Chat();
   const old = [message('a', 'ch-1', 'Ana', false, 1), message('b', 'ch-1', 'Ana', false, 2)];

@@ -73,6 +73,9 @@ export class Chat {
       { kind: 'message', key: this.nextKey++, message },
       seen || message.own === true,
     );
+    // Of channels in which the user is not, a server can name any number.
+    const stays = [this.channel, this.state.get().active, rootId].includes(id) || isPrivate(id);
+    if (!stays) this.putAside(id);
   }
 
   // Gives the key by which its fate is told.

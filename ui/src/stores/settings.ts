@@ -66,7 +66,11 @@ export function readSettings(stored: object): Settings {
   return {
     ...read,
     lastAddresses: read.lastAddresses.filter((each) => typeof each === 'string'),
-    people: Object.fromEntries(Object.entries(read.people).filter(([, audio]) => isRecord(audio))),
+    people: Object.fromEntries(
+      Object.entries(read.people)
+        .filter(([, audio]) => isRecord(audio) && Number.isFinite(audio.volume))
+        .map(([uid, { volume, muted }]) => [uid, { volume, muted: muted === true }]),
+    ),
     hotkeys: read.hotkeys.filter(isBinding),
     whisperHolds: read.whisperHolds.filter(
       (each) => isBinding(each) && Array.isArray(each.targetUids) && Array.isArray(each.targetChannelIds),

@@ -40,14 +40,16 @@ test.each([
   expect(JSON.stringify(parseMarkup(text))).not.toMatch(/"tag":"(script|img)"/);
 });
 
-test.each(['[b]'.repeat(5_000) + 'deep' + '[/b]'.repeat(5_000), 'deep http://a' + ')'.repeat(200_000)])(
-  'a message full of brackets stays cheap and loses no text',
-  (text) => {
-    const started = performance.now();
-    expect(plainText(parseMarkup(text))).toContain('deep');
-    expect(performance.now() - started).toBeLessThan(2_000);
-  },
-);
+test.each([
+  '[b]'.repeat(5_000) + 'deep' + '[/b]'.repeat(5_000),
+  'deep http://a' + ')'.repeat(200_000),
+  'deep' + '[url='.repeat(50_000),
+  'deep' + '[code]'.repeat(50_000),
+])('a message full of brackets stays cheap and loses no text', (text) => {
+  const started = performance.now();
+  expect(plainText(parseMarkup(text))).toContain('deep');
+  expect(performance.now() - started).toBeLessThan(2_000);
+});
 
 test('in the log only links to people have a meaning', () => {
   expect(parseLogLine('[URL=client://7/a/b+c=~Ana%20B]Ana B[/URL] hears [b]http://a.b[/b]')).toEqual([

@@ -21,8 +21,10 @@ export function parseMarkup(text: string): Piece[] {
   const root: Piece[] = [];
   const open: Open[] = [];
   const here = () => open.at(-1)?.children ?? root;
-  const tags = /\[(\/?)([a-z*]+)(?:=("?)([^\]\n]*?)\3)?\]/gi;
+  const tags = /\[(\/?)([a-z*]+)(?:=("?)([^[\]\n]*?)\3)?\]/gi;
+  const codeEnd = /\[\/code\]/gi;
   let done = 0;
+  let hasCodeEnd = true; // after here
 
   for (let match = tags.exec(text); match; match = tags.exec(text)) {
     const [source, slash, rawName, , value = ''] = match;
@@ -37,8 +39,10 @@ export function parseMarkup(text: string): Piece[] {
     }
     if (name === 'code') {
       // Nothing inside has a meaning.
-      const end = text.toLowerCase().indexOf('[/code]', tags.lastIndex);
-      if (end < 0) continue;
+      codeEnd.lastIndex = tags.lastIndex;
+      const end: number | undefined = hasCodeEnd ? codeEnd.exec(text)?.index : undefined;
+      hasCodeEnd = end !== undefined;
+      if (end === undefined) continue;
       here().push(...findLinks(text.slice(done, match.index)));
       here().push({ tag: 'code', children: [text.slice(tags.lastIndex, end)] });
       done = tags.lastIndex = end + '[/code]'.length;

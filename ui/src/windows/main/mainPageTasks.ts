@@ -54,14 +54,18 @@ export function startMainPageTasks(): void {
   void connectFavorites();
 }
 
-// Messages that a server wants to have confirmed. A reconnect does not ask again.
+// Messages that a server wants to have confirmed. A reconnect does not ask again, and whoever thinks of ever new ones
+// does not keep the user from the window.
+const mostHostMessages = 3;
+
 function watchHostMessages(): void {
-  const confirmed = new Set<string>();
+  const told = new Map<string, Set<string>>(); // by address
   onEvent('connection:on-server-info-changed', ({ serverInfo }) => {
     const { hostMessage, hostMessageMode, name, address } = serverInfo;
-    const key = `${address} ${hostMessage}`;
-    if (!hostMessage?.trim() || hostMessageMode < 2 || confirmed.has(key)) return;
-    confirmed.add(key);
+    const before = told.get(address) ?? new Set();
+    if (!hostMessage?.trim() || hostMessageMode < 2) return;
+    if (before.has(hostMessage) || before.size >= mostHostMessages) return;
+    told.set(address, before.add(hostMessage));
     openDialog({
       title: t('greeting.from', { server: name }),
       isUnasked: true,
