@@ -51,6 +51,7 @@ export function playBackend({
   let bookmarks = world.bookmarks;
   let identities = world.identities;
   let level: ReturnType<typeof setInterval> | undefined;
+  let asked = 0;
   const ok = () => ({ ok: true });
   const snapshot = () => ({ activeConnectionId: active, connections });
   const setVoice = (part: Partial<typeof voice>) => {
@@ -110,6 +111,21 @@ export function playBackend({
           ]
         : tree,
     'connection:get-server-info': () => world.serverInfo(name),
+    'connection:get-user-info': ({ userId }) => world.userInfo(tree, userId),
+    'connection:refresh-user-info': ({ userId }) => world.userInfo(tree, userId, true),
+    'connection:get-channel-info': ({ channelId }) => world.channelInfo(tree, channelId),
+    'connection:refresh-channel-info': ({ channelId }) => world.channelInfo(tree, channelId, true),
+    'connection:get-server-connection-info': () => world.serverConnectionInfo((asked += 1)),
+    'connection:get-client-connection-info': ({ clientId }) =>
+      world.clientConnectionInfo(clientId, (asked += 1)),
+    'connection:set-away': ({ away, message = '', alltabs = false }) => {
+      connections = connections.map((each) =>
+        alltabs || each.id === active ? { ...each, away, awayMessage: message } : each,
+      );
+      emit('connection:on-connections-changed', snapshot());
+      setVoice({ muted: away, deafened: away });
+      return null;
+    },
     'connection:connect': async ({ address, label }) => {
       const id = `c${connections.length + 1}`;
       connections = [...connections, { ...summary(id, label || address), address, state: 'connecting' }];

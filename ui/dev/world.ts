@@ -4,6 +4,13 @@ import type { ServerInfo } from '../src/backend/connection';
 import type { Identity } from '../src/backend/identity';
 import type { ChannelFlag, ChannelNode, ClientFlag, ClientNode, ServerNode } from '../src/backend/tree';
 import type { AudioPreferences, VoiceState } from '../src/backend/voice';
+import type {
+  ChannelInfo,
+  ClientConnectionInfo,
+  ServerConnectionInfo,
+  Traffic,
+  UserInfo,
+} from '../src/features/info/channels';
 
 // Made-up servers and people for the dev server and the tests.
 
@@ -155,6 +162,117 @@ export const serverInfo = (name: string): ServerInfo => ({
   iconId: 0,
   uniqueId: 'abc=',
 });
+
+function find(nodes: (ServerNode | ChannelNode | ClientNode)[], id: string): ChannelNode | ClientNode | null {
+  for (const node of nodes) {
+    if (node.id === id && node.type !== 'server') return node;
+    const below = 'children' in node ? find(node.children, id) : null;
+    if (below) return below;
+  }
+  return null;
+}
+
+// Some things only the server knows: they come when it was asked.
+export function userInfo(tree: ServerNode[], id: string, isAsked = false): UserInfo | null {
+  const node = find(tree, id);
+  if (!node || node.type === 'channel') return null;
+  const { nickname, isSelf, clid, talkRequestMessage } = node.meta;
+  return {
+    id,
+    nickname,
+    isOwnClient: isSelf,
+    channelName: '',
+    ping: isAsked ? 20 + clid * 13 : null,
+    description: clid === 2 ? 'Baut den [b]Turnierplan[/b] und antwortet abends.' : '',
+    talkRequest: node.flags.includes('talk-request'),
+    talkRequestMessage: talkRequestMessage ?? '',
+    country: 'DE',
+    version: isAsked ? '4.3.4 [Build: 1766000000]' : 'Unbekannt',
+    onlineSince: 'Unbekannt',
+    badges: clid === 2 ? [{ id: 3, name: 'Leuchtturm 2025', imageUrl: '' }] : [],
+    serverGroups: clid === 2 ? ['Server Admin', 'Turnierleitung', 'Donnerstagsrunde'] : ['Gast'],
+    channelGroup: clid === 2 ? 'Channel Admin' : 'Unbekannt',
+    isRecording: false,
+    activity: null,
+    ...(isAsked && { platform: 'Linux', lastConnectedAt: Date.now() / 1000 - 8000 }),
+  };
+}
+
+export function channelInfo(tree: ServerNode[], id: string, isAsked = false): ChannelInfo | null {
+  const node = find(tree, id);
+  if (node?.type !== 'channel') return null;
+  const isLobby = id === 'ch-2';
+  return {
+    id,
+    name: node.name,
+    topic: isLobby ? 'Kommt rein, [b]heute 20 Uhr[/b] Runde drei' : '',
+    description:
+      isAsked && isLobby
+        ? 'Hier treffen sich alle.\n\n[b]Regeln[/b]\n[list][*]Freundlich bleiben[*]Musik nur im Musikkanal[/list]\nMehr auf [url=https://example.org]unserer Seite[/url].'
+        : '',
+    codec: 'Opus Voice (Qualität 6)',
+    properties: isLobby ? ['Standard', 'Permanent', 'Verschlüsselt'] : ['Temporär'],
+    currentClients: 4,
+    maxClients: isLobby ? 10 : 'unlimited',
+    moderated: false,
+  };
+}
+
+const traffic = (at: number, share: number) => ({
+  packetsReceived: Math.round(at * 48 * share),
+  packetsSent: Math.round(at * 51 * share),
+  bytesReceived: Math.round((2_400_000 + at * 5300) * share),
+  bytesSent: Math.round((910_000 + at * 6100) * share),
+  bandwidthReceivedLastSecond: Math.round(5300 * share + 400 * Math.sin(at)),
+  bandwidthSentLastSecond: Math.round(6100 * share + 300 * Math.cos(at)),
+  bandwidthReceivedLastMinute: 5200 * share,
+  bandwidthSentLastMinute: 6000 * share,
+});
+const pingAt = (at: number) => Math.round(31 + 8 * Math.sin(at / 2) + (at % 7 === 0 ? 40 : 0));
+
+export const serverConnectionInfo = (at: number): ServerConnectionInfo => ({
+  ...traffic(at, 1),
+  name: 'Harbour Lights',
+  version: '3.2.1 [Build: 1766000000]',
+  platform: 'Linux',
+  license: 'none',
+  uptime: '12 Tage 4 Stunden 17 Minuten 5 Sekunden',
+  address: 'harbour.example:9987',
+  pingMs: pingAt(at),
+  packetLossPercent: at % 5 === 0 ? 1.4 : 0.2,
+  filetransferBandwidthReceived: 0,
+  filetransferBandwidthSent: 0,
+  filetransferBytesReceived: 48_300_000,
+  filetransferBytesSent: 0,
+});
+
+export function clientConnectionInfo(clientId: number, at: number): ClientConnectionInfo {
+  const of = (share: number): Traffic => ({
+    ...traffic(at, share),
+    packetLossTotalPercent: at % 5 === 0 ? 1.4 : 0.2,
+    packetLossIncomingPercent: 0.2,
+    packetLossOutgoingPercent: 0,
+  });
+  return {
+    clientId,
+    nickname: 'Jonas Weidenfeller',
+    connectedTimeMs: 8_040_000 + at * 1000,
+    idleTimeMs: (at % 40) * 1000,
+    pingMs: pingAt(at),
+    pingDeviationMs: 3,
+    address: '198.51.100.7:51331',
+    total: of(1),
+    speech: of(0.8),
+    keepalive: of(0.05),
+    control: of(0.15),
+    filetransferBandwidthReceived: -1,
+    filetransferBandwidthSent: -1,
+    monthBytesDownloaded: 1_200_000_000,
+    monthBytesUploaded: 0,
+    downloadQuota: 'unlimited',
+    uploadQuota: 5_000_000_000,
+  };
+}
 
 export const voiceState: VoiceState = {
   muted: false,

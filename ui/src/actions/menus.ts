@@ -25,7 +25,12 @@ import {
 function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
   const others = selected.filter(({ meta }) => !meta.isSelf);
   const [client] = others;
-  if (!client) return [{ label: t('context.changeNickname'), run: () => askNickname(server) }];
+  if (!client) {
+    return [
+      { label: t('context.changeNickname'), run: () => askNickname(server) },
+      ...features.flatMap(({ menus }) => menus?.self?.(server) ?? []),
+    ];
+  }
   const { uid, nickname } = client.meta;
   const ownChannel = server.tree.self.get()?.parentId;
   const added = features.flatMap(({ menus }) => menus?.people?.(server, others) ?? []);

@@ -1,7 +1,8 @@
 import { about } from './about';
 import type { Feature } from './feature';
+import { info } from './info';
 import { pokes } from './pokes';
 import { spatial } from './spatial';
 
 // Their lines stand in the menus in this order.
-export const features: Feature[] = [pokes, spatial, about];
+export const features: Feature[] = [pokes, info, spatial, about];

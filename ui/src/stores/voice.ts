@@ -37,13 +37,14 @@ export type MicrophoneStatus =
 // What becomes of a word that the user says now, with the tab in front and any behind it connected or not.
 export function microphoneStatus(
   state: VoiceState | null,
-  connected: { front: boolean; behind: boolean },
+  connected: { front: boolean; behind: boolean; isSilenced?: boolean }, // where he is he may not talk
 ): MicrophoneStatus {
   if (!state) return 'unknown';
   if (state.micElsewhereActive && (connected.front || connected.behind)) return 'elsewhere';
   if (!connected.front) return 'idle';
   if (state.deafened) return 'deafened';
   if (state.muted) return 'muted';
+  if (connected.isSilenced && !state.whisperHeld) return 'idle';
   if (state.talking) return state.whisperHeld ? 'whispering' : 'talking';
   // Trouble with the loudspeaker closes no microphone.
   if (state.audioErrorKind === 'microphone') return 'failed';

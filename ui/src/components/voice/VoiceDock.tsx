@@ -2,12 +2,14 @@ import './voiceDock.css';
 import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { bindingLabel } from '../../actions/hotkeys';
 import { request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
 import type { VoiceState, WhisperList } from '../../backend/voice';
+import { OwnNotes } from '../../features/info/OwnNotes';
 import { useNode } from '../tree/TreeRowView';
 import { run } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
-import { useStore } from '../../stores/store';
+import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
 import { t, translateFailure } from '../../texts';
 
@@ -24,13 +26,21 @@ const icons: Record<MicrophoneStatus, typeof Mic> = {
   'waiting-for-key': Hand,
 };
 
+const nobody = new Store<ClientNode | null>(null);
+
 // Says at every moment what becomes of the user's words: heard here, heard on another server, or not at all.
 export function VoiceDock() {
   const state = useStore(voice);
   const { active, list } = useStore(connections);
   const live = list.filter((each) => each.state === 'connected');
   const behind = live.some(({ id }) => id !== active?.id);
-  const status = microphoneStatus(state, { front: live.some(({ id }) => id === active?.id), behind });
+  const isAway = list.some(({ id, away }) => away && id === active?.id); // coming back opens what was open
+  const isSilenced = useStore(active?.tree.self ?? nobody, (self) => self?.meta.canTalk === false);
+  const status = microphoneStatus(state, {
+    front: live.some(({ id }) => id === active?.id),
+    behind,
+    isSilenced,
+  });
   const Icon = icons[status];
 
   return (
@@ -46,7 +56,7 @@ export function VoiceDock() {
         aria-pressed={state?.muted ?? false}
         title={t(state?.muted ? 'voice.unmute' : 'voice.mute')}
         aria-label={t('voice.muted')}
-        disabled={!state}
+        disabled={!state || isAway}
         onClick={() => run(setMuted(!state!.muted))}
       >
         {state?.muted ? <MicOff size={18} /> : <Mic size={18} />}
@@ -56,7 +66,7 @@ export function VoiceDock() {
         aria-pressed={state?.deafened ?? false}
         title={t(state?.deafened ? 'voice.undeafen' : 'voice.deafen')}
         aria-label={t('voice.deafened')}
-        disabled={!state}
+        disabled={!state || isAway}
         onClick={() => run(setDeafened(!state!.deafened))}
       >
         {state?.deafened ? <VolumeX size={18} /> : <Volume2 size={18} />}
@@ -116,6 +126,7 @@ function Notes({ state, server, isOpenElsewhere }: NotesProps) {
             {t('voice.noKey')} {settingsLink}
           </p>
         ))}
+      {server && <OwnNotes server={server} />}
       {server && state.whisperList && <OnlyFor server={server} list={state.whisperList} />}
     </div>
   );

@@ -6,6 +6,7 @@ import { Dialogs } from '../../components/Dialogs';
 import { Guarded } from '../../components/Guarded';
 import { TreePane } from '../../components/tree/TreePane';
 import { VoiceDock } from '../../components/voice/VoiceDock';
+import { InfoPanel } from '../../features/info/InfoPanel';
 import { connections, startServers } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
@@ -13,7 +14,6 @@ import { startView, view } from '../../stores/view';
 import { startVoice } from '../../stores/voice';
 import { startMainPageTasks } from './mainPageTasks';
 import { Divider } from './Divider';
-import { InfoPanel } from './InfoPanel';
 import { isJumping } from './jumping';
 import { MenuBar } from './MenuBar';
 import { ServerTabs } from './ServerTabs';
@@ -61,7 +61,7 @@ export default function MainWindow() {
             <Guarded about={active}>
               <ChatArea server={active} />
             </Guarded>
-            <Guarded about={active}>{info && <InfoPanel server={active} />}</Guarded>
+            <Guarded about={active}>{info && <InfoPanel key={active.id} server={active} />}</Guarded>
           </>
         ) : (
           <Welcome />

@@ -1,0 +1,79 @@
+import { request } from '../../backend/backend';
+import { WindowFrame } from '../../components/WindowFrame';
+import { t } from '../../texts';
+import type { WindowProps } from '../feature';
+import type { ClientConnectionInfo } from './channels';
+import { AllFigures, counterRows, Curves, Facts, Row, TrafficTable, useFigures } from './Connection';
+import { bytes, percent, span } from './words';
+
+const quota = (used: number, limit: number | 'unlimited'): string =>
+  limit === 'unlimited' ? bytes(used) : t('info.peopleOf', { count: bytes(used), max: bytes(limit) });
+
+const kinds = ['speech', 'keepalive', 'control'] as const;
+
+export default function ClientConnectionWindow({ params }: WindowProps) {
+  const connectionId = params.get('connectionId') ?? undefined;
+  const clientId = Number(params.get('clientId'));
+  const { figures, failure, samples } = useFigures(
+    () => request('connection:get-client-connection-info', { connectionId, clientId }),
+    2500,
+    (now) => now && { ping: now.pingMs, loss: now.total.packetLossTotalPercent },
+  );
+  const name = figures?.nickname || params.get('nickname');
+  return (
+    <WindowFrame
+      title={name ? t('connInfo.client.titleWithNick', { nickname: name }) : t('window.clientConnectionInfo')}
+    >
+      {failure}
+      {figures === null && <p className="hint">{t('connInfo.none')}</p>}
+      {figures && (
+        <AllFigures>
+          <Curves {...samples} />
+          <Figures now={figures} />
+        </AllFigures>
+      )}
+    </WindowFrame>
+  );
+}
+
+function Figures({ now }: { now: ClientConnectionInfo }) {
+  return (
+    <>
+      <Facts
+        facts={[
+          [t('connInfo.connected'), span(now.connectedTimeMs)],
+          [t('connInfo.idle'), span(now.idleTimeMs)],
+          [t('info.address'), now.address],
+          [t('connInfo.month'), quota(now.monthBytesDownloaded, now.downloadQuota)],
+          [t('connInfo.monthSent'), quota(now.monthBytesUploaded, now.uploadQuota)],
+        ]}
+      />
+      <TrafficTable head={[t('connInfo.received'), t('connInfo.sent')]}>
+        {counterRows(
+          now.total,
+          kinds.map((kind) => (
+            <Row
+              key={kind}
+              label={t(`connInfo.${kind}`)}
+              values={[bytes(now[kind].bytesReceived), bytes(now[kind].bytesSent)]}
+            />
+          )),
+        )}
+        <Row
+          label={t('connInfo.files')}
+          values={[
+            bytes(now.filetransferBandwidthReceived, true),
+            bytes(now.filetransferBandwidthSent, true),
+          ]}
+        />
+        <Row
+          label={t('connInfo.loss')}
+          values={[
+            percent(now.total.packetLossIncomingPercent),
+            percent(now.total.packetLossOutgoingPercent),
+          ]}
+        />
+      </TrafficTable>
+    </>
+  );
+}

@@ -1,0 +1,142 @@
+import './connection.css';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Failure } from '../../components/Failure';
+import { t } from '../../texts';
+import { addSample, curve, mostSamples, poll } from './figures';
+import { bytes, ms, percent, whole } from './words';
+
+interface Sample {
+  ping: number;
+  loss: number;
+}
+
+// What both windows with figures of a connection have in common: they ask while they are in sight.
+export function useFigures<T>(ask: () => Promise<T>, pause: number, sampleOf: (figures: T) => Sample | null) {
+  const [figures, setFigures] = useState<T | undefined>();
+  const [failure, setFailure] = useState('');
+  const samples = useRef({ ping: [] as number[], loss: [] as number[] });
+  useEffect(
+    () =>
+      poll(
+        ask,
+        pause,
+        (now) => {
+          const sample = sampleOf(now);
+          if (sample) {
+            const { ping, loss } = samples.current;
+            samples.current = { ping: addSample(ping, sample.ping), loss: addSample(loss, sample.loss) };
+          }
+          setFigures(now);
+          setFailure('');
+        },
+        setFailure,
+      ),
+    [],
+  );
+  return { figures, failure: <Failure text={failure} />, samples: samples.current };
+}
+
+// By keyboard it scrolls as a whole: there is nothing to press in it.
+export const AllFigures = ({ children }: { children: ReactNode }) => (
+  <div className="all-figures" role="group" aria-label={t('info.connection')} tabIndex={0}>
+    {children}
+  </div>
+);
+
+export function Curves({ ping, loss }: { ping: number[]; loss: number[] }) {
+  return (
+    <div className="curves">
+      <Curve label={t('connInfo.ping')} text={ms} samples={ping} least={50} />
+      <Curve label={t('connInfo.loss')} text={percent} samples={loss} least={5} />
+    </div>
+  );
+}
+
+interface CurveProps {
+  label: string;
+  text: (value: number) => string;
+  samples: number[];
+  least: number;
+}
+
+function Curve({ label, text, samples, least }: CurveProps) {
+  return (
+    <div className="kq-card curve">
+      <span className="hint">{label}</span>
+      <strong>{text(samples.at(-1) ?? -1)}</strong>
+      <svg viewBox={`0 0 ${mostSamples - 1} 1`} preserveAspectRatio="none" aria-hidden>
+        <path d={curve(samples, least)} />
+      </svg>
+    </div>
+  );
+}
+
+export const Row = ({ label, values }: { label: string; values: ReactNode[] }) => (
+  <tr>
+    <th scope="row">{label}</th>
+    {values.map((value, i) => (
+      <td key={i}>{value}</td>
+    ))}
+  </tr>
+);
+
+interface TrafficTableProps {
+  children: ReactNode;
+  head: string[];
+}
+
+export const TrafficTable = ({ head, children }: TrafficTableProps) => (
+  <table className="figures">
+    <thead>
+      <tr>
+        <td />
+        {head.map((each) => (
+          <th key={each} scope="col">
+            {each}
+          </th>
+        ))}
+      </tr>
+    </thead>
+    <tbody>{children}</tbody>
+  </table>
+);
+
+interface Counters {
+  packetsReceived: number;
+  packetsSent: number;
+  bytesReceived: number;
+  bytesSent: number;
+  bandwidthReceivedLastSecond: number;
+  bandwidthSentLastSecond: number;
+  bandwidthReceivedLastMinute: number;
+  bandwidthSentLastMinute: number;
+}
+
+export const counterRows = (now: Counters, parts?: ReactNode) => (
+  <>
+    <Row
+      label={t('connInfo.lastSecond')}
+      values={[bytes(now.bandwidthReceivedLastSecond, true), bytes(now.bandwidthSentLastSecond, true)]}
+    />
+    <Row
+      label={t('connInfo.lastMinute')}
+      values={[bytes(now.bandwidthReceivedLastMinute, true), bytes(now.bandwidthSentLastMinute, true)]}
+    />
+    <Row label={t('connInfo.bytes')} values={[bytes(now.bytesReceived), bytes(now.bytesSent)]} />
+    {parts}
+    <Row label={t('connInfo.packets')} values={[whole(now.packetsReceived), whole(now.packetsSent)]} />
+  </>
+);
+
+export function Facts({ facts }: { facts: [string, string][] }) {
+  return (
+    <dl className="connection-facts">
+      {facts.map(([label, value]) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd>{value || '–'}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

@@ -1,0 +1,256 @@
+import './info.css';
+import { EarOff, MessageSquare, SignalHigh, SignalLow, SignalMedium, Volume2, Zap } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { joinChannel, openPrivateChat, setLocalAudio } from '../../actions/people';
+import type { ClientNode, FlatChannel } from '../../backend/tree';
+import { Markup, openLink } from '../../components/chat/Markup';
+import { webAddress } from '../../components/chat/markup';
+import { clientStates, useMutedForMe } from '../../components/tree/ClientState';
+import { channelStates, useNode } from '../../components/tree/TreeRowView';
+import { isClient, rootId } from '../../stores/channelTree';
+import type { Server } from '../../stores/servers';
+import { settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { formatDate, t } from '../../texts';
+import { askPoke } from '../pokes/askPoke';
+import type { ChannelInfo, UserInfo } from './channels';
+import { type Details, follow, type Quality, qualityOf, wantsVoice } from './details';
+import { letTalk } from './own';
+import { showClientConnection, showServerConnection } from './showConnection';
+import { channelKind, codecText, countryName, known, ms, shortVersion, uptime } from './words';
+
+// Tells about whatever is selected in the tree. What is known at once stands above; what the server has to be asked
+// for comes last, so that nothing moves when it arrives.
+export function InfoPanel({ server }: { server: Server }) {
+  const { current } = useStore(server.treeView);
+  const wanted = useNode(server.tree, current ?? rootId) ? (current ?? rootId) : rootId;
+  // Whoever was shown before stays until something is known of the next.
+  const [{ id, user, channel }, setDetails] = useState<Details>({ id: rootId });
+  useEffect(() => follow(server, wanted, setDetails), [server, wanted]);
+  const node = useNode(server.tree, id);
+  return (
+    <aside className="info-panel-shell" aria-label={t('info.label')}>
+      <div className="side-panel">
+        {!node || node.type === 'server' ? (
+          <ServerDetails server={server} />
+        ) : isClient(node) ? (
+          <ClientDetails key={id} server={server} client={node} info={user} />
+        ) : (
+          <ChannelDetails server={server} channel={node} info={channel} />
+        )}
+      </div>
+    </aside>
+  );
+}
+
+type Fact = [label: string, value: ReactNode];
+
+function Facts({ facts }: { facts: Fact[] }) {
+  const told = facts.filter(([, value]) => value !== null && value !== undefined && value !== '');
+  return (
+    <dl>
+      {told.map(([label, value]) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+function ServerDetails({ server }: { server: Server }) {
+  const { info } = useStore(server.status);
+  const people = useStore(server.tree.shape, () => server.tree.clients().length);
+  const channels = useStore(
+    server.tree.shape,
+    () => server.tree.channels().filter(({ flags }) => !flags.includes('spacer')).length,
+  );
+  if (!info?.name) return <p className="hint">{t('info.noServer')}</p>;
+  const button = webAddress(info.hostButtonUrl ?? '');
+  return (
+    <>
+      <h2 dir="auto">{info.name}</h2>
+      <Facts
+        facts={[
+          [t('info.people'), t('info.peopleOf', { count: people, max: info.maxClients })],
+          [t('info.channels'), channels],
+          [t('info.online'), uptime(info.onlineSince)],
+          [t('info.address'), info.address],
+          [t('info.version'), [shortVersion(info.version), info.platform].filter(Boolean).join(' · ')],
+        ]}
+      />
+      <button className="link-btn" onClick={() => showServerConnection(server)}>
+        {t('connInfo.menu')}
+      </button>
+      {button && (
+        <a className="kq-btn" href={button} onClick={openLink}>
+          {info.hostButtonTooltip || new URL(button).host}
+        </a>
+      )}
+    </>
+  );
+}
+
+interface ChannelDetailsProps {
+  server: Server;
+  channel: FlatChannel;
+  info: ChannelInfo | null | undefined;
+}
+
+function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
+  const isOwn = useStore(server.tree.self)?.parentId === channel.id;
+  const people = server.tree.clientsBelow(channel.id).length;
+  const hint = [...channelStates(channel), ...(info ? channelKind(info) : [])].join(' · ');
+  if (channel.flags.includes('spacer')) return <h2 dir="auto">{channel.name}</h2>;
+  return (
+    <>
+      <h2 dir="auto">{channel.name}</h2>
+      <p className="hint">{hint}</p>
+      {info?.topic && (
+        <p dir="auto">
+          <Markup text={info.topic} />
+        </p>
+      )}
+      {!isOwn && (
+        <button className="kq-btn" onClick={() => joinChannel(server, channel.id)}>
+          {t('context.join')}
+        </button>
+      )}
+      <Facts
+        facts={[
+          [
+            t('info.people'),
+            info && info.maxClients !== 'unlimited'
+              ? t('info.peopleOf', { count: people, max: info.maxClients })
+              : people,
+          ],
+          [t('info.codec'), info && codecText(info.codec)],
+        ]}
+      />
+      <Description text={info?.description} />
+    </>
+  );
+}
+
+function Description({ text }: { text: string | undefined }) {
+  if (!text?.trim()) return null;
+  return (
+    <div className="description" dir="auto">
+      <Markup text={text} />
+    </div>
+  );
+}
+
+interface ClientDetailsProps {
+  server: Server;
+  client: ClientNode;
+  info: UserInfo | null | undefined;
+}
+
+function ClientDetails({ server, client, info }: ClientDetailsProps) {
+  const { nickname, awayMessage, talkRequestMessage, country, isSelf } = client.meta;
+  const channel = useNode(server.tree, client.parentId)?.name;
+  const isMutedForMe = useMutedForMe(client);
+  const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
+  const groups = info ? [...info.serverGroups, info.channelGroup].map(known).filter(Boolean) : [];
+  return (
+    <>
+      <h2 dir="auto">{nickname}</h2>
+      <p className="hint">{isSelf ? t('info.you') : channel}</p>
+      <ul className="states">
+        {clientStates(client, isMutedForMe).map((state) => (
+          <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
+        ))}
+      </ul>
+      {!isSelf && wantsVoice(client) && (
+        <button className="kq-btn" onClick={() => letTalk(server, [client], true)}>
+          {t('talkPower.grant')}
+        </button>
+      )}
+      {!isSelf && (
+        <>
+          <div className="button-row start">
+            <button className="kq-btn" onClick={() => openPrivateChat(server, client)}>
+              <MessageSquare size={14} />
+              {t('context.privateChat')}
+            </button>
+            <button className="kq-btn" onClick={() => askPoke(server, client)}>
+              <Zap size={14} />
+              {t('context.poke')}
+            </button>
+          </div>
+          {client.meta.uid && <LocalVolume uid={client.meta.uid} />}
+        </>
+      )}
+      <ul className="chips" aria-label={t('info.groups')}>
+        {groups.map((group, i) => (
+          <li key={i} dir="auto">
+            {group}
+          </li>
+        ))}
+      </ul>
+      <Description text={info?.description} />
+      <Facts
+        facts={[
+          [t('info.badges'), info?.badges.map(({ name }) => name).join(', ')],
+          [t('info.country'), country && countryName(country)],
+          [t('info.onlineSince'), info?.lastConnectedAt && since(info.lastConnectedAt * 1000)],
+          [
+            t('info.connection'),
+            typeof info?.ping === 'number' && (
+              <button className="link-btn" onClick={() => showClientConnection(server, client)}>
+                <Signal quality={qualityOf(info.ping)} /> {ms(info.ping)}
+              </button>
+            ),
+          ],
+          [
+            t('info.version'),
+            info && [shortVersion(info.version), info.platform].filter(Boolean).join(' · '),
+          ],
+        ]}
+      />
+    </>
+  );
+}
+
+const since = (at: number): string =>
+  formatDate(at, new Date(at).toDateString() === new Date().toDateString() ? 'time' : 'dayAndTime');
+
+const signals = { good: SignalHigh, fair: SignalMedium, poor: SignalLow };
+
+function Signal({ quality }: { quality: Quality }) {
+  const Icon = signals[quality];
+  return <Icon size={14} className={quality} role="img" aria-label={t(`info.quality.${quality}`)} />;
+}
+
+// How loud the user hears somebody, here and wherever they meet again.
+function LocalVolume({ uid }: { uid: string }) {
+  const audio = useStore(settings, ({ people }) => people[uid]);
+  const { volume, muted } = { volume: 100, muted: false, ...audio };
+  return (
+    <div className="local-volume">
+      <button
+        className="icon-btn"
+        aria-pressed={muted}
+        aria-label={t('context.muteForMe')}
+        title={t('context.muteForMe')}
+        onClick={() => setLocalAudio(uid, { muted: !muted })}
+      >
+        {muted ? <EarOff size={16} /> : <Volume2 size={16} />}
+      </button>
+      <input
+        type="range"
+        min={0}
+        max={200}
+        step={5}
+        value={volume}
+        disabled={muted}
+        aria-label={t('context.volume')}
+        title={t('context.volume')}
+        onChange={({ target }) => setLocalAudio(uid, { volume: target.valueAsNumber })}
+      />
+      <output>{volume} %</output>
+    </div>
+  );
+}

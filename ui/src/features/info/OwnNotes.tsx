@@ -1,0 +1,35 @@
+import type { Server } from '../../stores/servers';
+import { connections } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { askTalkPower, comeBack, takeBackRequest } from './own';
+
+// For the voice dock: why the others do not hear the user although he has closed no microphone, and what helps.
+export function OwnNotes({ server }: { server: Server }) {
+  const isAway = useStore(connections, ({ list }) => list.find(({ id }) => id === server.id)?.away ?? false);
+  const self = useStore(server.tree.self);
+  const hasAsked = self?.flags.includes('talk-request');
+  return (
+    <>
+      {isAway && (
+        <p>
+          {t('away.note')}{' '}
+          <button className="link-btn" onClick={() => comeBack(server)}>
+            {t('away.back')}
+          </button>
+        </p>
+      )}
+      {self && !self.meta.canTalk && (
+        <p>
+          {t(hasAsked ? 'talkPower.asked' : 'talkPower.note')}{' '}
+          <button
+            className="link-btn"
+            onClick={() => (hasAsked ? takeBackRequest(server) : askTalkPower(server))}
+          >
+            {t(hasAsked ? 'talkPower.takeBack' : 'talkPower.menu')}
+          </button>
+        </p>
+      )}
+    </>
+  );
+}

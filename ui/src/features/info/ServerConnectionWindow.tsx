@@ -1,0 +1,43 @@
+import { request } from '../../backend/backend';
+import { WindowFrame } from '../../components/WindowFrame';
+import { t } from '../../texts';
+import type { WindowProps } from '../feature';
+import { AllFigures, counterRows, Curves, Facts, Row, TrafficTable, useFigures } from './Connection';
+import { bytes, shortVersion, uptime } from './words';
+
+export default function ServerConnectionWindow({ params }: WindowProps) {
+  const connectionId = params.get('connectionId') ?? undefined;
+  const { figures, failure, samples } = useFigures(
+    () => request('connection:get-server-connection-info', { connectionId }),
+    1000,
+    ({ pingMs, packetLossPercent }) => ({ ping: pingMs, loss: packetLossPercent }),
+  );
+  return (
+    <WindowFrame title={t('window.serverConnectionInfo')}>
+      {failure}
+      {figures && (
+        <AllFigures>
+          <Curves {...samples} />
+          <TrafficTable head={[t('connInfo.received'), t('connInfo.sent')]}>
+            {counterRows(figures)}
+            <Row
+              label={t('connInfo.files')}
+              values={[bytes(figures.filetransferBytesReceived), bytes(figures.filetransferBytesSent)]}
+            />
+          </TrafficTable>
+          <Facts
+            facts={[
+              [t('connInfo.server'), figures.name],
+              [t('info.address'), figures.address],
+              [t('info.online'), uptime(figures.uptime)],
+              [
+                t('info.version'),
+                [shortVersion(figures.version), figures.platform].filter(Boolean).join(' · '),
+              ],
+            ]}
+          />
+        </AllFigures>
+      )}
+    </WindowFrame>
+  );
+}
