@@ -18,6 +18,8 @@ const windows = [
   ['poke-received', 'app:open-poke-received-window', poke, 'li'],
   dialog('favorites', '.side-item'),
   dialog('spatial-3d', '.speaker'),
+  dialog('server-connection-info', '.figures'),
+  dialog('client-connection-info', '.hint'),
   dialog('about', '.about-facts'),
   dialog('changelog', '.change'),
 ];

@@ -170,14 +170,18 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
       )}
       {!isSelf && (
         <>
-          <div className="button-row start">
+          <div className="button-row">
             <button className="kq-btn" onClick={() => openPrivateChat(server, client)}>
               <MessageSquare size={14} />
               {t('context.privateChat')}
             </button>
-            <button className="kq-btn" onClick={() => askPoke(server, client)}>
+            <button
+              className="kq-btn"
+              aria-label={t('context.poke')}
+              title={t('context.poke')}
+              onClick={() => askPoke(server, client)}
+            >
               <Zap size={14} />
-              {t('context.poke')}
             </button>
           </div>
           {client.meta.uid && <LocalVolume uid={client.meta.uid} />}
