@@ -95,7 +95,7 @@ test('menus and dragging', async (t) => {
   });
 
   await t.test('a person: muted for me, and it shows', async () => {
-    await choose('Talker 1', 4);
+    await choose('Talker 1', 5);
     await page.waitForSelector(`${row('Talker 1')}[aria-label*="muted for you"]`);
   });
 
