@@ -67,12 +67,16 @@ test('from the first start to goodbye', async (t) => {
     await shows(poke, '.poke li', 'Coming?');
   });
 
-  await t.test('a lost server is found again', async () => {
+  await t.test('a lost server is found again, and whoever was writing goes on', async () => {
+    await write(page, 'Message to Games', 'half a ');
     await server.stop();
     await shows(page, '.status-bar', 'Reconnecting');
+    await page.keyboard.type('sentence');
     await server.startAgain();
     await until('the connection', () => page.evaluate(() => document.querySelector('.status-bar').innerText.startsWith('Connected')), 40_000);
     await page.waitForSelector('.tree-row.self');
+    await page.keyboard.press('Enter');
+    await shows(page, '.chat-lines', 'half a sentence');
   });
 
   await t.test('quitting asks, because a server would be left', async () => {

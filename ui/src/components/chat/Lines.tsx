@@ -68,6 +68,13 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
     next.focus();
   }
 
+  // Where nothing is selected, the menu copies the line that was clicked.
+  function onContextMenu({ target }: MouseEvent): void {
+    const selection = getSelection()!;
+    const line = (target as Element).closest('.message-text, .log-line > span');
+    if (line && selection.isCollapsed && !(target as Element).closest('a')) selection.selectAllChildren(line);
+  }
+
   function openClient({ clientId, uid }: ClientLink, event: MouseEvent): void {
     const client = server.tree.clientByUid(uid) ?? server.tree.client(`u-${clientId}`);
     if (client)
@@ -86,6 +93,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         tabIndex={0}
         onScroll={onScroll}
         onKeyDown={onKeyDown}
+        onContextMenu={onContextMenu}
       >
         <div>
           {lines.length + unsent.length === 0 && (
