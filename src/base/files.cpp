@@ -29,8 +29,9 @@ struct Descriptor {
     }
 };
 
-// Renames a damaged file, over no earlier one.
-Result<> keep_aside(const fs::path& file) {
+// Gives a damaged file a second name, over no earlier file. Under the first one it stays until something
+// better takes its place: on a full disk that may be never.
+Result<fs::path> keep_aside(const fs::path& file) {
     auto seconds =
         std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch());
     for (auto number = seconds.count();; ++number) {
@@ -38,10 +39,10 @@ Result<> keep_aside(const fs::path& file) {
         aside += ".damaged-" + std::to_string(number);
         std::error_code error;
         if (fs::exists(aside, error)) continue;
-        fs::rename(file, aside, error);
+        fs::create_hard_link(file, aside, error);
+        if (error) fs::copy_file(file, aside, error);  // not every disk has links
         if (error) return fail(error.message());
-        log_warning("[main] " + file.string() + " is damaged and was kept as " + aside.string());
-        return {};
+        return aside;
     }
 }
 
@@ -138,18 +139,27 @@ Result<Json> update_json_file(const fs::path& folder, std::string_view name,
 
     Json value;
     std::error_code error;
-    fs::path file = folder / name;
+    fs::path file = folder / name, aside;
     if (fs::exists(file, error)) {
         auto text = TRY(read_file(file));
         auto parsed = parse_json(text);
         if (parsed && (!expected || expected(*parsed)))
             value = std::move(*parsed);
         else
-            TRY(keep_aside(file));
+            aside = TRY(keep_aside(file));
     }
     Json before = value;
     change(value);
-    if (value != before) TRY(write_json_file(folder, name, value));
+    if (value != before) {
+        if (auto written = write_json_file(folder, name, value); !written) {
+            if (!aside.empty()) fs::remove(aside, error);
+            return std::unexpected(written.error());
+        }
+    } else if (!aside.empty()) {
+        fs::remove(file, error);
+    }
+    if (!aside.empty())
+        log_warning("[main] " + file.string() + " is damaged and was kept as " + aside.string());
     return value;
 }
 

@@ -55,7 +55,10 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, std::filesystem::path data_dir_, V
     // Written as null, it would make the whole file unreadable.
     if (!std::isfinite(prefs.activation_threshold)) prefs.activation_threshold = 50;
     stored_prefs = std::make_shared<AudioPrefs>(std::move(prefs));
-    if (file && !stored) keep_damaged_prefs();
+    if (file && !stored)  // the damaged one is kept aside
+        (void)update_json_file(
+            data_dir, prefs_file, [&](Json& settings) { settings = audio_prefs_json(*stored_prefs); },
+            [](const Json&) { return false; });
 
     auto start = [&](const char* name, void (VoiceEngine::*body)()) {
         threads.emplace_back([this, name, body] {
@@ -66,20 +69,6 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, std::filesystem::path data_dir_, V
     start("kq-audio-device", &VoiceEngine::run_devices);
     start("kq-voice-tx", &VoiceEngine::run_microphone);
     start("kq-talk", &VoiceEngine::run_listening);
-}
-
-// A copy: until new settings stand in its place, the file itself has to say that there were some.
-void VoiceEngine::keep_damaged_prefs() {
-    auto now = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now().time_since_epoch());
-    std::error_code error;
-    std::filesystem::path copy;
-    auto number = now.count();
-    do copy = data_dir / fmt::format("{}.damaged-{}", prefs_file, number++);
-    while (std::filesystem::exists(copy, error));
-    std::filesystem::copy_file(data_dir / prefs_file, copy, error);
-    log_warning("[audio] the settings are damaged and were kept as " + copy.string());
-    if (auto saved = error ? fail(error.message()) : save_prefs(); !saved)
-        log_warning("[audio] new settings are not stored: " + saved.error().text);
 }
 
 VoiceEngine::~VoiceEngine() {

@@ -90,7 +90,6 @@ class VoiceEngine {
   private:
     std::shared_ptr<const AudioPrefs> current_prefs() const;
     void set_audio_error(const Error& error);
-    void keep_damaged_prefs();
 
     void run_devices();
     void run_microphone();

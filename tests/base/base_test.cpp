@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 #include <set>
 #include <thread>
@@ -105,6 +107,18 @@ TEST(Files, DamagedFileIsKeptAsideAndChangesNeverGetLost) {
     for (auto& entry : fs::directory_iterator(folder.path))
         damaged += entry.path().filename().string().starts_with("a.json.damaged-");
     EXPECT_EQ(damaged, 2);
+
+    // Where nothing new can be written, it keeps its place: a missing file would mean something else.
+    std::ofstream(folder.path / "full.json") << "{\"key\": ";
+    auto handler = ::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &none);
+    EXPECT_FALSE(update_json_file(folder.path, "full.json", start));
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    ::signal(SIGXFSZ, handler);
+    EXPECT_EQ(read_file(folder.path / "full.json"), "{\"key\": ");
 
     std::vector<std::jthread> writers;
     for (int writer = 0; writer < 4; ++writer)
