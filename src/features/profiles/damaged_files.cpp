@@ -32,13 +32,6 @@ std::size_t tidy_settings(Json& settings) {
                   [](const auto& each) { return each.second.is_null(); });
     return settings.size();
 }
-// Whoever spoke by key must not be heard without it.
-std::size_t tidy_sound_settings(Json& settings) {
-    auto count = tidy_settings(settings);
-    if (!settings.contains("pushToTalk")) settings["pushToTalk"] = true;
-    return count;
-}
-
 struct UserFile {
     const char* name;
     Json::value_t kind;
@@ -48,7 +41,6 @@ constexpr UserFile user_files[] = {
     {"identities.json", Json::value_t::object, tidy_identities},
     {"bookmarks.json", Json::value_t::array, tidy_bookmarks},
     {"settings.json", Json::value_t::object, tidy_settings},
-    {"audio-device-prefs.json", Json::value_t::object, tidy_sound_settings},
 };
 
 }  // namespace

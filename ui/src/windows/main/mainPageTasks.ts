@@ -164,7 +164,6 @@ async function tellDamagedFiles(): Promise<void> {
     'identities.json': t('damaged.identities'),
     'bookmarks.json': t('damaged.favorites'),
     'settings.json': t('damaged.settings'),
-    'audio-device-prefs.json': t('damaged.sound'),
   };
   const isStranger = files.some(({ name, rescued }) => name === 'identities.json' && rescued === 0);
   openDialog({
