@@ -43,6 +43,9 @@ test('a visit', async (t) => {
     await page.focus('.divider.tree');
     await page.keyboard.press('ArrowRight');
     await until('a wider tree', async () => (await width()) === wanted);
-    await until('it to be kept', async () => (await ipc(page, 'app:get-view-preferences')).treeWidth === wanted);
+    await until(
+      'it to be kept',
+      async () => (await ipc(page, 'app:get-view-preferences')).treeWidth === wanted,
+    );
   });
 });
