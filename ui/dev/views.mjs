@@ -106,7 +106,7 @@ export const views = [
   }),
   main('person', { act: click('#row-u-2') }),
   main('person-asks', { act: click('#row-u-9') }),
-  main('channel', { act: click('#row-ch-2') }),
+  main('one-channel', { act: click('#row-ch-2') }),
   main('self', { act: click('#row-u-1') }),
   main('away', { act: choose('u-1', '2') }),
   main('is-away', {
