@@ -28,7 +28,8 @@ constexpr std::string_view page = R"(<script>
     request: () => kq.ipc('hello'),
     command: () => kq.shell('hello'),
     refusal: () => kq.ipc('refuse').catch(({ message, kind, code }) => `${message} ${kind} ${code}` === 'No silence 7'),
-    event: () => new Promise((heard) => kq.on(heard)),
+    event: () => new Promise((heard) => kq.on(({ channel }) => channel === 'news' && heard(true))),
+    early: () => new Promise((heard) => kq.on(({ channel }) => channel === 'from before' && heard(true))),
     transport: () => qt.webChannelTransport,
     pages: () => load('kq://app/index.html'),
     sound: () => load('fnm-soundpack://pack/there.wav'),
@@ -85,8 +86,9 @@ std::optional<std::string> ways_open_to(WindowOptions window) {
 }
 
 TEST(QtDesktop, OurPageHasEveryWayToTheProgram) {
+    runtime.post([] { desktop->deliver({"from before", Json::array()}); });
     EXPECT_EQ(ways_open_to({.label = "main", .page = "index.html"}),
-              " request command refusal event transport pages sound");
+              " request command refusal event early transport pages sound");
 }
 
 TEST(QtDesktop, APluginsWindowHasNone) {
