@@ -154,6 +154,24 @@ test('the main window in a crowd', async (t) => {
     await page.evaluate(() => (delete window.read, document.querySelector('.to-end').click()));
   });
 
+  await t.test('a person shows at once, and what the server adds moves nothing', async (step) => {
+    const someone = await page.$eval('.tree-row.user:not(.self, .selected)', ({ id }) => `#${id}`);
+    await page.evaluate((chosen) => {
+      const name = document.querySelector(`${chosen} .tree-name`).textContent;
+      window.places = () => [...document.querySelectorAll('.side-panel > *, .side-panel dt')].map((each) => each.offsetTop);
+      addEventListener('mousedown', async ({ timeStamp }) => {
+        while (document.querySelector('.side-panel h2').textContent !== name) await frame();
+        window.first = { after: performance.now() - timeStamp, places: places() };
+      }, { once: true });
+    }, someone);
+    await page.click(someone);
+    await appears('.side-panel dd .link-btn'); // how his connection does
+    const { after, places, now } = await page.evaluate(() => ({ ...first, now: window.places() }));
+    step.diagnostic(`selecting: shown after ${after.toFixed(1)} ms`);
+    assert.ok(now.length > places.length);
+    assert.deepEqual(now.slice(0, places.length), places);
+  });
+
   const staysFlat = async (step, what, action) => {
     const before = await held();
     await action();

@@ -201,16 +201,16 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
           [t('info.country'), country && countryName(country)],
           [t('info.onlineSince'), info?.lastConnectedAt && since(info.lastConnectedAt * 1000)],
           [
+            t('info.version'),
+            info && [shortVersion(info.version), info.platform].filter(Boolean).join(' · '),
+          ],
+          [
             t('info.connection'),
             typeof info?.ping === 'number' && (
               <button className="link-btn" onClick={() => showClientConnection(server, client)}>
                 <Signal quality={qualityOf(info.ping)} /> {ms(info.ping)}
               </button>
             ),
-          ],
-          [
-            t('info.version'),
-            info && [shortVersion(info.version), info.platform].filter(Boolean).join(' · '),
           ],
         ]}
       />
