@@ -1,5 +1,5 @@
 import './chat.css';
-import { Hash, MessageSquare, ScrollText, Server as ServerIcon, X } from 'lucide-react';
+import { Hash, ScrollText, Server as ServerIcon, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { rootId } from '../../stores/channelTree';
 import { type Conversation, isPrivate, logId } from '../../stores/chat';
@@ -90,7 +90,7 @@ interface ChatTabProps {
 }
 
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
-  const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : isPrivate(id) ? MessageSquare : Hash;
+  const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
   const name = conversationName(server, id, conversation);
   const unread = conversation?.unread ?? 0;
   const looks = [isActive && 'active', isPrivate(id) && 'private', unread > 0 && 'unread'];
@@ -104,7 +104,7 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
         title={name}
         onClick={() => server.chat.open(id)}
       >
-        <Icon size={14} aria-hidden />
+        {!isPrivate(id) && <Icon size={14} aria-hidden />}
         <span dir="auto">{name}</span>
         <UnreadCount count={unread} />
       </button>
