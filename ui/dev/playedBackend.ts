@@ -151,6 +151,8 @@ export function playBackend({
       emit('connection:on-connections-changed', snapshot());
       return 'disconnected';
     },
+    'connection:get-channel-edit-details': ({ channelId }) => world.channelDetails(channelId),
+    'connection:get-editable-server-properties': () => world.serverForm(name),
     'chat:send-message': ({ channelId, text }) => (say(text, channelId, 'Mira', true), null),
     'chat:get-messages': () => [],
     'chat:get-link-preview': ({ url }) => ({

@@ -45,6 +45,15 @@ const visitors = async (page) => {
     })(page);
   }
 };
+const typing = async (page) => {
+  await click('.chat-tab.private button')(page);
+  const who = { connectionId: 'c1', clientId: 2, uniqueId: 'uid/2=', nickname: 'Jonas Weidenfeller' };
+  await emit('connection:on-private-chat-status', { ...who, status: 'composing' })(page);
+};
+const pointAt = (selector) => async (page) => {
+  await page.hover(selector);
+  await shown();
+};
 const rightToLeft = (page) => page.evaluate(() => void (document.documentElement.dir = 'rtl'));
 
 const main = (name, more = {}) => ({
@@ -66,6 +75,16 @@ const settings = (page, more = {}) => ({
 });
 const view = (name, hash, first, smallest) => ({ name, hash, sizes: [first, smallest] });
 
+const channelEdit = (channel, group, name = group) => ({
+  ...view(
+    `channel-edit-${name}`,
+    `channel-edit?mode=edit&channelId=${channel}&name=Vortrag&connectionId=c1`,
+    [680, 460],
+    [560, 340],
+  ),
+  act: click(`[role=tab]:nth-child(${group})`),
+});
+
 export const views = [
   main(''),
   main('alone', { query: 'alone' }),
@@ -74,7 +93,9 @@ export const views = [
   main('right-to-left', { act: rightToLeft }),
   main('menu', { act: click('.menu-title') }),
   main('log', { act: click('.chat-tab button') }),
-  main('private', { act: click('.chat-tab.private button') }),
+  main('private', { act: typing }),
+  main('message', { act: pointAt('.message.follows') }),
+  main('delete-message', { act: click('.message .delete-message') }),
   main('other-microphone', { act: voice({ micElsewhereActive: true }) }),
   main('visitors', { act: visitors }),
   main('jump', { act: type(['Control', 'k'], 'r') }),
@@ -142,6 +163,13 @@ export const views = [
     [680, 460],
     [560, 340],
   ),
+  ...[1, 2, 3, 4].map((group) => channelEdit(`ch-6`, group)),
+  channelEdit('ch-7', 4, 'unread'),
+  ...[1, 2, 3, 4, 5, 6].map((group) => ({
+    ...view(`server-edit-${group}`, 'server-edit?connectionId=c1', [680, 460], [560, 340]),
+    act: click(`[role=tab]:nth-child(${group})`),
+  })),
+  view('channel-description', 'channel-description?mode=server&channelId=ch-6', [560, 520], [420, 360]),
   view('channel-tree', 'channel-tree', [340, 620], [260, 360]),
   view('poke', 'poke-received', [420, 148], [320, 120]),
   view('favorites', 'dialog/favorites', [860, 620], [680, 460]),

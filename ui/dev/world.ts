@@ -3,6 +3,7 @@ import type { Bookmark } from '../src/backend/bookmarks';
 import type { ServerInfo } from '../src/backend/connection';
 import type { Identity } from '../src/backend/identity';
 import type { ChannelFlag, ChannelNode, ClientFlag, ClientNode, ServerNode } from '../src/backend/tree';
+import type { ChannelDetails, ServerForm } from '../src/features/info/channels';
 import type { AudioPreferences, VoiceState } from '../src/backend/voice';
 import type {
   ChannelInfo,
@@ -346,3 +347,91 @@ export const bookmarks: Bookmark[] = [
   { id: 'b1', label: 'Harbour Lights', address: 'harbour.example', nickname: 'Mira', autoConnect: true },
   { id: 'b2', label: 'Donnerstagsrunde', address: 'runde.example:9988', defaultChannel: 'Spiele/Schach' },
 ];
+
+// "ch-7" keeps its needed powers to itself.
+export const channelDetails = (channelId: string): ChannelDetails => ({
+  channelId,
+  name: 'Vortrag',
+  passwordSet: true,
+  topic: 'Jeden Dienstag um acht',
+  description:
+    '[center][b]Vorträge[/b][/center]\nWer etwas erzählen will, meldet sich bei [i]Rasmus[/i].\n\n[quote]Bitte pünktlich.[/quote]Alle Termine: https://example.org/termine',
+  phoneticName: '',
+  iconId: 0,
+  channelType: 'permanent',
+  isDefault: false,
+  orderAfterChannelId: 'ch-4',
+  siblings: [
+    { channelId: 'ch-2', name: 'Lobby' },
+    { channelId: 'ch-4', name: 'Spiele' },
+    { channelId: 'ch-8', name: 'Werkstatt' },
+  ],
+  neededTalkPower: 50,
+  codec: 4,
+  codecQuality: 8,
+  encrypted: true,
+  deleteDelay: 60,
+  maxClients: 40,
+  maxFamilyClients: 'inherited',
+  neededPowers:
+    channelId === 'ch-7'
+      ? null
+      : {
+          join: 10,
+          view: 0,
+          subscribe: 0,
+          descriptionView: 0,
+          modify: 75,
+          delete: 75,
+          browse: 10,
+          upload: 25,
+          download: 10,
+          rename: 50,
+          directoryCreate: 50,
+        },
+});
+
+export const serverForm = (name: string): ServerForm => ({
+  virtualserver_name: name,
+  virtualserver_password: '',
+  virtualserver_unique_identifier: 'harbour=',
+  virtualserver_welcomemessage: 'Willkommen am [b]Hafen[/b]!',
+  virtualserver_hostmessage: 'Am Sonntag ist der Server von 3 bis 4 Uhr aus.',
+  virtualserver_hostmessage_mode: 1,
+  virtualserver_hostbanner_gfx_url: 'https://example.org/banner.png',
+  virtualserver_hostbanner_url: 'https://example.org',
+  virtualserver_hostbanner_gfx_interval: 0,
+  virtualserver_hostbanner_mode: 2,
+  virtualserver_hostbutton_tooltip: '',
+  virtualserver_hostbutton_url: '',
+  virtualserver_hostbutton_gfx_url: '',
+  virtualserver_name_phonetic: '',
+  virtualserver_maxclients: 128,
+  virtualserver_reserved_slots: 2,
+  virtualserver_icon_id: 0,
+  virtualserver_max_upload_total_bandwidth: -1,
+  virtualserver_upload_quota: -1,
+  virtualserver_max_download_total_bandwidth: 5_000_000,
+  virtualserver_download_quota: -1,
+  virtualserver_antiflood_points_tick_reduce: 5,
+  virtualserver_antiflood_points_needed_command_block: 150,
+  virtualserver_antiflood_points_needed_ip_block: 250,
+  virtualserver_needed_identity_security_level: 8,
+  virtualserver_codec_encryption_mode: 0,
+  virtualserver_default_server_group: 8,
+  virtualserver_default_channel_group: 8,
+  virtualserver_default_channel_admin_group: 5,
+  virtualserver_complain_autoban_count: 5,
+  virtualserver_complain_autoban_time: 1200,
+  virtualserver_complain_remove_time: 3600,
+  virtualserver_min_clients_in_channel_before_forced_silence: 100,
+  virtualserver_channel_temp_delete_delay_default: 0,
+  virtualserver_priority_speaker_dimm_modificator: -18,
+  virtualserver_weblist_enabled: false,
+  virtualserver_log_client: true,
+  virtualserver_log_channel: true,
+  virtualserver_log_server: true,
+  virtualserver_log_query: false,
+  virtualserver_log_permissions: true,
+  virtualserver_log_filetransfer: false,
+});

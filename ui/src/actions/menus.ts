@@ -4,11 +4,13 @@ import type { ClientNode, FlatChannel } from '../backend/tree';
 import { features } from '../features';
 import type { MenuEntries } from '../features/feature';
 import { addFavorite, bookmarks } from '../stores/bookmarks';
+import { channelsAmong } from '../stores/channelMoves';
 import { isClient } from '../stores/channelTree';
 import { run } from '../stores/dialogs';
 import { type Server } from '../stores/servers';
 import { settings } from '../stores/settings';
 import { t } from '../texts';
+import { editChannel, editDescription, moveEntries } from './channels';
 import { disconnect } from './connect';
 import {
   askDeleteChannel,
@@ -76,7 +78,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
   ];
 }
 
-function channelEntries(server: Server, channel: FlatChannel): MenuEntries {
+function channelEntries(server: Server, channel: FlatChannel, together: string[]): MenuEntries {
   const { id } = channel;
   const isSpacer = channel.flags.includes('spacer');
   const isOwn = server.tree.self.get()?.parentId === id;
@@ -89,6 +91,12 @@ function channelEntries(server: Server, channel: FlatChannel): MenuEntries {
     },
     ...features.flatMap(({ menus }) => menus?.channel?.(server, channel) ?? []),
     '-',
+    { label: t('context.editChannel'), run: () => editChannel(server, channel) },
+    { label: t('context.editDescription'), run: () => editDescription(server, channel) },
+    {
+      label: t(together.length > 1 ? 'context.moveChannels' : 'context.moveChannel'),
+      submenu: moveEntries(server, together),
+    },
     { label: t('context.createSubchannel'), run: () => createChannel(server, id) },
     { label: t('context.deleteChannel'), run: () => askDeleteChannel(server, id) },
   ];
@@ -123,7 +131,11 @@ export async function showNodeMenu(
     isClient(node)
       ? peopleEntries(server, selected.has(id) ? people : [node])
       : node.type === 'channel'
-        ? channelEntries(server, node)
+        ? channelEntries(
+            server,
+            node,
+            channelsAmong(server.tree, selected.has(id) ? selected : new Set([id])),
+          )
         : serverEntries(server),
     at,
   );

@@ -1,8 +1,26 @@
-import { errorText, request } from '../backend/backend';
+import { errorText, request, send } from '../backend/backend';
+import { isPrivate } from '../stores/chat';
+import { openDialog } from '../stores/dialogs';
 import type { Server } from '../stores/servers';
+import type { ChatMessage } from '../backend/chat';
+import { t } from '../texts';
+
+const typingPause = 4_000; // milliseconds
+let toldTyping = { to: '', at: 0 };
+
+// Only the partner of a private conversation is told that somebody writes to him, and only now and then.
+export function tellTyping(server: Server, conversation: string): void {
+  const to = `${server.id} ${conversation}`;
+  const isToldAlready = toldTyping.to === to && Date.now() - toldTyping.at < typingPause;
+  if (!isPrivate(conversation) || isToldAlready) return;
+  toldTyping = { to, at: Date.now() };
+  const status = { connectionId: server.id, channelId: conversation };
+  send('connection:send-private-chat-status', { ...status, status: 'composing' });
+}
 
 // The message stands in the conversation at once, and says so there when it did not arrive.
 export async function sendMessage(server: Server, conversation: string, text: string): Promise<void> {
+  toldTyping.to = '';
   const key = server.chat.addUnsent(conversation, text);
   let failure = '';
   try {
@@ -11,4 +29,32 @@ export async function sendMessage(server: Server, conversation: string, text: st
     failure = errorText(error);
   }
   server.chat.settleUnsent(conversation, key, failure);
+}
+
+export function closeConversation(server: Server, conversation: string): void {
+  const status = { connectionId: server.id, channelId: conversation };
+  send('connection:send-private-chat-status', { ...status, status: 'closed' });
+  toldTyping.to = '';
+  server.chat.close(conversation);
+}
+
+export function askDeleteMessage(
+  server: Server,
+  { id, channelId, timestamp, author, text }: ChatMessage,
+): void {
+  openDialog({
+    title: t('deleteMessage.title'),
+    text: `${author}: ${text.slice(0, 300)}`,
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('deleteMessage.confirm'),
+        kind: 'danger',
+        run: async () => {
+          await request('chat:delete-channel-message', { connectionId: server.id, channelId, timestamp });
+          server.chat.remove(channelId, id);
+        },
+      },
+    ],
+  });
 }

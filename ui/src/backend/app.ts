@@ -78,6 +78,8 @@ declare module './channels' {
       OnServer<{ mode?: 'create' | 'edit'; channelId?: string; parentChannelId?: string; name?: string }>,
       Ok,
     ];
+    'app:open-channel-description-window': [OnServer<{ channelId: string; name?: string }>, Ok];
+    'app:open-server-edit-window': [OnServer, Ok];
     'app:open-dialog-window': [
       { view: string; params?: Record<string, string | number | boolean | undefined> },
       Ok,

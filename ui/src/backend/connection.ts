@@ -96,7 +96,7 @@ export interface ChannelForm {
   deleteDelay?: number;
   password?: string;
   channelType?: 'permanent' | 'semi-permanent' | 'temporary';
-  isDefault?: true;
+  isDefault?: boolean; // it ends only when another channel becomes it
   orderAfterChannelId?: string;
   encrypted?: boolean;
   maxClients?: number | 'unlimited';

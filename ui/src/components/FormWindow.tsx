@@ -11,6 +11,7 @@ interface FormWindowProps {
   action: string; // on the button that does it
   busyAction?: string; // the same while it takes its time
   isReady: boolean;
+  isChanged?: boolean; // when the form itself knows: there is something to lose
   submit: () => Promise<unknown>;
   children: ReactNode;
 }
@@ -21,12 +22,13 @@ export function FormWindow({
   action,
   busyAction = action,
   isReady,
+  isChanged,
   submit,
   children,
 }: FormWindowProps) {
   const { busy, error, work } = useWork();
   const [isTouched, setTouched] = useState(false);
-  useUnsaved(isTouched);
+  useUnsaved(isChanged ?? isTouched);
   const close = () => tellWindow('plugin:window|close');
   return (
     <WindowFrame title={title} onlyClose>

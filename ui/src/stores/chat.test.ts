@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { message } from '../../dev/playedBackend';
 import { Chat, logId, privateId } from './chat';
 
@@ -61,8 +61,10 @@ test('old messages go before new ones, only once, and the oldest lines are dropp
   const chat = new Chat();
   const old = [message('a', 'ch-1', 'Ana', false, 1), message('b', 'ch-1', 'Ana', false, 2)];
   chat.addMessage(old[1]!, true);
-  chat.addHistory('ch-1', old);
-  chat.addHistory('ch-1', old);
+  chat.addHistory('ch-1', old, false);
+  chat.addHistory('ch-1', old, false);
+  chat.addMessage(old[0]!, false); // its event comes late
+  expect(chat.unread()).toBe(0);
   expect(texts(chat, 'ch-1')).toEqual(['a', 'b']);
   for (let i = 0; i < 1_000; i++) say(chat, `${i}`, 'ch-1', true);
   expect(texts(chat, 'ch-1')).toHaveLength(500);
@@ -111,4 +113,40 @@ test('strangers cannot cover the window with tabs; what they write beyond that s
   });
   say(chat, 'again', pm);
   expect(texts(chat, pm)).toEqual(['from a friend', 'again']);
+});
+
+test('what was said while the connection was away stands in its place and counts as new', () => {
+  const chat = new Chat();
+  const at = (time: number, own = false) => message(`${time}`, 'ch-1', own ? 'Me' : 'Ana', own, time);
+  chat.addMessage(at(1), true);
+  chat.addMessage(at(5), true);
+  chat.addHistory('ch-1', [at(2), at(7, true), at(8), at(9)], false);
+  chat.addMessage(at(10), false);
+  expect(texts(chat, 'ch-1')).toEqual(['1', '2', '5', '7', '8', '9', '10']);
+  const { unread, firstUnread, lines } = chat.state.get().conversations['ch-1']!;
+  expect([unread, firstUnread]).toEqual([3, lines[4]!.key]);
+});
+
+test('somebody types until he has written, stops or is forgotten, and opens no conversation by it', () => {
+  vi.useFakeTimers();
+  const chat = new Chat();
+  const isTyping = () => chat.state.get().conversations[pm]?.isTyping;
+  chat.setTyping(pm, true);
+  expect(chat.state.get().privates).toEqual([]);
+  chat.open(pm, 'Ana');
+  for (const end of [
+    () => say(chat, 'done', pm),
+    () => chat.setTyping(pm, false),
+    () => vi.advanceTimersByTime(10_000),
+    () => (chat.close(pm), chat.open(pm)),
+  ]) {
+    chat.setTyping(pm, true);
+    vi.advanceTimersByTime(5_000);
+    chat.setTyping(pm, true);
+    vi.advanceTimersByTime(5_000);
+    expect(isTyping()).toBe(true);
+    end();
+    expect(isTyping()).toBe(false);
+  }
+  vi.useRealTimers();
 });

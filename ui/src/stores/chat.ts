@@ -23,6 +23,7 @@ export interface Conversation {
   unsent: Unsent[];
   unread: number;
   firstUnread: number | null; // key of the line above which the mark for unread lines stands
+  isTyping: boolean; // the other one in a private conversation
 }
 
 export interface ChatState {
@@ -33,6 +34,7 @@ export interface ChatState {
 
 const keptLines = 500;
 const strangers = 20; // open private conversations in which the user has not looked yet
+const typingLasts = 8_000; // milliseconds without news
 const keptAside = 10; // conversations without a tab: channels that were left, private ones that were closed
 const empty = (id: string): Conversation => ({
   id,
@@ -41,6 +43,7 @@ const empty = (id: string): Conversation => ({
   unsent: [],
   unread: 0,
   firstUnread: null,
+  isTyping: false,
 });
 
 export const isPrivate = (id: string): boolean => id.startsWith('pm-');
@@ -59,17 +62,22 @@ export class Chat {
   // The channel that the user is in, or was in when the connection was lost.
   channel: string | null = null;
   private aside: string[] = [];
+  private typing = new Map<string, ReturnType<typeof setTimeout>>();
   private nextKey = 1;
 
   // `seen`: the reader has the conversation before his eyes.
   addMessage(message: ChatMessage, seen: boolean): void {
     const id = message.channelId === 'server' ? rootId : message.channelId;
     if (isPrivate(id) && !message.own && this.isCrowded(id)) return this.addToLog(message);
+    if (!message.own) this.setTyping(id, false);
     const known = this.conversation(id);
     const partner = isPrivate(id) && !message.own ? message.author : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
+    const unsent = known.unsent.filter((each) => each !== arrived);
+    // The history may have brought it a moment earlier.
+    if (known.lines.some((line) => idOf(line) === message.id)) return this.put({ ...known, partner, unsent });
     this.add(
-      { ...known, partner, unsent: known.unsent.filter((each) => each !== arrived) },
+      { ...known, partner, unsent },
       { kind: 'message', key: this.nextKey++, message },
       seen || message.own === true,
     );
@@ -112,16 +120,41 @@ export class Chat {
     this.addLog({ id, timestamp, text: line, level: 'info', connectionId, isPlain: true });
   }
 
-  // Messages from before this page was there.
-  addHistory(id: string, messages: ChatMessage[]): void {
+  // What the backend and the server have kept. Whatever was said while the connection was away counts as new.
+  addHistory(id: string, messages: ChatMessage[], seen: boolean): void {
     const known = this.conversation(id);
-    const present = new Set(
-      known.lines.map((line) => (line.kind === 'message' ? signature(line.message) : '')),
-    );
-    const older: Line[] = messages
-      .filter((message) => !present.has(signature(message)))
+    const present = new Set(known.lines.map(idOf));
+    const added: Line[] = messages
+      .filter((message) => !present.has(message.id))
       .map((message) => ({ kind: 'message', key: this.nextKey++, message }));
-    if (older.length > 0) this.put({ ...known, lines: [...older, ...known.lines].slice(-keptLines) });
+    const isClosed = isPrivate(id) && !this.state.get().privates.includes(id);
+    if (added.length === 0 || isClosed) return;
+    const last = known.lines.at(-1);
+    const missed = added.filter((line) => last && timeOf(line) > timeOf(last) && !isOwn(line));
+    this.put({
+      ...known,
+      lines: [...known.lines, ...added].sort((a, b) => timeOf(a) - timeOf(b)).slice(-keptLines),
+      unread: seen ? known.unread : known.unread + missed.length,
+      firstUnread: known.unread > 0 ? known.firstUnread : (missed[0]?.key ?? known.firstUnread),
+    });
+  }
+
+  remove(id: string, messageId: string): void {
+    const known = this.conversation(id);
+    this.put({ ...known, lines: known.lines.filter((line) => idOf(line) !== messageId) });
+  }
+
+  // Nobody says when he stops typing, so it ends by itself. Where there is no conversation yet, none begins.
+  setTyping(id: string, isTyping: boolean): void {
+    const known = this.state.get().privates.includes(id) ? this.conversation(id) : undefined;
+    clearTimeout(this.typing.get(id));
+    this.typing.delete(id);
+    if (isTyping && known)
+      this.typing.set(
+        id,
+        setTimeout(() => this.setTyping(id, false), typingLasts),
+      );
+    if (known && known.isTyping !== isTyping) this.put({ ...known, isTyping });
   }
 
   open(id: string, partner = ''): void {
@@ -146,17 +179,17 @@ export class Chat {
   }
 
   // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can
-  // be read no longer; whoever reads something else is left in peace. Tells whether he was elsewhere before.
-  enterChannel(id: string): boolean {
+  // be read no longer; whoever reads something else is left in peace.
+  enterChannel(id: string): void {
     const before = this.channel;
-    if (id === before) return false;
+    if (id === before) return;
     this.channel = id;
     if (this.state.get().active === (before ?? rootId)) this.open(id);
     if (before) this.putAside(before);
-    return true;
   }
 
   close(id: string): void {
+    this.setTyping(id, false);
     const state = this.state.get();
     const privates = state.privates.filter((each) => each !== id);
     this.state.set({
@@ -213,4 +246,6 @@ export class Chat {
   }
 }
 
-const signature = ({ timestamp, author, text }: ChatMessage): string => `${timestamp} ${author} ${text}`;
+const idOf = (line: Line): string => (line.kind === 'message' ? line.message.id : '');
+const timeOf = (line: Line): number => (line.kind === 'message' ? line.message : line.entry).timestamp;
+const isOwn = (line: Line): boolean => line.kind === 'message' && line.message.own === true;

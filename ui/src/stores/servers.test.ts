@@ -71,3 +71,23 @@ test('what a flood brings is taken all together, in its order', async () => {
   expect(texts()?.length ?? 0).toBeLessThan(2);
   await vi.waitFor(() => expect(texts()).toEqual(Array.from({ length: 100 }, (_, i) => `${i}`)));
 });
+
+test('each login asks for the history once, and so does a channel that the user comes into', async () => {
+  const { serverById } = await start();
+  const asked = () =>
+    backend.calls
+      .filter(({ channel }) => channel === 'chat:get-messages')
+      .map(({ payload }) => payload as { connectionId: string; channelId: string })
+      .flatMap(({ connectionId, channelId }) => (connectionId === 'c1' ? channelId : []));
+  const change = (state: 'reconnecting' | 'connected') =>
+    backend.emit('connection:on-state-changed', { connectionId: 'c1', state });
+  expect(asked()).toEqual(['server-root', 'ch-2']);
+  change('reconnecting');
+  serverById('c1')!.chat.open('pm-uid-uid%2F2%3D', 'Jonas');
+  expect(asked()).toHaveLength(2);
+  change('connected');
+  expect(asked().slice(2)).toEqual(['server-root', 'ch-2', 'pm-uid-uid%2F2%3D']);
+  const { tree } = serverById('c1')!;
+  tree.patch({ changed: [{ ...tree.self.get()!, parentId: 'ch-4' }], removed: [] });
+  expect(asked().slice(5)).toEqual(['ch-4']);
+});

@@ -8,7 +8,7 @@ import type {
 import { translateFailure } from '../texts';
 import type { Events } from '../backend/channels';
 import { ChannelTree, rootId } from './channelTree';
-import { Chat } from './chat';
+import { Chat, isPrivate, privateId } from './chat';
 import { run } from './dialogs';
 import { paced } from './paced';
 import { Store } from './store';
@@ -87,6 +87,8 @@ function applySnapshot({ activeConnectionId, connections: list }: ConnectionsSna
     const server = new Server(id, address, state);
     servers.set(id, server);
     quietly(readServer(server));
+    // Only the main window has conversations.
+    if (window.kq.label === 'main') followHistory(server);
   }
   connections.set({ list, active: activeConnectionId ? (servers.get(activeConnectionId) ?? null) : null });
 }
@@ -97,18 +99,33 @@ async function readServer(server: Server): Promise<void> {
   const [tree, info] = await Promise.all([
     request('connection:get-tree', of),
     request('connection:get-server-info', of),
-    readConversation(server, rootId),
   ]);
   if (!server.tree.isLoaded) server.tree.replace(tree ?? []);
   if (!server.status.get().info) server.status.change({ info });
 }
 
-async function readConversation({ id: connectionId, chat }: Server, id: string): Promise<void> {
-  chat.addHistory(id, await request('chat:get-messages', { connectionId, channelId: id }));
-}
-
-export function enterChannel(server: Server, id: string): void {
-  if (server.chat.enterChannel(id)) quietly(readConversation(server, id));
+// What was said before: each login asks for it anew, for everybody's conversation, the own channel's, and private
+// ones when they are opened.
+function followHistory(server: Server): void {
+  const { status, tree, chat, id: connectionId } = server;
+  const asked = new Set<string>();
+  const read = async (channelId: string) =>
+    chat.addHistory(
+      channelId,
+      (await request('chat:get-messages', { connectionId, channelId })) ?? [],
+      isRead(server, channelId),
+    );
+  const look = () => {
+    if (status.get().state !== 'connected') return asked.clear();
+    const { active } = chat.state.get();
+    for (const id of [rootId, tree.self.get()?.parentId, isPrivate(active) ? active : undefined]) {
+      if (!id || asked.has(id)) continue;
+      asked.add(id);
+      quietly(read(id));
+    }
+  };
+  for (const store of [status, tree.self, chat.state]) store.subscribe(look);
+  look();
 }
 
 // A server's time online ticks every second, all day long, and no view shows its seconds.
@@ -149,6 +166,9 @@ function listen(): void {
     const server = servers.get(message.connectionId);
     server?.chat.addMessage(message, isRead(server, message.channelId));
   });
+  onPaced('connection:on-private-chat-status', ({ connectionId, clientId, uniqueId, status }) =>
+    servers.get(connectionId)?.chat.setTyping(privateId(uniqueId, clientId), status === 'composing'),
+  );
   window.addEventListener('focus', () => connections.get().active?.chat.markSeen());
 }
 

@@ -2,8 +2,9 @@ import './chat.css';
 import { Hash, ScrollText, Server as ServerIcon, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { rootId } from '../../stores/channelTree';
+import { closeConversation } from '../../actions/messages';
 import { type Conversation, isPrivate, logId } from '../../stores/chat';
-import { enterChannel, type Server } from '../../stores/servers';
+import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { neighbour, UnreadCount } from '../tabs';
@@ -22,7 +23,7 @@ export function ChatArea({ server }: { server: Server }) {
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
   useEffect(() => {
-    if (ownChannel) enterChannel(server, ownChannel);
+    if (ownChannel) server.chat.enterChannel(ownChannel);
   }, [server, ownChannel]);
   // The open tab is in sight, however narrow the window becomes.
   const tabs = useRef<HTMLDivElement>(null);
@@ -44,7 +45,7 @@ export function ChatArea({ server }: { server: Server }) {
   );
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === 'Delete' && isPrivate(active)) server.chat.close(active);
+    if (event.key === 'Delete' && isPrivate(active)) closeConversation(server, active);
     const next = neighbour(ids, ids.indexOf(active), event);
     if (!next) return;
     server.chat.open(next);
@@ -73,6 +74,13 @@ export function ChatArea({ server }: { server: Server }) {
         conversation={chat.conversations[active]}
         labelledBy={tabId(active)}
       />
+      {isPrivate(active) && (
+        // Its place is always there: nothing moves when the other one begins or ends.
+        <p className="typing" role="status">
+          {chat.conversations[active]?.isTyping &&
+            t('chat.typing', { name: conversationName(server, active, chat.conversations[active]) })}
+        </p>
+      )}
       {active !== logId && (
         <Composer key={`write ${server.id} ${active}`} server={server} conversation={active} />
       )}
@@ -115,7 +123,7 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
           tabIndex={-1}
           aria-hidden
           title={t('chat.close', { name })}
-          onClick={() => server.chat.close(id)}
+          onClick={() => closeConversation(server, id)}
         >
           <X size={13} />
         </button>

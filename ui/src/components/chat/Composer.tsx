@@ -1,6 +1,6 @@
 import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
-import { sendMessage } from '../../actions/messages';
+import { sendMessage, tellTyping } from '../../actions/messages';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -62,7 +62,10 @@ export function Composer({ server, conversation }: { server: Server; conversatio
             disabled={!connected && state !== 'reconnecting'}
             aria-label={t('chat.writeTo', { name })}
             placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
-            onChange={(event) => write(event.target.value)}
+            onChange={({ target }) => {
+              write(target.value);
+              if (target.value) tellTyping(server, conversation);
+            }}
             onKeyDown={onKeyDown}
           />
         </div>

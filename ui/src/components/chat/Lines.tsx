@@ -1,7 +1,8 @@
-import { ArrowDown } from 'lucide-react';
+import { ArrowDown, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { showNodeMenu } from '../../actions/menus';
-import { sendMessage } from '../../actions/messages';
+import { askDeleteMessage, sendMessage } from '../../actions/messages';
+import type { ChatMessage } from '../../backend/chat';
 import { type Conversation, type Line, logId, privateId, type Unsent } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
@@ -54,14 +55,18 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
   }
 
   // Links are no stops of their own on the way to the message field. Enter leads to the newest one, the arrows to the
-  // others, and Escape out again.
+  // others, and Escape out again. The Delete key leads to the buttons that delete a message in the same way.
   function onKeyDown(event: KeyboardEvent): void {
-    const links = [...scroller.current!.querySelectorAll<HTMLElement>('a, button')];
-    const at = links.indexOf(event.target as HTMLElement);
+    const all = (what: string) => [...scroller.current!.querySelectorAll<HTMLElement>(what)];
+    const deletes = all('.delete-message');
+    const links = all('a, button:not(.delete-message)');
+    const target = event.target as HTMLElement;
+    const row = deletes.includes(target) ? deletes : links;
+    const at = row.indexOf(target);
     const ways: Record<string, HTMLElement | null | undefined> =
       at < 0
-        ? { Enter: links.at(-1) }
-        : { ArrowUp: links[at - 1], ArrowDown: links[at + 1], Escape: scroller.current };
+        ? { Enter: links.at(-1), Delete: deletes.at(-1) }
+        : { ArrowUp: row[at - 1], ArrowDown: row[at + 1], Escape: scroller.current };
     const next = ways[event.key];
     if (!next) return;
     event.preventDefault();
@@ -106,6 +111,8 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
                 follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
                 isFirstUnread={line.key === conversation?.firstUnread}
                 openClient={openClient}
+                // The server keeps what is written in channels, and deletes it there.
+                askDelete={id.startsWith('ch-') ? (message) => askDeleteMessage(server, message) : undefined}
               />
             </Guarded>
           ))}
@@ -140,10 +147,11 @@ interface LineViewProps {
   follows: boolean;
   isFirstUnread: boolean;
   openClient: (client: ClientLink, event: MouseEvent) => void;
+  askDelete?: (message: ChatMessage) => void;
 }
 
 const LineView = memo(
-  function LineView({ line, follows, isFirstUnread, openClient }: LineViewProps) {
+  function LineView({ line, follows, isFirstUnread, openClient, askDelete }: LineViewProps) {
     const mark = isFirstUnread && <div className="unread-mark">{t('chat.newMessages')}</div>;
     if (line.kind === 'log') {
       const { level, text, timestamp, isPlain } = line.entry;
@@ -177,6 +185,17 @@ const LineView = memo(
             <Markup text={text} isStop={false} onClient={openClient} />
           </div>
           {link && <LinkCard url={link} />}
+          {askDelete && (
+            <button
+              className="icon-btn delete-message"
+              tabIndex={-1}
+              title={t('deleteMessage.confirm')}
+              aria-label={t('deleteMessage.of', { name: author })}
+              onClick={() => askDelete(line.message)}
+            >
+              <Trash2 size={13} />
+            </button>
+          )}
         </div>
       </>
     );

@@ -1,3 +1,4 @@
+import './markup.css';
 import { Fragment, type MouseEvent, useMemo } from 'react';
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';

@@ -10,8 +10,17 @@ import {
   useState,
 } from 'react';
 import { showNodeMenu } from '../../actions/menus';
+import { moveChannels } from '../../actions/channels';
 import { joinChannel, moveClients, openPrivateChat, showDetails } from '../../actions/people';
-import { visibleRows } from '../../stores/channelTree';
+import {
+  channelsAmong,
+  type Landing,
+  landingAfter,
+  landingAt,
+  lineOf,
+  type Step,
+} from '../../stores/channelMoves';
+import { rootId, visibleRows } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -20,6 +29,7 @@ import { findByName, selectRange } from './treeKeys';
 import { rowHeight, rowId, TreeRowView } from './TreeRowView';
 
 const dragType = 'application/x-kq-people';
+const channelDragType = 'application/x-kq-channels';
 
 export function ChannelTreeView({ server }: { server: Server }) {
   const { tree } = server;
@@ -28,6 +38,9 @@ export function ChannelTreeView({ server }: { server: Server }) {
   const rows = useMemo(() => visibleRows(tree, collapsed), [tree, shape, collapsed]);
   const scroller = useRef<HTMLDivElement>(null);
   const [dropTarget, setDropTarget] = useState<string | null>(null);
+  const [landing, setLanding] = useState<Landing | null>(null);
+  const movingChannels = useRef<string[]>([]);
+  const isMovedByKey = useRef(false);
   const [focused, setFocused] = useState(false);
   const anchor = useRef(0);
   const typed = useRef({ text: '', at: 0 });
@@ -72,13 +85,28 @@ export function ChannelTreeView({ server }: { server: Server }) {
     [server],
   );
 
+  useEffect(() => {
+    if (isMovedByKey.current) virtualizer.scrollToIndex(at, { align: 'auto' });
+    isMovedByKey.current = false;
+  }, [at]);
+
+  const selectedWith = (id: string) => (selected.has(id) ? selected : new Set([id]));
+
+  function moveByKey(id: string, step: Step): void {
+    const channels = channelsAmong(tree, selectedWith(id));
+    const wanted = landingAfter(tree, channels, step);
+    isMovedByKey.current = wanted !== null;
+    if (wanted) moveChannels(server, channels, wanted);
+  }
+
   function select(index: number, how: 'one' | 'range' | 'toggle'): void {
     const row = rows[index];
     if (!row) return;
     let next = new Set([row.id]);
     if (how === 'range') next = selectRange(tree, rows, anchor.current, index);
-    else if (how === 'toggle' && tree.client(row.id)) {
-      next = new Set([...selected].filter((id) => tree.client(id)));
+    else if (how === 'toggle' && row.id !== rootId) {
+      const isPerson = Boolean(tree.client(row.id));
+      next = new Set([...selected].filter((id) => id !== rootId && Boolean(tree.client(id)) === isPerson));
       if (!next.delete(row.id)) next.add(row.id);
     }
     if (how !== 'range') anchor.current = index;
@@ -116,7 +144,15 @@ export function ChannelTreeView({ server }: { server: Server }) {
       End: rows.length - 1,
     };
     const rtl = document.documentElement.dir === 'rtl';
-    if (key in steps) {
+    const moves: Record<string, Step> = {
+      ArrowUp: 'up',
+      ArrowDown: 'down',
+      ArrowLeft: rtl ? 'in' : 'out',
+      ArrowRight: rtl ? 'out' : 'in',
+    };
+    if (event.altKey && key in moves) {
+      if (tree.channel(row.id)) moveByKey(row.id, moves[key]!);
+    } else if (key in steps) {
       select(Math.min(rows.length - 1, Math.max(0, steps[key]!)), shiftKey ? 'range' : 'one');
     } else if (key === (rtl ? 'ArrowRight' : 'ArrowLeft')) {
       if (open) setCollapsed(row.id, true);
@@ -179,10 +215,13 @@ export function ChannelTreeView({ server }: { server: Server }) {
   function onDragStart(event: DragEvent): void {
     const index = rowAt(event);
     const id = rows[index]?.id ?? '';
-    if (!tree.client(id)) return event.preventDefault();
+    if (!tree.client(id) && !tree.channel(id)) return event.preventDefault();
     if (!selected.has(id)) select(index, 'one');
-    const people = selected.has(id) ? [...selected].filter((each) => tree.client(each)) : [id];
-    event.dataTransfer.setData(dragType, JSON.stringify(people));
+    const dragged = selectedWith(id);
+    movingChannels.current = tree.channel(id) ? channelsAmong(tree, dragged) : [];
+    if (tree.channel(id)) event.dataTransfer.setData(channelDragType, movingChannels.current.join());
+    else
+      event.dataTransfer.setData(dragType, JSON.stringify([...dragged].filter((each) => tree.client(each))));
     event.dataTransfer.effectAllowed = 'move';
   }
 
@@ -193,7 +232,25 @@ export function ChannelTreeView({ server }: { server: Server }) {
     return tree.channel(channel) && !tree.channel(channel)!.flags.includes('spacer') ? channel : null;
   }
 
+  function onChannelsOver(event: DragEvent): void {
+    const index = rowAt(event);
+    const box = (event.target as Element).closest('.tree-row')?.getBoundingClientRect();
+    const part = box ? (event.clientY - box.top) / box.height : 0;
+    const moving = new Set(movingChannels.current);
+    const next = landingAt(tree, rows, moving, index < 0 ? rows.length : index, part);
+    if (next) event.preventDefault();
+    setLanding((now) => (now?.target === next?.target && now?.mode === next?.mode ? now : next));
+  }
+
+  function endDrag(): void {
+    setDropTarget(null);
+    setLanding(null);
+  }
+
   function onDragOver(event: DragEvent): void {
+    // Channels are moved within their own tree only.
+    if (event.dataTransfer.types.includes(channelDragType) && movingChannels.current.length > 0)
+      return onChannelsOver(event);
     if (!event.dataTransfer.types.includes(dragType)) return;
     const channel = channelAt(event);
     if (channel) event.preventDefault();
@@ -201,8 +258,12 @@ export function ChannelTreeView({ server }: { server: Server }) {
   }
 
   function onDrop(event: DragEvent): void {
+    endDrag();
+    if (landing) {
+      event.preventDefault();
+      return moveChannels(server, movingChannels.current, landing);
+    }
     const channel = channelAt(event);
-    setDropTarget(null);
     if (!channel) return;
     event.preventDefault();
     const ids = JSON.parse(event.dataTransfer.getData(dragType)) as string[];
@@ -213,6 +274,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
     );
   }
 
+  const line = landing && lineOf(rows, landing);
   return (
     <div
       ref={scroller}
@@ -230,8 +292,11 @@ export function ChannelTreeView({ server }: { server: Server }) {
       onContextMenu={onContextMenu}
       onDragStart={onDragStart}
       onDragOver={onDragOver}
-      onDragLeave={() => setDropTarget(null)}
-      onDragEnd={() => setDropTarget(null)}
+      onDragLeave={endDrag}
+      onDragEnd={() => {
+        endDrag();
+        movingChannels.current = [];
+      }}
       onDrop={onDrop}
     >
       <div role="none" style={{ position: 'relative', height: virtualizer.getTotalSize() }}>
@@ -247,10 +312,16 @@ export function ChannelTreeView({ server }: { server: Server }) {
               isSelected={selected.has(id)}
               isCurrent={focused && index === at}
               isCollapsed={collapsed.has(id)}
-              isDropTarget={dropTarget === id}
+              isDropTarget={dropTarget === id || (landing?.mode === 'into' && landing.target === id)}
             />
           );
         })}
+        {line && (
+          <div
+            className="drop-line"
+            style={{ top: line.index * rowHeight, marginInlineStart: 6 + line.depth * 14 }}
+          />
+        )}
       </div>
     </div>
   );

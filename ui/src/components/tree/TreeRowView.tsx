@@ -59,7 +59,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       aria-expanded={hasChildren ? !isCollapsed : undefined}
       aria-label={[node.name, ...states].join(', ')}
       title={isSpacer ? undefined : [node.name, ...states].join('\n')}
-      draggable={client !== null}
+      draggable={client !== null || channel !== null}
       style={{ top: index * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
     >
       <span className="tree-toggle">

@@ -16,9 +16,12 @@ test('typing leads to the next name that begins so, and starts over at the top',
   expect(findByName(tree, rows, at('Mira'), 'xyz')).toBe(at('Mira'));
 });
 
-test('a range selects the people in it, in both directions', () => {
+test('a range selects the people in it, or the channels between two, in both directions', () => {
   const people = new Set(['u-3', 'u-4', 'u-5']);
   expect(selectRange(tree, rows, at('Aylin'), at('Rasmus'))).toEqual(people);
   expect(selectRange(tree, rows, at('Rasmus'), at('Aylin'))).toEqual(people);
   expect(selectRange(tree, rows, at('Vortrag'), at('Vortrag'))).toEqual(new Set(['ch-7']));
+  expect(selectRange(tree, rows, at('Schach'), at('Lobby'))).toEqual(
+    new Set(['ch-2', 'ch-3', 'ch-4', 'ch-5']),
+  );
 });

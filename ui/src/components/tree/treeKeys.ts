@@ -12,9 +12,11 @@ export function findByName(tree: ChannelTree, rows: TreeRow[], from: number, typ
   return from;
 }
 
-// Only people can be selected together: a range keeps the people between its ends.
+// People can be selected together, and so can channels. A range from one channel to another keeps the channels between
+// them, any other the people.
 export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, to: number): Set<string> {
   const between = rows.slice(Math.min(anchor, to), Math.max(anchor, to) + 1).map(({ id }) => id);
-  const people = between.filter((id) => tree.client(id));
-  return new Set(people.length > 0 ? people : [rows[to]!.id]);
+  const areChannels = [anchor, to].every((end) => tree.channel(rows[end]?.id ?? ''));
+  const kept = between.filter((id) => (areChannels ? tree.channel(id) : tree.client(id)));
+  return new Set(kept.length > 0 ? kept : [rows[to]!.id]);
 }

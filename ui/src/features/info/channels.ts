@@ -182,7 +182,7 @@ declare module '../../backend/channels' {
       ChannelDetails,
     ];
     'connection:edit-channel': [
-      OnServer<ChannelForm & { channelId: string; neededPowers?: Partial<NeededPowers> }>,
+      OnServer<ChannelForm & { channelId: string; neededPowers?: Partial<NeededPowers> | null }>,
       null,
     ];
     'connection:move-channel': [

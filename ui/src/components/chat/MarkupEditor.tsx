@@ -1,0 +1,75 @@
+import './markupEditor.css';
+import { AlignCenter, Bold, Italic, Link, Palette, Strikethrough, Underline } from 'lucide-react';
+import { useRef } from 'react';
+import { t } from '../../texts';
+import { Markup } from './Markup';
+
+const tools = [
+  { icon: Bold, name: 'markup.bold', before: '[b]', after: '[/b]' },
+  { icon: Italic, name: 'markup.italic', before: '[i]', after: '[/i]' },
+  { icon: Underline, name: 'markup.underline', before: '[u]', after: '[/u]' },
+  { icon: Strikethrough, name: 'markup.strike', before: '[s]', after: '[/s]' },
+  { icon: Palette, name: 'markup.color', before: '[color=orange]', after: '[/color]' },
+  { icon: AlignCenter, name: 'markup.center', before: '[center]', after: '[/center]' },
+  { icon: Link, name: 'markup.link', before: '[url=https://]', after: '[/url]' },
+] as const;
+
+interface MarkupEditorProps {
+  label: string;
+  text: string;
+  onChange: (text: string) => void;
+}
+
+// The text on one side, what it will look like on the other.
+export function MarkupEditor({ label, text, onChange }: MarkupEditorProps) {
+  const box = useRef<HTMLTextAreaElement>(null);
+
+  function insert(before: string, after: string): void {
+    const { selectionStart: start, selectionEnd: end, value } = box.current!;
+    box.current!.focus();
+    // The only way that the user can undo.
+    document.execCommand('insertText', false, before + value.slice(start, end) + after);
+    box.current!.setSelectionRange(start + before.length, end + before.length);
+  }
+
+  return (
+    <div className="markup-editor wide">
+      <div>
+        <div className="markup-tools" role="group" aria-label={t('markup.tools')}>
+          {tools.map(({ icon: Icon, name, before, after }) => (
+            <button
+              key={name}
+              type="button"
+              className="icon-btn"
+              title={t(name)}
+              aria-label={t(name)}
+              onClick={() => insert(before, after)}
+            >
+              <Icon size={15} />
+            </button>
+          ))}
+        </div>
+        <textarea
+          ref={box}
+          dir="auto"
+          value={text}
+          maxLength={8192}
+          aria-label={label}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      </div>
+      <div>
+        <div className="markup-tools hint">{t('markup.preview')}</div>
+        <div
+          className="markup-preview markup"
+          dir="auto"
+          tabIndex={0}
+          role="region"
+          aria-label={t('markup.preview')}
+        >
+          <Markup text={text} />
+        </div>
+      </div>
+    </div>
+  );
+}

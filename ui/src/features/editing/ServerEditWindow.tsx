@@ -1,0 +1,125 @@
+import { request } from '../../backend/backend';
+import { Choice } from '../../components/Choice';
+import { Field, FormTabs, NumberField } from '../../components/Fields';
+import { FormWindow } from '../../components/FormWindow';
+import { Unread, useEditing } from '../../components/useEditing';
+import { t, type TextKey } from '../../texts';
+import type { ServerForm } from '../info/channels';
+import type { WindowProps } from '../feature';
+import { type FieldName, type ServerField, serverFields } from './serverFields';
+
+export default function ServerEditWindow({ params }: WindowProps) {
+  const of = { connectionId: params.get('connectionId') ?? undefined };
+  const editing = useEditing<ServerForm>(async () => {
+    const form = await request('connection:get-editable-server-properties', of);
+    if (!form) throw new Error(t('chat.notConnected'));
+    return form;
+  });
+  const { form, change } = editing;
+  return (
+    <FormWindow
+      title={t('serverEdit.windowTitle')}
+      action={t('common.save')}
+      busyAction={t('common.saving')}
+      isReady={Boolean(form?.virtualserver_name.trim()) && editing.isChanged}
+      isChanged={editing.isChanged}
+      submit={() => editing.save((changes) => request('connection:edit-server', { ...changes, ...of }))}
+    >
+      {form ? (
+        <FormTabs
+          label={t('form.groups')}
+          tabs={Object.entries<ServerField[]>(serverFields).map(([id, fields]) => ({
+            id,
+            title: t(`serverEdit.group.${id}` as TextKey),
+            content: fields.map((field) => (
+              <FieldView key={field.name} field={field} form={form} change={change} />
+            )),
+          }))}
+        />
+      ) : (
+        <Unread editing={editing} />
+      )}
+    </FormWindow>
+  );
+}
+
+const text = (name: FieldName, value?: number) =>
+  t(`serverEdit.${name}${value === undefined ? '' : `.${value}`}` as TextKey);
+
+interface FieldViewProps {
+  field: ServerField;
+  form: ServerForm;
+  change: (part: Partial<ServerForm>) => void;
+}
+
+function FieldView({ field, form, change }: FieldViewProps) {
+  const key = `virtualserver_${field.name}` as const;
+  const label = text(field.name);
+  const set = (value: string | number | boolean) => change({ [key]: value });
+  const value = form[key];
+  switch (field.kind) {
+    case 'switch':
+      return (
+        <label className="check">
+          <input type="checkbox" checked={value === true} onChange={({ target }) => set(target.checked)} />
+          {label}
+        </label>
+      );
+    case 'choice':
+      return (
+        <div className="field">
+          <span>{label}</span>
+          <Choice
+            label={label}
+            value={String(value)}
+            options={field.values.map((each) => ({ value: String(each), label: text(field.name, each) }))}
+            onChange={(chosen) => set(Number(chosen))}
+          />
+        </div>
+      );
+    case 'number':
+      return (
+        <Field label={label}>
+          <NumberField value={Number(value)} min={field.min} max={field.max} onChange={set} />
+        </Field>
+      );
+    case 'amount':
+      return (
+        <Field label={label}>
+          <NumberField
+            // Servers write "unlimited" as the largest number that there is, too.
+            value={Number(value) > Number.MAX_SAFE_INTEGER ? -1 : Number(value)}
+            max={Number.MAX_SAFE_INTEGER}
+            none={{ value: -1, label: t('channelEdit.unlimited') }}
+            onChange={set}
+          />
+        </Field>
+      );
+    case 'lines':
+      return (
+        <Field label={label} isWide>
+          <textarea
+            rows={2}
+            dir="auto"
+            maxLength={field.longest}
+            value={String(value)}
+            onChange={({ target }) => set(target.value)}
+          />
+        </Field>
+      );
+    default:
+      return (
+        <Field label={label}>
+          <input
+            type={field.kind === 'password' ? 'password' : 'text'}
+            required={field.name === 'name'}
+            autoFocus={field.name === 'name'}
+            maxLength={field.longest}
+            placeholder={field.kind === 'password' ? t('serverEdit.passwordStays') : undefined}
+            value={String(value)}
+            onChange={({ target }) => set(target.value)}
+          />
+        </Field>
+      );
+  }
+}

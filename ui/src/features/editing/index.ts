@@ -1,0 +1,20 @@
+import { request } from '../../backend/backend';
+import { run } from '../../stores/dialogs';
+import { t } from '../../texts';
+import type { Feature } from '../feature';
+
+// Whoever may change a server or a channel does it in these windows.
+export const editing: Feature = {
+  windows: {
+    'server-edit': () => import('./ServerEditWindow'),
+    'channel-description': () => import('./DescriptionWindow'),
+  },
+  menus: {
+    server: (server) => [
+      {
+        label: t('context.editServer'),
+        run: () => run(request('app:open-server-edit-window', { connectionId: server.id })),
+      },
+    ],
+  },
+};

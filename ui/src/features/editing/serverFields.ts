@@ -1,0 +1,72 @@
+import type { ServerForm } from '../info/channels';
+
+type Keys<V> = { [K in keyof ServerForm]: ServerForm[K] extends V ? K : never }[keyof ServerForm];
+type Short<K extends string> = K extends `virtualserver_${infer Name}` ? Name : never;
+export type FieldName = Short<keyof ServerForm>;
+
+// One field of the form; its name is the setting's without "virtualserver_".
+export type ServerField =
+  | {
+      kind: 'line' | 'lines' | 'password' | 'address';
+      name: Short<Keys<string>>;
+      longest?: number;
+      isWide?: true;
+    }
+  | { kind: 'number' | 'amount'; name: Short<Keys<number>>; min?: number; max?: number } // an amount may be unlimited
+  | { kind: 'choice'; name: Short<Keys<number>>; values: readonly number[] }
+  | { kind: 'switch'; name: Short<Keys<boolean>> };
+
+export const serverFields = {
+  common: [
+    { kind: 'line', name: 'name', longest: 64 },
+    { kind: 'password', name: 'password' },
+    { kind: 'number', name: 'maxclients', min: 1 },
+    { kind: 'number', name: 'reserved_slots' },
+    { kind: 'lines', name: 'welcomemessage', longest: 1024, isWide: true },
+  ],
+  host: [
+    { kind: 'lines', name: 'hostmessage', longest: 200, isWide: true },
+    { kind: 'choice', name: 'hostmessage_mode', values: [0, 1, 2, 3] },
+    { kind: 'choice', name: 'hostbanner_mode', values: [0, 1, 2] },
+    { kind: 'address', name: 'hostbanner_gfx_url' },
+    { kind: 'address', name: 'hostbanner_url' },
+    { kind: 'address', name: 'hostbutton_gfx_url' },
+    { kind: 'address', name: 'hostbutton_url' },
+    { kind: 'line', name: 'hostbutton_tooltip', longest: 50 },
+    { kind: 'number', name: 'hostbanner_gfx_interval' },
+  ],
+  rules: [
+    { kind: 'number', name: 'needed_identity_security_level', max: 50 },
+    { kind: 'choice', name: 'codec_encryption_mode', values: [0, 1, 2] },
+    { kind: 'number', name: 'min_clients_in_channel_before_forced_silence' },
+    { kind: 'number', name: 'priority_speaker_dimm_modificator', min: -100, max: 0 },
+    { kind: 'number', name: 'channel_temp_delete_delay_default' },
+    { kind: 'line', name: 'name_phonetic', longest: 30 },
+    { kind: 'number', name: 'default_server_group' },
+    { kind: 'number', name: 'default_channel_group' },
+    { kind: 'number', name: 'default_channel_admin_group' },
+    { kind: 'switch', name: 'weblist_enabled' },
+  ],
+  protection: [
+    { kind: 'number', name: 'antiflood_points_tick_reduce' },
+    { kind: 'number', name: 'antiflood_points_needed_command_block' },
+    { kind: 'number', name: 'antiflood_points_needed_ip_block' },
+    { kind: 'number', name: 'complain_autoban_count' },
+    { kind: 'number', name: 'complain_autoban_time' },
+    { kind: 'number', name: 'complain_remove_time' },
+  ],
+  transfers: [
+    { kind: 'amount', name: 'max_upload_total_bandwidth' },
+    { kind: 'amount', name: 'max_download_total_bandwidth' },
+    { kind: 'amount', name: 'upload_quota' },
+    { kind: 'amount', name: 'download_quota' },
+  ],
+  log: [
+    { kind: 'switch', name: 'log_client' },
+    { kind: 'switch', name: 'log_channel' },
+    { kind: 'switch', name: 'log_server' },
+    { kind: 'switch', name: 'log_query' },
+    { kind: 'switch', name: 'log_permissions' },
+    { kind: 'switch', name: 'log_filetransfer' },
+  ],
+} satisfies Record<string, ServerField[]>;

@@ -1,0 +1,82 @@
+import { type ChannelTree, rootId, type TreeRow, visibleRows } from './channelTree';
+
+// Where channels go: next to another one, or into it as the first.
+export interface Landing {
+  target: string;
+  mode: 'before' | 'after' | 'into';
+}
+
+const isSpacer = (tree: ChannelTree, id: string): boolean =>
+  tree.channel(id)?.flags.includes('spacer') ?? false;
+
+function channelsIn(tree: ChannelTree, id: string): string[] {
+  const node = tree.get(id);
+  return node && 'children' in node ? node.children.filter((child) => tree.channel(child)) : [];
+}
+
+function liesIn(tree: ChannelTree, id: string, channels: ReadonlySet<string>): boolean {
+  for (let at: string | null | undefined = id; at; at = tree.get(at)?.parentId) {
+    if (channels.has(at)) return true;
+  }
+  return false;
+}
+
+// Channels are dragged over a row; `part` is the pointer's place in it, from 0 at its top to 1. They land where the
+// pointer is: between two rows, or in the channel under it. Below the last row is the end of the list.
+export function landingAt(
+  tree: ChannelTree,
+  rows: TreeRow[],
+  moving: ReadonlySet<string>,
+  index: number,
+  part: number,
+): Landing | null {
+  const landing = anyLandingAt(tree, rows, index, part);
+  return landing.target && !liesIn(tree, landing.target, moving) ? landing : null;
+}
+
+function anyLandingAt(tree: ChannelTree, rows: TreeRow[], index: number, part: number): Landing {
+  const row = rows[index];
+  const top = channelsIn(tree, rootId);
+  if (!row) return { target: top.at(-1) ?? '', mode: 'after' };
+  if (row.id === rootId) return { target: top[0] ?? '', mode: 'before' };
+  // Below the people of a channel come the channels in it.
+  const home = tree.client(row.id)?.parentId;
+  if (home) return { target: home, mode: channelsIn(tree, home).length > 0 ? 'into' : 'after' };
+  const edge = isSpacer(tree, row.id) ? 0.5 : 0.3;
+  const isOpen = (rows[index + 1]?.depth ?? 0) > row.depth;
+  const mode = part < edge ? 'before' : part >= 1 - edge && !isOpen ? 'after' : 'into';
+  return { target: row.id, mode };
+}
+
+// The line that shows a place between two rows: above which row it is, and how deep.
+export function lineOf(rows: TreeRow[], { target, mode }: Landing): { index: number; depth: number } | null {
+  let index = rows.findIndex(({ id }) => id === target);
+  const depth = rows[index]?.depth;
+  if (depth === undefined || mode === 'into') return null;
+  if (mode === 'after')
+    do index++;
+    while ((rows[index]?.depth ?? 0) > depth);
+  return { index, depth };
+}
+
+// From the top down: in this order they stand at their new place.
+export const channelsAmong = (tree: ChannelTree, ids: ReadonlySet<string>): string[] =>
+  visibleRows(tree, new Set()).flatMap(({ id }) => (ids.has(id) && tree.channel(id) ? id : []));
+
+export type Step = 'up' | 'down' | 'in' | 'out';
+
+// One step for whoever has no mouse: along the siblings, into the one above as the last, or out of the channel around.
+export function landingAfter(tree: ChannelTree, moving: string[], step: Step): Landing | null {
+  const around = tree.get(moving[0] ?? '')?.parentId ?? '';
+  const siblings = channelsIn(tree, around);
+  const places = moving.map((id) => siblings.indexOf(id));
+  if (places.includes(-1)) return null;
+  const above = siblings[Math.min(...places) - 1];
+  const below = siblings[Math.max(...places) + 1];
+  if (step === 'up') return above ? { target: above, mode: 'before' } : null;
+  if (step === 'down') return below ? { target: below, mode: 'after' } : null;
+  if (step === 'out') return tree.channel(around) ? { target: around, mode: 'after' } : null;
+  if (!above || isSpacer(tree, above)) return null;
+  const last = channelsIn(tree, above).at(-1);
+  return last ? { target: last, mode: 'after' } : { target: above, mode: 'into' };
+}

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { Editing } from './editing';
+
+interface Form {
+  name: string;
+  topic: string;
+  password?: string;
+  powers: { join: number; modify: number } | null;
+}
+
+test('only what the user has changed is sent, whatever others change meanwhile', async () => {
+  let server: Form = { name: 'Hall', topic: 'News', powers: { join: 5, modify: 7 } };
+  const editing = new Editing(async () => server);
+  const form = () => editing.form.get()!;
+  expect([form(), editing.isChanged()]).toEqual([null, false]);
+  await editing.load();
+  editing.change({ name: 'Lobby', topic: 'Old news' });
+  editing.change({ topic: 'News', password: '', powers: { ...form().powers!, join: 50 } });
+  expect(editing.changes()).toEqual({ name: 'Lobby', password: '', powers: { join: 50 } });
+
+  // The name could be saved and the power could not; somebody else has been there, too.
+  server = { name: 'Lobby', topic: 'Latest', powers: { join: 5, modify: 9 } };
+  await editing.load();
+  expect(form()).toEqual({ name: 'Lobby', topic: 'Latest', password: '', powers: { join: 50, modify: 9 } });
+  expect(editing.changes()).toEqual({ password: '', powers: { join: 50 } });
+
+  server = { ...server, powers: null };
+  await editing.load();
+  expect(editing.changes()).toEqual({ password: '' });
+});
+
+test('what cannot be read cannot be changed, and can be tried again', async () => {
+  let answer = (): Form => {
+    throw new Error('refused');
+  };
+  const editing = new Editing(async () => answer());
+  await editing.load();
+  editing.change({ name: 'Lobby' });
+  expect([editing.failure.get(), editing.form.get(), editing.isChanged()]).toEqual(['refused', null, false]);
+  answer = () => ({ name: 'Hall', topic: '', powers: null });
+  await editing.load();
+  expect([editing.failure.get(), editing.form.get()?.name]).toEqual(['', 'Hall']);
+});

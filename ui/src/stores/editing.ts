@@ -1,0 +1,67 @@
+import { errorText } from '../backend/backend';
+import { Store } from './store';
+
+type Change<T> = T extends unknown[] ? T : T extends object ? Changes<T> : T;
+export type Changes<T> = { [K in keyof T]?: Change<T[K]> };
+
+const isRecord = (value: unknown): value is object => typeof value === 'object' && value !== null;
+
+// The members that differ, also within members.
+export function changesBetween<T extends object>(before: T, now: T): Changes<T> {
+  const changes: Changes<T> = {};
+  for (const key of Object.keys(now) as (keyof T)[]) {
+    const [old, value] = [before[key], now[key]];
+    if (!isRecord(old) || !isRecord(value)) {
+      if (old !== value) changes[key] = value as Change<T[keyof T]>;
+    } else {
+      const inner = changesBetween(old, value);
+      if (Object.keys(inner).length > 0) changes[key] = inner as Change<T[keyof T]>;
+    }
+  }
+  return changes;
+}
+
+function withChanges<T extends object>(before: T, changes: Changes<T>): T {
+  const now = { ...before };
+  for (const key of Object.keys(changes) as (keyof T)[]) {
+    const [old, value] = [before[key], changes[key]];
+    if (!isRecord(value)) now[key] = value as T[keyof T];
+    else if (isRecord(old)) now[key] = withChanges(old, value) as T[keyof T];
+  }
+  return now;
+}
+
+// A form for something that exists and that others may change, too: only what the user has changed in it is ever sent.
+export class Editing<T extends object> {
+  readonly form = new Store<T | null>(null); // null until it has been read
+  readonly failure = new Store('');
+  private saved: T | null = null;
+  constructor(private read: () => Promise<T>) {}
+
+  // What the user has changed and not saved stays.
+  async load(): Promise<void> {
+    try {
+      const fresh = await this.read();
+      const changes = this.changes();
+      this.saved = fresh;
+      this.form.set(withChanges(fresh, changes));
+      this.failure.set('');
+    } catch (error) {
+      this.failure.set(errorText(error));
+    }
+  }
+
+  change(part: Partial<T>): void {
+    const form = this.form.get();
+    if (form) this.form.set({ ...form, ...part });
+  }
+
+  changes(): Changes<T> {
+    const form = this.form.get();
+    return this.saved && form ? changesBetween(this.saved, form) : {};
+  }
+
+  isChanged(): boolean {
+    return Object.keys(this.changes()).length > 0;
+  }
+}

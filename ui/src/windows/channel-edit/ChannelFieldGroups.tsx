@@ -1,0 +1,276 @@
+import './channelEdit.css';
+import { Choice } from '../../components/Choice';
+import { MarkupEditor } from '../../components/chat/MarkupEditor';
+import { Field, FormTabs, NumberField } from '../../components/Fields';
+import type { ChannelDetails, NeededPowers } from '../../features/info/channels';
+import { t } from '../../texts';
+
+export type ChannelFields = Omit<
+  ChannelDetails,
+  'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'
+> & {
+  passwordSet?: boolean;
+  wasDefault?: boolean; // only another channel can take that over
+  password?: string; // '' takes it away; without one all stays as it is
+  neededPowers?: NeededPowers | null; // present in channels that exist; null = they could not be read
+};
+
+interface ChannelFieldGroupsProps {
+  form: ChannelFields;
+  siblings: { id: string; name: string }[];
+  change: (part: Partial<ChannelFields>) => void;
+}
+
+const types = ['temporary', 'semi-permanent', 'permanent'] as const;
+const codecs = ['Speex Narrowband', 'Speex Wideband', 'Speex Ultra-Wideband', 'CELT Mono'];
+const powers = [
+  'join',
+  'view',
+  'subscribe',
+  'descriptionView',
+  'modify',
+  'delete',
+  'browse',
+  'upload',
+  'download',
+  'rename',
+  'directoryCreate',
+] as const;
+
+export function ChannelFieldGroups({ form, siblings, change }: ChannelFieldGroupsProps) {
+  const groups = [
+    { id: 'common', title: t('channelEdit.common'), content: <Common {...{ form, siblings, change }} /> },
+    {
+      id: 'description',
+      title: t('channelEdit.description'),
+      isWhole: true,
+      content: (
+        <MarkupEditor
+          label={t('channelEdit.description')}
+          text={form.description}
+          onChange={(description) => change({ description })}
+        />
+      ),
+    },
+    { id: 'more', title: t('channelEdit.more'), content: <More form={form} change={change} /> },
+  ];
+  const rights = {
+    id: 'powers',
+    title: t('channelEdit.powers'),
+    content: <Powers powers={form.neededPowers ?? null} change={change} />,
+  };
+  return (
+    <FormTabs
+      label={t('form.groups')}
+      tabs={form.neededPowers === undefined ? groups : [...groups, rights]}
+    />
+  );
+}
+
+function Common({ form, siblings, change }: ChannelFieldGroupsProps) {
+  const last = siblings.at(-1)?.id;
+  return (
+    <>
+      <Field label={t('channelEdit.name')}>
+        <input
+          type="text"
+          required
+          autoFocus
+          maxLength={40}
+          value={form.name}
+          onChange={({ target }) => change({ name: target.value })}
+        />
+      </Field>
+      <Field label={t('channelEdit.topic')}>
+        <input
+          type="text"
+          maxLength={255}
+          value={form.topic}
+          onChange={({ target }) => change({ topic: target.value })}
+        />
+      </Field>
+      <Password form={form} change={change} />
+      <div className="field">
+        <span>{t('channelEdit.type')}</span>
+        <Choice
+          label={t('channelEdit.type')}
+          value={form.channelType}
+          options={types.map((type) => ({ value: type, label: t(`channelEdit.type.${type}`) }))}
+          onChange={(channelType) => change({ channelType })}
+        />
+      </div>
+      <Field label={t('channelEdit.maxClients')}>
+        <NumberField
+          value={form.maxClients}
+          none={{ value: 'unlimited', label: t('channelEdit.unlimited') }}
+          onChange={(maxClients) => change({ maxClients })}
+        />
+      </Field>
+      <div className="field">
+        <span>{t('channelEdit.position')}</span>
+        <Choice
+          label={t('channelEdit.position')}
+          value={form.orderAfterChannelId}
+          options={[
+            { value: '', label: t('channelEdit.first') },
+            ...siblings.map(({ id, name }) => ({
+              value: id,
+              label: id === last ? t('channelEdit.last') : t('channelEdit.after', { name }),
+            })),
+          ]}
+          onChange={(orderAfterChannelId) => change({ orderAfterChannelId })}
+        />
+      </div>
+    </>
+  );
+}
+
+type PartProps = Omit<ChannelFieldGroupsProps, 'siblings'>;
+
+// The one that is set is never told: an empty field keeps it, so taking it away needs a button.
+function Password({ form: { password, passwordSet }, change }: PartProps) {
+  const isRemoved = passwordSet && password === '';
+  return (
+    <div className="field">
+      <span className="field-head">
+        <span>{t('channelEdit.password')}</span>
+        {passwordSet && (
+          <button
+            type="button"
+            className="link-btn"
+            onClick={() => change({ password: isRemoved ? undefined : '' })}
+          >
+            {t(isRemoved ? 'channelEdit.keepPassword' : 'channelEdit.removePassword')}
+          </button>
+        )}
+      </span>
+      <input
+        type="password"
+        aria-label={t('channelEdit.password')}
+        value={password ?? ''}
+        placeholder={t(passwordSet && !isRemoved ? 'channelEdit.passwordSet' : 'channelEdit.noPassword')}
+        onChange={({ target }) => change({ password: target.value || undefined })}
+      />
+    </div>
+  );
+}
+
+function More({ form, change }: PartProps) {
+  const codecOptions = [
+    { value: '4', label: t('channelEdit.codecVoice') },
+    { value: '5', label: t('channelEdit.codecMusic') },
+  ];
+  // Others are history, but a channel may still have one.
+  if (!codecOptions.some(({ value }) => value === String(form.codec)))
+    codecOptions.push({ value: String(form.codec), label: codecs[form.codec] ?? String(form.codec) });
+  const hasFamilyLimit = typeof form.maxFamilyClients === 'number';
+  return (
+    <>
+      <div className="field">
+        <span>{t('channelEdit.codec')}</span>
+        <Choice
+          label={t('channelEdit.codec')}
+          value={String(form.codec)}
+          options={codecOptions}
+          onChange={(codec) => change({ codec: Number(codec) })}
+        />
+      </div>
+      <Field label={t('channelEdit.quality')}>
+        <NumberField
+          max={10}
+          value={form.codecQuality}
+          onChange={(codecQuality) => change({ codecQuality })}
+        />
+      </Field>
+      <Field label={t('channelEdit.talkPower')}>
+        <NumberField
+          value={form.neededTalkPower}
+          onChange={(neededTalkPower) => change({ neededTalkPower })}
+        />
+      </Field>
+      <Field label={t('channelEdit.phoneticName')}>
+        <input
+          type="text"
+          maxLength={30}
+          value={form.phoneticName}
+          onChange={({ target }) => change({ phoneticName: target.value })}
+        />
+      </Field>
+      <div className="field">
+        <span>{t('channelEdit.family')}</span>
+        <Choice
+          label={t('channelEdit.family')}
+          value={hasFamilyLimit ? 'number' : (form.maxFamilyClients as 'inherited' | 'unlimited')}
+          options={[
+            { value: 'inherited', label: t('channelEdit.familyInherited') },
+            { value: 'unlimited', label: t('channelEdit.unlimited') },
+            { value: 'number', label: t('channelEdit.familyNumber') },
+          ]}
+          onChange={(kind) => change({ maxFamilyClients: kind === 'number' ? 10 : kind })}
+        />
+      </div>
+      {hasFamilyLimit ? (
+        <Field label={t('channelEdit.familyNumber')}>
+          <NumberField
+            value={form.maxFamilyClients as number}
+            onChange={(maxFamilyClients) => change({ maxFamilyClients })}
+          />
+        </Field>
+      ) : (
+        <span />
+      )}
+      {form.channelType === 'temporary' && form.neededPowers !== undefined && (
+        <Field label={t('channelEdit.deleteDelay')}>
+          <NumberField value={form.deleteDelay} onChange={(deleteDelay) => change({ deleteDelay })} />
+        </Field>
+      )}
+      <div className="wide">
+        <label className="check">
+          <input
+            type="checkbox"
+            checked={form.encrypted}
+            onChange={({ target }) => change({ encrypted: target.checked })}
+          />
+          {t('channelEdit.encrypted')}
+        </label>
+        <label className="check">
+          <input
+            type="checkbox"
+            checked={form.isDefault}
+            disabled={form.wasDefault}
+            onChange={({ target }) => change({ isDefault: target.checked })}
+          />
+          {t('channelEdit.default')}
+        </label>
+      </div>
+    </>
+  );
+}
+
+interface PowersProps {
+  powers: NeededPowers | null;
+  change: PartProps['change'];
+}
+
+function Powers({ powers: known, change }: PowersProps) {
+  return (
+    <>
+      <p className="hint wide">{t(known ? 'channelEdit.powersHint' : 'channelEdit.powersUnread')}</p>
+      <div className="powers wide">
+        {powers.map((power) => (
+          <Field key={power} label={t(`channelEdit.power.${power}`)}>
+            {known ? (
+              <NumberField
+                min={-1}
+                value={known[power]}
+                onChange={(value) => change({ neededPowers: { ...known, [power]: value } })}
+              />
+            ) : (
+              <input type="text" disabled value="" placeholder="–" />
+            )}
+          </Field>
+        ))}
+      </div>
+    </>
+  );
+}
