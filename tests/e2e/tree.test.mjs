@@ -9,14 +9,14 @@ import { startServer } from './server.mjs';
 
 const xdotool = (...args) => execFileSync('xdotool', args.map(String), { encoding: 'utf8' });
 
-async function pointAt(page, name, shift = 0) {
+async function pointAt(page, name, shift = 0, lower = 0) {
   await page.waitForSelector(row(name));
   const { x, y } = await page.$eval(row(name), async (element) => {
     const corner = await window.kq.shell('plugin:window|inner_position', {});
     const box = element.getBoundingClientRect();
     return { x: corner.x + box.x + box.width / 2, y: corner.y + box.y + box.height / 2 };
   });
-  xdotool('mousemove', Math.round(x) + shift, Math.round(y));
+  xdotool('mousemove', Math.round(x) + shift, Math.round(y) + lower);
 }
 
 async function click(page, name, ...how) {
@@ -142,6 +142,24 @@ test('menus and dragging', async (t) => {
     await choose('Attic', 'last');
     await press(page, 'Delete');
     await page.waitForSelector(row('Attic'), { hidden: true });
+  });
+
+  await t.test('two channels are dragged together, and a line shows where they will stand', async () => {
+    const names = () =>
+      page.$$eval('.tree-row.channel .tree-name', (rows) => rows.map(({ textContent }) => textContent));
+    await click(page, 'Quiet corner', 'click', 1);
+    await click(page, 'Games', 'keydown', 'ctrl', 'click', 1, 'keyup', 'ctrl');
+    await page.waitForSelector(`${row('Games')}.selected`);
+    await click(page, 'Games', 'mousedown', 1);
+    let wobble = 0;
+    await until('the line', async () => {
+      await pointAt(page, 'Lobby', ++wobble % 8, -10);
+      return page.$('.drop-line');
+    }).finally(() => xdotool('mouseup', 1));
+    await until('the new order', async () => {
+      const now = await names();
+      return now.indexOf('Quiet corner') < now.indexOf('Lobby') && now.indexOf('Games') < now.indexOf('Lobby');
+    });
   });
 
   await t.test('the tree in its own window has conversations opened in the main one', async () => {

@@ -14,6 +14,8 @@ const windows = [
   ['profile-create', 'app:open-profile-create-window', null, 'form'],
   ['connect', 'app:open-connect-window', null, '.check'],
   ['channel-edit', 'app:open-channel-edit-window', { mode: 'create' }, 'form'],
+  ['server-edit', 'app:open-server-edit-window', {}, '[role=tabpanel]'],
+  ['channel-description', 'app:open-channel-description-window', { channelId: 'ch-1' }, '.markup-preview'],
   ['channel-tree', 'app:open-channel-tree-window', null, '.tree-row.self'],
   ['poke-received', 'app:open-poke-received-window', poke, 'li'],
   dialog('favorites', '.side-item'),

@@ -75,7 +75,7 @@ export class Chat {
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
     const unsent = known.unsent.filter((each) => each !== arrived);
     // The history may have brought it a moment earlier.
-    if (known.lines.some((line) => idOf(line) === message.id)) return this.put({ ...known, partner, unsent });
+    if (known.lines.some((line) => holds(line, message))) return this.put({ ...known, partner, unsent });
     this.add(
       { ...known, partner, unsent },
       { kind: 'message', key: this.nextKey++, message },
@@ -123,9 +123,8 @@ export class Chat {
   // What the backend and the server have kept. Whatever was said while the connection was away counts as new.
   addHistory(id: string, messages: ChatMessage[], seen: boolean): void {
     const known = this.conversation(id);
-    const present = new Set(known.lines.map(idOf));
     const added: Line[] = messages
-      .filter((message) => !present.has(message.id))
+      .filter((message) => !known.lines.some((line) => holds(line, message)))
       .map((message) => ({ kind: 'message', key: this.nextKey++, message }));
     const isClosed = isPrivate(id) && !this.state.get().privates.includes(id);
     if (added.length === 0 || isClosed) return;
@@ -246,6 +245,12 @@ export class Chat {
   }
 }
 
+// Messages carry the server's time. Their ids are new after each login.
+const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>
+  line.kind === 'message' &&
+  line.message.timestamp === timestamp &&
+  line.message.author === author &&
+  line.message.text === text;
 const idOf = (line: Line): string => (line.kind === 'message' ? line.message.id : '');
 const timeOf = (line: Line): number => (line.kind === 'message' ? line.message : line.entry).timestamp;
 const isOwn = (line: Line): boolean => line.kind === 'message' && line.message.own === true;
