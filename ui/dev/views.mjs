@@ -135,7 +135,7 @@ export const views = [
   }),
   main('poke', { act: choose('u-2', '1') }),
   main('kick', { act: choose('u-2', '11') }),
-  main('delete-channel', { act: choose('ch-2', '4') }),
+  main('delete-channel', { act: choose('ch-2', '10') }),
   main('channel-password', { act: choose('ch-6', '0') }),
   main('nickname', { act: choose('u-1', '0') }),
   main('quit', { act: emit('app:on-quit-confirm', null) }),

@@ -117,6 +117,7 @@ test('strangers cannot cover the window with tabs; what they write beyond that s
 
 test('what was said while the connection was away stands in its place and counts as new', () => {
   const chat = new Chat();
+  chat.enterChannel('ch-1');
   const at = (time: number, own = false) => message(`${time}`, 'ch-1', own ? 'Me' : 'Ana', own, time);
   chat.addMessage(at(1), true);
   chat.addMessage(at(5), true);
