@@ -9,7 +9,7 @@ async function start(t, name, server) {
   const program = await startProgram(t, english);
   const page = await program.page('main');
   const ask = (channel, payload) => ipc(page, channel, payload);
-  const connect = () => ask('connection:connect', { address: server.address, nickname: name });
+  const connect = (more) => ask('connection:connect', { address: server.address, nickname: name, ...more });
   await page.waitForSelector('.app-shell');
   assert.equal(await connect(), 'connected');
   await page.waitForSelector('.tree-row.self');
@@ -114,8 +114,10 @@ test('editing together', async (t) => {
     });
     await mira.page.waitForSelector(row('Ana'), { hidden: true });
     await say(mira, 'three');
-    await press(ana.page, 'Connect again');
-    await mira.page.waitForSelector(row('Ana'));
+    await ana.page.waitForSelector('.dialog');
+    await ana.page.keyboard.press('Escape');
+    const { activeConnectionId } = await ana.ask('connection:list');
+    assert.equal(await ana.connect({ reconnect: activeConnectionId }), 'connected');
     await say(mira, 'four');
     await reads(ana, 'one', 'two', 'three', 'four');
 

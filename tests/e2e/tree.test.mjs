@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { openMenu } from './menu.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, row, shows, write } from './reading.mjs';
@@ -68,13 +69,19 @@ test('menus and dragging', async (t) => {
           channel,
         ),
     );
+  // The window system hears a moment later than the page that something may be dropped here.
+  async function settle(name, shift, lower) {
+    for (const step of [1, 2, 3]) await pointAt(page, name, (shift % 8) + step, lower).then(() => sleep(50));
+  }
   async function drag(name, channel) {
     await click(page, name, 'mousedown', 1);
     let wobble = 0;
     await until(`${channel} to light up`, async () => {
       await pointAt(page, channel, ++wobble % 8);
       return page.$(`${row(channel)}.drop-target`);
-    }).finally(() => xdotool('mouseup', 1));
+    })
+      .then(() => settle(channel, wobble))
+      .finally(() => xdotool('mouseup', 1));
   }
 
   await t.test('a person: a private message, ready to be written', async () => {
@@ -155,7 +162,9 @@ test('menus and dragging', async (t) => {
     await until('the line', async () => {
       await pointAt(page, 'Lobby', ++wobble % 8, -10);
       return page.$('.drop-line');
-    }).finally(() => xdotool('mouseup', 1));
+    })
+      .then(() => settle('Lobby', wobble, -10))
+      .finally(() => xdotool('mouseup', 1));
     await until('the new order', async () => {
       const now = await names();
       return now.indexOf('Quiet corner') < now.indexOf('Lobby') && now.indexOf('Games') < now.indexOf('Lobby');
