@@ -33,6 +33,19 @@ test.each([
     '[URL=client://7/ab/c+d=~Ana%20B]Ana B[/URL] left',
     [{ tag: 'client', clientId: 7, uid: 'ab/c+d=', children: ['Ana B'] }, ' left'],
   ],
+  [
+    '[list]\n[*]one [b]b[/b][*]two[/list][*]',
+    [
+      {
+        tag: 'ul',
+        children: [
+          { tag: 'li', children: ['one ', { tag: 'b', children: ['b'] }] },
+          { tag: 'li', children: ['two'] },
+        ],
+      },
+      '[*]',
+    ],
+  ],
   ['[color=red]x[/color]', [{ tag: 'color', color: 'red', children: ['x'] }]],
   ['[color=url(x)]x[/color]', ['[color=url(x)]x[/color]']],
 ])('%s', (text, pieces) => {
@@ -45,6 +58,7 @@ test.each([
   'deep http://a' + ')'.repeat(200_000),
   'deep' + '[url='.repeat(50_000),
   'deep' + '[code]'.repeat(50_000),
+  'deep[list]' + '[*]'.repeat(50_000),
 ])('a message full of brackets stays cheap and loses no text', (text) => {
   const started = performance.now();
   expect(plainText(parseMarkup(text))).toContain('deep');

@@ -2,7 +2,7 @@
 
 export type Piece =
   | string
-  | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'li'; children: Piece[] }
+  | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'ul' | 'li'; children: Piece[] }
   | { tag: 'color'; color: string; children: Piece[] }
   | { tag: 'link'; href: string; children: Piece[] }
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
@@ -48,6 +48,16 @@ export function parseMarkup(text: string): Piece[] {
       done = tags.lastIndex = end + '[/code]'.length;
       continue;
     }
+    if (name === '*') {
+      // An item of a list ends where the next one begins, or the list.
+      const list = open.map((each) => each.name).lastIndexOf('list');
+      if (list < 0) continue;
+      here().push(...findLinks(text.slice(done, match.index)));
+      done = tags.lastIndex;
+      while (open.length > list + 1) close(false);
+      open.push({ name, source, make: (children) => ({ tag: 'li', children }), children: [] });
+      continue;
+    }
     const make = open.length < deepest ? opening(name, value, text.slice(tags.lastIndex)) : null;
     if (!make) continue;
     here().push(...findLinks(text.slice(done, match.index)));
@@ -60,7 +70,7 @@ export function parseMarkup(text: string): Piece[] {
 
   function close(isClosed: boolean): void {
     const { make, source, children } = open.pop()!;
-    here().push(...(isClosed ? [make(children)] : [source, ...children]));
+    here().push(...(isClosed || source === '[*]' ? [make(children)] : [source, ...children]));
   }
 }
 
@@ -83,6 +93,13 @@ export function parseLogLine(text: string): Piece[] {
 
 function opening(name: string, value: string, rest: string): Open['make'] | null {
   if (simple.has(name)) return (children) => ({ tag: name as 'b', children });
+  if (name === 'list') {
+    // The line breaks between the items are not part of them.
+    return (children) => ({
+      tag: 'ul',
+      children: children.filter((each) => typeof each !== 'string' || each.trim()),
+    });
+  }
   if (name === 'color') {
     const color = /^(#[0-9a-f]{3}|#[0-9a-f]{6}|[a-z]{3,20})$/i.test(value) ? value : null;
     return color ? (children) => ({ tag: 'color', color, children }) : null;

@@ -136,7 +136,7 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
 function Description({ text }: { text: string | undefined }) {
   if (!text?.trim()) return null;
   return (
-    <div className="description" dir="auto">
+    <div className="description markup" dir="auto">
       <Markup text={text} />
     </div>
   );
