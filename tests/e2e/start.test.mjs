@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { family, isRunning } from './processes.mjs';
 import { hear, ipc, shell, startProgram, until } from './program.mjs';
+import { press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('a second start brings the window to the front, hands its link over, and ends', async (t) => {
@@ -121,6 +122,17 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
     '.local/share/applications/com.talvori.kq.desktop',
     '.local/share/icons/hicolor/128x128/apps/com.talvori.kq.png',
   ]);
+});
+
+test('a damaged identity is said in the window', async (t) => {
+  const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
+  t.after(() => rmSync(data, { recursive: true, force: true }));
+  writeFileSync(join(data, 'identities.json'), '{"activeId": "a", "identi');
+  const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: data } });
+  const main = await program.page('main');
+  await shows(main, '.dialog', 'You have a new identity now');
+  await press(main, 'Identities …');
+  await program.window('Identities');
 });
 
 test('what a page has just stored is there at the next start', async (t) => {
