@@ -8,6 +8,16 @@ import { startServer } from './server.mjs';
 
 const title = 'Talvori KQ';
 
+test('pages that crash together both find the program again', async (t) => {
+  const program = await startProgram(t, english);
+  const pages = [await program.page('main'), await program.page('poke-received')];
+  const loaded = pages.map((page) => new Promise((done) => page.once('load', done)));
+  for (const page of pages) (await page.createCDPSession()).send('Page.crash').catch(() => {});
+  await Promise.all(loaded);
+  const label = (page) => page.evaluate(() => window.kq?.label).catch(() => undefined);
+  for (const page of pages) await until('its way to the program', () => label(page));
+});
+
 test('without its page the microphone closes, and the desktop asks', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t, english);

@@ -12,6 +12,8 @@ constexpr std::chrono::milliseconds patience = 8s, patience_of_user = 3s;
 
 // Our pages fill this element; other pages have none.
 constexpr char shows_something[] = "document.getElementById('root')?.childElementCount !== 0";
+constexpr char lacks_bridge[] = "document.getElementById('root') !== null && typeof kq === 'undefined'";
+constexpr int most_restarts = 5;
 
 }  // namespace
 
@@ -23,9 +25,10 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
         if (!succeeded) return;
         state = State::loading;
         silence = {};
-        if (this->is_ours)
+        if (this->is_ours) {
             look();
-        else
+            look_for_bridge();
+        } else
             set_state(State::there);
     });
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
@@ -59,6 +62,20 @@ void PageWatch::look() {
         self->silence = {};
         self->set_state(State::there);
         if (!self->timer.isActive()) self->timer.start(2s);  // it has come back by itself
+    });
+}
+
+// After processes of pages have died, the engine may forget the bridge to the program in a new one. However
+// often the page is loaded there, it stays blank; in the next process it works.
+void PageWatch::look_for_bridge() {
+    window->page()->runJavaScript(lacks_bridge, [self = QPointer(this)](const QVariant& answer) {
+        if (!self) return;
+        if (!answer.toBool()) {
+            self->restarts = 0;
+        } else if (self->restarts++ < most_restarts) {
+            self->reacts = false;
+            self->load_again();
+        }
     });
 }
 

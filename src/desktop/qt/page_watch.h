@@ -24,6 +24,7 @@ class PageWatch : public QObject {
   private:
     enum class State { loading, there, gone };
     void look();
+    void look_for_bridge();
     void set_state(State next);
 
     QWebEngineView* window;
@@ -34,6 +35,7 @@ class PageWatch : public QObject {
     std::chrono::milliseconds silence{};  // since it last showed something
     bool reacts = true;
     bool loads_at_end = false;  // of its process
+    int restarts = 0;           // in a row, for want of the bridge
 };
 
 }  // namespace kq
