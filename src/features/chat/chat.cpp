@@ -14,6 +14,8 @@ namespace kq {
 namespace {
 
 constexpr std::size_t kept_messages = 10'000;
+constexpr std::size_t kept_bytes = 32 << 20;
+constexpr std::size_t most_history = 80;
 
 // Conversations are named "pm-uid-<unique id>", "pm-<client id>", "server-root" (pages also say "server") or
 // "ch-<channel id>". Messages are filed by the other side of the conversation.
@@ -51,8 +53,22 @@ Result<ChatTarget> find_target(const Session& session, std::string_view conversa
     return ChatTarget{"2", std::string(conversation)};
 }
 
-void forget_old(std::deque<Json>& messages) {
+std::size_t cost(const Json& message) {
+    std::size_t bytes = 1000;  // about what names and numbers take
+    for (auto key : {"text", "author", "authorUid", "channelId"}) bytes += text_at(message, key).size();
+    return bytes;
+}
+
+void forget_old(ChatState& chat, std::size_t new_bytes) {
+    auto& messages = chat.messages;
     while (messages.size() > kept_messages) messages.pop_front();
+    chat.new_bytes += new_bytes;
+    if (chat.new_bytes < kept_bytes / 8) return;
+    chat.new_bytes = 0;
+    std::size_t bytes = 0, newest = 0;
+    while (newest < messages.size() && (bytes += cost(messages[messages.size() - 1 - newest])) <= kept_bytes)
+        ++newest;
+    messages.erase(messages.begin(), messages.end() - std::ptrdiff_t(newest));
 }
 
 void message_arrived(Tab& tab, const Command& entry) {
@@ -71,9 +87,9 @@ void message_arrived(Tab& tab, const Command& entry) {
                  {"authorClid", author},
                  {"authorUid", text("invokeruid")},
                  {"own", author == session.own_clid}};
-    auto& messages = tab.of<ChatState>().messages;
-    messages.push_back(message);
-    forget_old(messages);
+    auto& chat = tab.of<ChatState>();
+    chat.messages.push_back(message);
+    forget_old(chat, cost(message));
     finish_publication(tab);
     emit_tab_event(tab, "chat:on-message", std::move(message));
 }
@@ -91,12 +107,15 @@ Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
     auto& chat = tab->of<ChatState>();
     if (!parse_integer(cid) || !tab->session.is_connected() || chat.read.contains(conversation))
         co_return Result<>();
-    auto rows = co_await send_request(tab, "conversationhistory", {{"cid", cid}, {"message_count", "80"}});
+    auto rows = co_await send_request(tab, "conversationhistory",
+                                      {{"cid", cid}, {"message_count", std::to_string(most_history)}});
     if (!rows && !rows.error().server_code)
         co_return std::unexpected(rows.error());  // the next one asks again
     chat.read.insert(conversation);
-    merge_history(chat.messages, conversation, rows.value_or(std::vector<PropertyMap>()), tab->session);
-    forget_old(chat.messages);
+    auto told = rows.value_or(std::vector<PropertyMap>());
+    if (told.size() > most_history) told.resize(most_history);
+    merge_history(chat.messages, conversation, told, tab->session);
+    forget_old(chat, kept_bytes);
     co_return Result<>();
 }
 

@@ -22,9 +22,14 @@ Json complete(Json bookmark) {
     return bookmark;
 }
 
-// A list that was damaged or written by hand may hold anything.
+// A list that was damaged or written by hand may hold anything, and pages count on texts.
 void drop_strangers(Json& list) {
     std::erase_if(list.get_ref<Json::array_t&>(), [](const Json& each) { return !each.is_object(); });
+    for (Json& bookmark : list) {
+        for (auto key : {"id", "label", "address"}) bookmark[key] = text_at(bookmark, key);
+        for (auto key : {"nickname", "password", "defaultChannel", "channelPassword", "identityId"})
+            if (bookmark.contains(key) && !bookmark[key].is_string()) bookmark.erase(key);
+    }
 }
 
 Result<Json> change_bookmarks(const fs::path& data_dir, const std::function<void(Json& list)>& change) {

@@ -36,6 +36,7 @@ Json new_record(std::string_view name, const Identity& identity) {
 Json without_key(Json record) {
     record["hasPrivateKey"] = !text_at(record, "privateKey").empty();
     record.erase("privateKey");
+    for (auto key : {"id", "name"}) record[key] = text_at(record, key);  // pages count on texts
     return record;
 }
 

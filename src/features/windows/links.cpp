@@ -22,11 +22,14 @@ std::string without_fragment(const std::string& address) {
 
 struct MailQuestion {
     bool is_open = false;
+    Time next{};  // no earlier: between two questions there is time to close the window
 };
 
 // A page needs no click to follow a link.
 Task<> offer_mail(Windows& windows, std::string address) {
-    if (std::exchange(windows.of<MailQuestion>().is_open, true)) co_return Result<>();
+    if (windows.of<MailQuestion>().is_open || windows.runtime.now() < windows.of<MailQuestion>().next)
+        co_return Result<>();
+    windows.of<MailQuestion>().is_open = true;
     auto open = lookup_translation("textMenu.openLink");
     auto receiver = address.substr(0, address.find('?')).substr(std::string_view("mailto:").size());
     auto chosen = co_await windows.desktop.show_message(
@@ -34,7 +37,7 @@ Task<> offer_mail(Windows& windows, std::string address) {
          .title = "Browser",
          .text = lookup_translation("links.mail", {{"address", receiver}}),
          .buttons = {open, lookup_translation("common.cancel")}});
-    windows.of<MailQuestion>().is_open = false;
+    windows.of<MailQuestion>() = {.next = windows.runtime.now() + seconds(10)};
     if (chosen == open) open_outside(windows.desktop, address);
     co_return Result<>();
 }

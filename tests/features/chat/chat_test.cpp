@@ -60,6 +60,15 @@ TEST_F(ChatTest, TheTabKeepsItsConversationsUntilItIsClosed) {
     EXPECT_EQ(ask("chat:send-message"), fail("Nicht verbunden"));
 }
 
+TEST_F(ChatTest, KeepsTheNewestMessagesOfAFlood) {
+    std::string start = "notifytextmessage targetmode=3 invokerid=11 msg=", text(16'000, 'x');
+    for (int i = 0; i < 4000; ++i) handle(*tab, start + std::to_string(i) + text);
+    auto texts = kept("server-root");
+    EXPECT_GT(texts.size(), 1500u);
+    EXPECT_LT(texts.size(), 2500u);
+    EXPECT_EQ(texts.back(), "3999" + text);
+}
+
 TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     handle(*tab, "notifytextmessage targetmode=2 msg=hi timestamp=5000 invokerid=11 invokername=Bob");
     server = [](const Request&) {

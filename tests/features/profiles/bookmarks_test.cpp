@@ -33,9 +33,11 @@ TEST(Bookmarks, AreSavedReplacedAndDeleted) {
 TEST(Bookmarks, OfADamagedListThePagesGetOnlyFavourites) {
     TemporaryFolder folder;
     Json home{{"id", "a"}, {"label", "Home"}, {"address", "x"}};
-    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", Json::array({nullptr, home, 7})));
-    EXPECT_EQ(list_bookmarks(folder.path), Json::array({home}));
-    EXPECT_EQ(save_bookmark(folder.path, home), Json::array({home}));
+    Json odd{{"id", 7}, {"label", "Odd"}, {"address", Json::array()}, {"nickname", nullptr}};
+    Json mended{{"id", ""}, {"label", "Odd"}, {"address", ""}};
+    ASSERT_TRUE(write_json_file(folder.path, "bookmarks.json", Json::array({nullptr, home, 7, odd})));
+    EXPECT_EQ(list_bookmarks(folder.path), Json::array({home, mended}));
+    EXPECT_EQ(save_bookmark(folder.path, home), Json::array({home, mended}));
 }
 
 TEST(Bookmarks, ExportAndImportRoundTrip) {

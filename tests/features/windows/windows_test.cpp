@@ -403,6 +403,9 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_TRUE(desktop.opened_with_system.empty());
     desktop.chosen_button = desktop.messages[0].buttons[0];
     tell(Kind::outside_link, "url-preview", mail);
+    EXPECT_EQ(desktop.messages.size(), 1);  // time to close the window
+    runtime.run_for(seconds(10));
+    tell(Kind::outside_link, "url-preview", mail);
     EXPECT_EQ(desktop.opened_with_system,
               std::vector<std::string>{"mailto:a@example.org?subject=Hi%20you&body=x"});
 }
