@@ -51,6 +51,9 @@ struct Connections {
 
     std::function<std::string()> line = line_state;  // asked every second
 
+    // The pages have much to take in already: what servers say waits until they have.
+    std::function<bool()> pages_are_behind = [] { return false; };
+
     int open_links = 0;
 };
 

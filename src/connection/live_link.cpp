@@ -11,6 +11,7 @@ namespace kq {
 namespace {
 
 constexpr milliseconds slice(4);                      // of work on commands before others have their turn
+constexpr milliseconds pause(5);                      // while the pages are behind
 constexpr milliseconds farewell(2500);                // how long a good-bye may take to arrive
 constexpr std::size_t most_waiting_bytes = 16 << 20;  // of commands that we have not come to yet
 
@@ -103,8 +104,8 @@ Task<> LiveLink::serve() {
     auto give_up = Time::max();
     auto has_commands = [&] { return !texts.empty() || !commands.empty(); };
     while (!closed || has_commands()) {
-        if (has_commands())
-            co_await runtime.sleep_for({});  // after what others have to do by now
+        if (has_commands())  // after what others have to do by now, the pages too
+            co_await runtime.sleep_for(connections.pages_are_behind() ? pause : milliseconds(0));
         else
             co_await work.wait(std::min(wake_at, give_up));
         auto now = runtime.now();
@@ -130,7 +131,7 @@ Task<> LiveLink::serve() {
 
 void LiveLink::route_commands() {
     auto end = runtime.now() + slice;
-    while (!ended && runtime.now() < end) {
+    while (!ended && runtime.now() < end && !connections.pages_are_behind()) {
         if (commands.empty()) {
             if (texts.empty()) return;
             std::ranges::move(parse_commands(texts.front()), std::back_inserter(commands));

@@ -185,6 +185,7 @@ class Desktop {
 
     // Hands an event to our own pages: to all of them, or to the one it names.
     virtual void deliver(IpcEvent event) = 0;
+    virtual bool is_behind() const = 0;  // the pages have many events to take in still; any thread
 
     // The chosen paths; none when the dialog was cancelled.
     virtual boost::asio::awaitable<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
@@ -217,7 +218,7 @@ struct DesktopCallbacks {
     // A page of ours calls a channel, or one of the commands for its window, dialogs and the like.
     std::function<void(std::string window, std::string channel, Json payload, Answer answer)> page_request;
     std::function<void(std::string window, std::string command, Json arguments, Answer answer)> shell_command;
-    // A page loads "fnm-soundpack://...", "fnm-catalog-img://..." or "tkqplugin://...".
+    // A page loads something from one of the program's schemes, see desktop/qt/schemes.cpp.
     std::function<void(std::string address, std::function<void(Result<PageFile>)> answer)> file_request;
     // The system wants the program to end. When it has to say so twice, the program ends at once.
     std::function<void()> end_wanted;

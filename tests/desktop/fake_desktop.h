@@ -83,6 +83,7 @@ class FakeDesktop : public Desktop {
     Answer<std::vector<Screen>> screens() override { co_return all_screens; }
     Answer<Position> cursor_position() override { co_return cursor; }
     void deliver(IpcEvent) override {}
+    bool is_behind() const override { return false; }
     Answer<std::vector<std::string>> choose_files(FileDialog dialog) override {
         file_dialogs.push_back(std::move(dialog));
         co_return chosen_files;

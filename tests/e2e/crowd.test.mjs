@@ -22,7 +22,7 @@ function prepare(connectionId) {
       transport.onmessage = receive;
       window.happen = (channel, value) => {
         const record = { channel, args: [{ connectionId, timestamp: Date.now(), ...value }] };
-        receive({ data: { ...envelope, args: [JSON.stringify(record)] } });
+        receive({ data: { ...envelope, args: [JSON.stringify([record])] } });
       };
     }
     receive(message);
@@ -97,6 +97,7 @@ test('the main window in a crowd', async (t) => {
 
   await t.test('a light goes on before the next frame, and nothing but its row changes', async () => {
     const { id, touched, isOn } = await page.evaluate(async () => {
+      await rest(); // the server may have had news of its own
       const quiet = document.querySelector('.tree-row.user:not(.self, .talking)');
       const changes = [];
       const observer = new MutationObserver((records) => changes.push(...records));

@@ -14,7 +14,12 @@ extern "C" const char kq_page_bridge[], kq_page_bridge_end[];  // page_bridge.js
 namespace kq {
 namespace {
 
-constexpr int most_early_events = 1000;
+constexpr std::size_t most_early_events = 1000;
+constexpr std::size_t most_events = 50'000;  // for a page that does not come to them
+constexpr qsizetype most_waiting_text = 32 << 20;
+constexpr std::size_t most_at_once = 250;
+constexpr qsizetype most_text_at_once = 1 << 20;
+constexpr std::chrono::seconds patience(10);  // with a page that takes nothing; then all others go on
 constexpr std::size_t largest_piece = 3 << 20;
 
 // What the page calls is Qt's own script, and ours on top of it.
@@ -56,6 +61,9 @@ PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, Runtime& 
     script.setRunsOnSubFrames(false);
     script.setSourceCode(script_text(window));
     page->scripts().insert(script);
+    connect(page, &QWebEnginePage::renderProcessTerminated, this, &PageBridge::begin);
+    late.setSingleShot(true);
+    late.callOnTimeout(this, &PageBridge::hold_nobody_up);
 }
 
 bool PageBridge::shows_our_page() const {
@@ -67,18 +75,56 @@ void PageBridge::begin() {
     listening = false;
     incoming.clear();
     outgoing.clear();
+    hold_nobody_up();
+    under_way.clear();
+    hangs = false;
+    late.stop();
 }
 
-void PageBridge::deliver(const QString& record) {
-    if (listening && shows_our_page()) return happened(record);
-    early.push_back(record);
-    if (early.size() > most_early_events) early.pop_front();
+void PageBridge::deliver(const QString& record, const std::shared_ptr<void>& backlog) {
+    bool listens = listening && shows_our_page();
+    events.push_back({record, listens && !hangs ? backlog : nullptr});
+    waiting_text += record.size();
+    auto most = listens ? most_events : most_early_events;
+    while (events.size() > most || waiting_text > most_waiting_text) take_first();
+    if (listens) pass_on_events();
+}
+
+PageBridge::Event PageBridge::take_first() {
+    Event first = std::move(events.front());
+    events.pop_front();
+    waiting_text -= first.record.size();
+    return first;
+}
+
+void PageBridge::hold_nobody_up() {
+    hangs = true;
+    for (Event& event : under_way) event.backlog.reset();
+    for (Event& event : events) event.backlog.reset();
 }
 
 void PageBridge::listen() {
     if (!shows_our_page()) return;
     listening = true;
-    for (const QString& record : std::exchange(early, {})) happened(record);
+    pass_on_events();
+}
+
+void PageBridge::took_events() {
+    under_way.clear();
+    hangs = false;
+    late.stop();
+    if (listening && shows_our_page()) pass_on_events();
+}
+
+void PageBridge::pass_on_events() {
+    if (!under_way.empty() || events.empty()) return;
+    QString records;
+    while (!events.empty() && under_way.size() < most_at_once && records.size() < most_text_at_once) {
+        records += (records.isEmpty() ? '[' : ',') + events.front().record;
+        under_way.push_back(take_first());
+    }
+    late.start(patience);
+    happened(records + ']');
 }
 
 void PageBridge::request(const QString& id, const QString& channel, const QString& payload,

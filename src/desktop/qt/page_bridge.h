@@ -1,10 +1,12 @@
 #pragma once
 
 #include <QObject>
-#include <QStringList>
+#include <QTimer>
 #include <QWebEnginePage>
 #include <cstdint>
+#include <deque>
 #include <map>
+#include <memory>
 #include <vector>
 
 #include "desktop/desktop.h"
@@ -26,7 +28,10 @@ class PageBridge : public QObject {
   public:
     PageBridge(QWebEnginePage* page, std::string window, Runtime& runtime, const DesktopCallbacks& callbacks);
 
-    void deliver(const QString& record);  // an event; those that come before the page listens wait for it
+    // An event; those that come before the page listens wait for it. It gets them in bundles, each once it
+    // has taken the last, so that it finds time for the user. Until then `backlog` is held: its use count
+    // tells how far the pages are behind.
+    void deliver(const QString& record, const std::shared_ptr<void>& backlog);
 
     // `file` names the member of the payload that is a file, sent before; empty = none.
     Q_INVOKABLE void request(const QString& id, const QString& channel, const QString& payload,
@@ -35,6 +40,7 @@ class PageBridge : public QObject {
                              const QString& file);
     Q_INVOKABLE void begin();  // a new page is there: what the one before has begun is forgotten
     Q_INVOKABLE void listen();
+    Q_INVOKABLE void took_events();
 
     // A file may be larger than any text that a page can take: it travels beside the call that it belongs to,
     // in pieces (base64), and the page sets the pace.
@@ -43,20 +49,31 @@ class PageBridge : public QObject {
 
   Q_SIGNALS:
     void answered(const QString& id, bool ok, const QString& text, const QString& file);
-    void happened(const QString& record);
+    void happened(const QString& records);  // a list
 
   private:
+    struct Event {
+        QString record;
+        std::shared_ptr<void> backlog;
+    };
     using Door = std::function<void(std::string, std::string, Json, DesktopCallbacks::Answer)>;
     bool shows_our_page() const;
     void call(const Door& door, const QString& id, const QString& name, const QString& value,
               const QString& file);
+    void pass_on_events();
+    Event take_first();
+    void hold_nobody_up();
 
     QWebEnginePage* page;
     std::string window;
     Runtime& runtime;
     const DesktopCallbacks& callbacks;
     bool listening = false;
-    QStringList early;
+    std::deque<Event> events;                              // that the page has not got yet
+    std::vector<Event> under_way;                          // that it has not taken yet
+    qsizetype waiting_text = 0;                            // of `events`
+    QTimer late;                                           // runs while the page has yet to take some
+    bool hangs = false;                                    // nobody waits for the page: it has been late
     std::map<QString, TravellingFile> incoming, outgoing;  // by call
 };
 

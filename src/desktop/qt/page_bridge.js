@@ -5,6 +5,10 @@ const waiting = new Map();
 const visit = `${performance.timeOrigin}:`;  // answers for an earlier page of this window find nobody here
 let calls = 0;
 
+// The next events come after what these have set going, drawing above all. (A timer would sleep in a hidden page.)
+const eventsTaken = new MessageChannel();
+eventsTaken.port2.onmessage = () => bridge.then(program => program.took_events());
+
 async function settle(program, id, ok, text, file) {
     const call = waiting.get(id);
     waiting.delete(id);
@@ -16,14 +20,16 @@ async function settle(program, id, ok, text, file) {
 }
 
 function tellListeners(text) {
-    const record = JSON.parse(text);
-    for (const listener of [...listeners]) {
-        try {
-            listener(record);
-        } catch (error) {
-            reportError(error);
+    for (const record of JSON.parse(text)) {
+        for (const listener of [...listeners]) {
+            try {
+                listener(record);
+            } catch (error) {
+                reportError(error);
+            }
         }
     }
+    eventsTaken.port1.postMessage(null);
 }
 
 const bridge = new Promise(connected => {

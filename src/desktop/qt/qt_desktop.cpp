@@ -37,6 +37,8 @@
 namespace kq {
 namespace {
 
+constexpr long most_waiting_events = 2000;
+
 template <class T>
 using Awaitable = boost::asio::awaitable<T>;
 
@@ -157,12 +159,15 @@ class QtDesktop : public Desktop {
         // Written once, for all pages.
         auto record = QString::fromStdString(
             json_text({{"channel", std::move(event.channel)}, {"args", std::move(event.args)}}));
-        on_main_thread([this, record, only = std::move(event.window)] {
+        on_main_thread([this, record, only = std::move(event.window), waiting = backlog] {
             if (!has_had_page) return early.push_back({record, only});
             for (auto& [label, window] : windows)
-                if (window->bridge() && (only.empty() || only == label)) window->bridge()->deliver(record);
+                if (window->bridge() && (only.empty() || only == label))
+                    window->bridge()->deliver(record, waiting);
         });
     }
+
+    bool is_behind() const override { return backlog.use_count() > most_waiting_events; }
 
     Awaitable<std::vector<std::string>> choose_files(FileDialog wanted) override {
         return ask<std::vector<std::string>>([this, wanted = std::move(wanted)](auto answer) {
@@ -274,6 +279,9 @@ class QtDesktop : public Desktop {
     }
 
   private:
+    // Held by each event that a page has yet to take.
+    std::shared_ptr<void> backlog = std::make_shared<char>();
+
     struct TrayIcon {
         QMenu menu;
         QSystemTrayIcon icon;
@@ -343,7 +351,7 @@ class QtDesktop : public Desktop {
             window->connect_page(runtime, callbacks);
             has_had_page = true;
             for (auto& [record, only] : std::exchange(early, {}))
-                if (only.empty() || only == options.label) window->bridge()->deliver(record);
+                if (only.empty() || only == options.label) window->bridge()->deliver(record, backlog);
         }
         if (options.popouts)
             window->open_popout = [this, look = options.popouts](QWebEngineNewWindowRequest& request) {
