@@ -24,6 +24,7 @@
 #include "features/chat/chat.h"
 #include "features/info/info.h"
 #include "features/info/licences.h"
+#include "features/pictures/pictures.h"
 #include "features/profiles/damaged_files.h"
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
@@ -116,11 +117,13 @@ int main(int argc, char** argv) {
                               [&](std::string name) { return nicknames.address_of(std::move(name)); });
     Connections connections(tabs);
     connections.resolve = [&](std::string address) { return addresses.resolve(std::move(address)); };
+    connections.pages_are_behind = [&] { return desktop->is_behind(); };
     connections.store_identity = [&](const std::string& id, const Identity& identity) {
         return store_key_offset(data, id, identity);
     };
 
     // What pages may ask.
+    serve_pictures(router, tabs, std::ref(http));
     add_window_requests(router, windows);
     add_connect_request(router, connections, std::string(client_version));
     add_tab_requests(router, tabs);

@@ -116,6 +116,21 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
     return echo;
 }
 
+namespace {
+
+// What no honest server would say.
+void say(TestServer& server, std::string_view text, int times) {
+    auto pattern = from_base64(text).value_or("");
+    replace_all(pattern, "{long}", std::string(16'000, 'x'));
+    for (int i = 0; i < times; ++i) {
+        auto command = pattern;
+        replace_all(command, "{n}", std::to_string(i));
+        server.tell_all(command);
+    }
+}
+
+}  // namespace
+
 void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
     server->on_command = [&runtime, weak = std::weak_ptr(server)](ClientId, const std::string& text) {
         if (!text.starts_with("sendtextmessage ")) return;
@@ -132,6 +147,7 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
             if (words[0] == "!loss") self->weather.loss = number / 100.0;
             if (words[0] == "!jitter") self->weather.jitter = milliseconds(number);
             if (words[0] == "!restart") self->restart();
+            if (words[0] == "!say" && words.size() == 3) say(*self, words[2], number);
             if (words[0] != "!silence") return;
             self->silent = true;
             runtime.spawn([&runtime, self, number]() -> Task<> {

@@ -14,7 +14,8 @@ namespace {
 
 constexpr const char* page_scheme = "kq";
 constexpr const char* page_host = "app";
-constexpr const char* file_schemes[] = {"fnm-soundpack", "fnm-catalog-img", "tkqplugin"};
+constexpr const char* picture_scheme = "kq-picture";
+constexpr const char* file_schemes[] = {picture_scheme, "fnm-soundpack", "fnm-catalog-img", "tkqplugin"};
 
 void reply(QWebEngineUrlRequestJob* job, const PageFile& file) {
     auto* content = new QBuffer(job);
@@ -47,6 +48,9 @@ class ProgramFiles : public QWebEngineUrlSchemeHandler {
 
     void requestStarted(QWebEngineUrlRequestJob* job) override {
         if (!callbacks.file_request) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+        // Whoever loads a picture makes this computer ask for it.
+        if (job->requestUrl().scheme() == picture_scheme && !is_own_page(job->initiator()))
+            return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         auto address = job->requestUrl().toString(QUrl::FullyEncoded).toStdString();
         runtime.post([this, address, job = QPointer(job)] {
             callbacks.file_request(address, [job](Result<PageFile> file) {

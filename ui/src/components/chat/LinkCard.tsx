@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { LinkPreview } from '../../backend/chat';
+import { OutsidePicture } from '../OutsidePicture';
 import { openLink } from './Markup';
-import { parseMarkup, type Piece, webAddress } from './markup';
+import { parseMarkup, type Piece } from './markup';
 
 export function firstLink(text: string): string | null {
   const find = (pieces: Piece[]): string | null => {
@@ -23,10 +24,9 @@ export function LinkCard({ url }: { url: string }) {
     request('chat:get-link-preview', { url }).then(setPreview, () => {});
   }, [url]);
   if (!preview?.title) return null;
-  const image = webAddress(preview.image);
   return (
     <a className="link-card" tabIndex={-1} href={url} onClick={openLink}>
-      {image && <img src={image} alt="" loading="lazy" referrerPolicy="no-referrer" />}
+      <OutsidePicture url={preview.image} alt="" />
       <span>
         <small>{preview.siteName || new URL(url).host}</small>
         <strong>{preview.title}</strong>

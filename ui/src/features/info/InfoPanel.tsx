@@ -5,12 +5,14 @@ import { joinChannel, openPrivateChat, setLocalAudio } from '../../actions/peopl
 import type { ClientNode, FlatChannel } from '../../backend/tree';
 import { Markup, openLink } from '../../components/chat/Markup';
 import { webAddress } from '../../components/chat/markup';
+import { OutsidePicture } from '../../components/OutsidePicture';
 import { clientStates, useMutedForMe } from '../../components/tree/ClientState';
 import { channelStates, useNode } from '../../components/tree/TreeRowView';
 import { isClient, rootId } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
+import { view } from '../../stores/view';
 import { formatDate, t } from '../../texts';
 import { askPoke } from '../pokes/askPoke';
 import type { ChannelInfo, UserInfo } from './channels';
@@ -46,7 +48,7 @@ export function InfoPanel({ server }: { server: Server }) {
 type Fact = [label: string, value: ReactNode];
 
 function Facts({ facts }: { facts: Fact[] }) {
-  const told = facts.filter(([, value]) => value !== null && value !== undefined && value !== '');
+  const told = facts.filter(([, value]) => value || value === 0);
   return (
     <dl>
       {told.map(([label, value]) => (
@@ -66,10 +68,26 @@ function ServerDetails({ server }: { server: Server }) {
     server.tree.shape,
     () => server.tree.channels().filter(({ flags }) => !flags.includes('spacer')).length,
   );
+  const { showHostBanner } = useStore(view);
   if (!info?.name) return <p className="hint">{t('info.noServer')}</p>;
   const button = webAddress(info.hostButtonUrl ?? '');
+  const link = webAddress(info.bannerLinkUrl ?? '');
+  const banner = showHostBanner && (
+    <OutsidePicture
+      url={info.bannerUrl}
+      alt={t('info.banner', { name: info.name })}
+      connectionId={server.id}
+    />
+  );
   return (
     <>
+      {link ? (
+        <a className="banner" href={link} onClick={openLink}>
+          {banner}
+        </a>
+      ) : (
+        <div className="banner">{banner}</div>
+      )}
       <h2 dir="auto">{info.name}</h2>
       <Facts
         facts={[
@@ -85,6 +103,7 @@ function ServerDetails({ server }: { server: Server }) {
       </button>
       {button && (
         <a className="kq-btn" href={button} onClick={openLink}>
+          <OutsidePicture url={info.hostButtonIconUrl} alt="" connectionId={server.id} />
           {info.hostButtonTooltip || new URL(button).host}
         </a>
       )}
@@ -197,7 +216,18 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
       <Description text={info?.description} />
       <Facts
         facts={[
-          [t('info.badges'), info?.badges.map(({ name }) => name).join(', ')],
+          [
+            t('info.badges'),
+            info && info.badges.length > 0 && (
+              <span className="badges">
+                {info.badges.map(({ id, name, imageUrl }) => (
+                  <span key={id}>
+                    <OutsidePicture url={imageUrl} alt="" /> {name}{' '}
+                  </span>
+                ))}
+              </span>
+            ),
+          ],
           [t('info.country'), country && countryName(country)],
           [t('info.onlineSince'), info?.lastConnectedAt && since(info.lastConnectedAt * 1000)],
           [

@@ -1,0 +1,79 @@
+#include "features/pictures/pictures.h"
+
+#include <QBuffer>
+#include <QImageReader>
+#include <QUrlQuery>
+
+namespace kq {
+namespace {
+
+constexpr std::size_t most_bytes = 4 << 20;
+constexpr std::int64_t most_pixels = 8'000'000;
+constexpr int most_at_once = 40;  // who has a new banner every moment sends his guests to few addresses only
+
+Result<PageFile> read_picture(std::string bytes) {
+    QByteArray data = QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size()));
+    QBuffer buffer(&data);
+    buffer.open(QIODevice::ReadOnly);
+    QImageReader reader(&buffer);
+    reader.setDecideFormatFromContent(true);
+    auto format = reader.format().toStdString();
+    if (format != "png" && format != "jpeg" && format != "gif" && format != "webp")
+        return fail("Das ist kein Bild");
+    QSize size = reader.size();  // out of the beginning: nothing is drawn here
+    if (size.isEmpty() || std::int64_t(size.width()) * size.height() > most_pixels)
+        return fail("Das Bild ist zu groß");
+    return PageFile{std::move(bytes), "image/" + format};
+}
+
+// What is open to pictures of this server.
+Reach nearest_for(const TabRegistry& tabs, const std::string& connection) {
+    auto tab = tabs.find(connection);
+    if (!tab || !tab->session.is_connected()) return Reach::internet;
+    std::string_view host = tab->session.found_at;
+    host = host.substr(0, host.rfind(':'));
+    if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
+    return reach_of(host);
+}
+
+}  // namespace
+
+Task<PageFile> fetch_picture(Runtime& runtime, const Http& http, std::string address, Reach nearest) {
+    auto answer = CO_TRY(co_await http(
+        {.url = std::move(address),
+         .timeout = seconds(20),
+         .body_limit = most_bytes,
+         .redirects = 3,
+         .may_connect = [nearest](const std::string& number) { return reach_of(number) >= nearest; }}));
+    if (answer.status != 200) co_return fail("HTTP " + std::to_string(answer.status));
+    co_return co_await runtime.on_pool(
+        [bytes = std::move(answer.body)]() mutable { return read_picture(std::move(bytes)); });
+}
+
+namespace {
+
+Task<PageFile> fetch_one_of_few(Runtime& runtime, const Http& http, std::string address, Reach nearest,
+                                std::shared_ptr<int> under_way) {
+    if (*under_way >= most_at_once) co_return fail("Zu viele Bilder auf einmal");
+    ++*under_way;
+    auto picture = co_await fetch_picture(runtime, http, std::move(address), nearest);
+    --*under_way;
+    co_return picture;
+}
+
+}  // namespace
+
+void serve_pictures(Router& router, TabRegistry& tabs, Http http) {
+    router.serve("kq-picture",
+                 [&tabs, http = std::move(http),
+                  under_way = std::make_shared<int>()](std::string asked) -> Task<PageFile> {
+                     QUrlQuery query(QUrl(QString::fromStdString(asked)));
+                     auto value = [&](const char* name) {
+                         return query.queryItemValue(name, QUrl::FullyDecoded).toStdString();
+                     };
+                     return fetch_one_of_few(tabs.runtime, http, value("url"),
+                                             nearest_for(tabs, value("server")), under_way);
+                 });
+}
+
+}  // namespace kq

@@ -1,0 +1,79 @@
+#include "features/pictures/pictures.h"
+
+#include <QBuffer>
+#include <QImage>
+
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+std::string picture(int width, int height, const char* format) {
+    QImage image(width, height, QImage::Format_Mono);
+    image.fill(0);
+    QBuffer buffer;
+    buffer.open(QIODevice::WriteOnly);
+    EXPECT_TRUE(image.save(&buffer, format));
+    return buffer.data().toStdString();
+}
+
+struct PicturesTest : testing::Test, TestProgram {
+    HttpAnswer web{.status = 200, .body = picture(300, 100, "PNG")};
+    std::vector<HttpRequest> asked;
+
+    PicturesTest() {
+        serve_pictures(router, registry, [this](HttpRequest request) -> Task<HttpAnswer> {
+            asked.push_back(std::move(request));
+            co_return web;
+        });
+    }
+    Result<std::string> load(std::string address) {
+        Result<std::string> type = fail("no answer");
+        runtime.spawn([&]() -> Task<> {
+            auto file = co_await router.load(std::move(address));
+            type = file ? Result<std::string>(file->type) : std::unexpected(file.error());
+            co_return Result<>();
+        });
+        runtime.run_for(seconds(1));
+        return type;
+    }
+};
+
+TEST_F(PicturesTest, AreWhatTheyClaimAndNotTooLarge) {
+    EXPECT_EQ(load("kq-picture://web/?url=https%3A%2F%2Fa.example%2Fb%3Fc%3D%2526%26d&server="), "image/png");
+    EXPECT_EQ(asked.at(0).url, "https://a.example/b?c=%26&d");
+    EXPECT_TRUE(asked[0].headers.empty());
+    EXPECT_LE(asked[0].body_limit, 4u << 20);
+
+    struct {
+        int status;
+        std::string body;
+    } refused[] = {{200, picture(20'000, 20'000, "PNG")},  // 50 kB, and 1.6 GB when it is drawn
+                   {200, "<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>"},
+                   {200, picture(10, 10, "BMP")},
+                   {200, ""},
+                   {404, picture(10, 10, "PNG")}};
+    for (auto& [status, body] : refused) {
+        web = {.status = status, .body = body};
+        EXPECT_FALSE(load("kq-picture://web/?url=x")) << body.substr(0, 20);
+    }
+}
+
+TEST_F(PicturesTest, ReachIntoTheUsersNetworkOnlyForAServerThatIsThere) {
+    struct {
+        const char* server;
+        const char* open;  // of the three addresses below
+    } cases[] = {{"192.0.2.1:9987", "..x"}, {"192.168.0.7:9987", ".xx"}, {"[::1]:9987", "xxx"}, {"", "..x"}};
+    open_tab("a");
+    for (auto [server, open] : cases) {
+        registry.find("a")->session.found_at = server;
+        std::string reached;
+        load(std::string("kq-picture://web/?url=x&server=") + (*server ? "a" : "none"));
+        for (auto address : {"127.0.0.1", "192.168.0.1", "203.0.113.9"})
+            reached += asked.back().may_connect(address) ? 'x' : '.';
+        EXPECT_EQ(reached, open) << server;
+    }
+}
+
+}  // namespace
+}  // namespace kq
