@@ -36,7 +36,17 @@ export function InfoPanel({ server }: { server: Server }) {
         {!node || node.type === 'server' ? (
           <ServerDetails server={server} />
         ) : isClient(node) ? (
-          <ClientDetails key={id} server={server} client={node} info={user} />
+          node.meta.isSelf ? (
+            // Nobody needs to be told much about himself.
+            <>
+              <Person client={node} place={t('info.you')} />
+              <Groups info={user} />
+              <hr />
+              <ServerDetails server={server} />
+            </>
+          ) : (
+            <ClientDetails key={id} server={server} client={node} info={user} />
+          )
         ) : (
           <ChannelDetails server={server} channel={node} info={channel} />
         )}
@@ -168,51 +178,32 @@ interface ClientDetailsProps {
 }
 
 function ClientDetails({ server, client, info }: ClientDetailsProps) {
-  const { nickname, awayMessage, talkRequestMessage, country, isSelf } = client.meta;
+  const { country, uid } = client.meta;
   const channel = useNode(server.tree, client.parentId)?.name;
-  const isMutedForMe = useMutedForMe(client);
-  const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
-  const groups = info ? [...info.serverGroups, info.channelGroup].map(known).filter(Boolean) : [];
   return (
     <>
-      <h2 dir="auto">{nickname}</h2>
-      <p className="hint">{isSelf ? t('info.you') : channel}</p>
-      <ul className="states">
-        {clientStates(client, isMutedForMe).map((state) => (
-          <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
-        ))}
-      </ul>
-      {!isSelf && wantsVoice(client) && (
+      <Person client={client} place={channel} />
+      {wantsVoice(client) && (
         <button className="kq-btn" onClick={() => letTalk(server, [client], true)}>
           {t('talkPower.grant')}
         </button>
       )}
-      {!isSelf && (
-        <>
-          <div className="button-row">
-            <button className="kq-btn" onClick={() => openPrivateChat(server, client)}>
-              <MessageSquare size={14} />
-              {t('context.privateChat')}
-            </button>
-            <button
-              className="kq-btn"
-              aria-label={t('context.poke')}
-              title={t('context.poke')}
-              onClick={() => askPoke(server, client)}
-            >
-              <Zap size={14} />
-            </button>
-          </div>
-          {client.meta.uid && <LocalVolume uid={client.meta.uid} />}
-        </>
-      )}
-      <ul className="chips" aria-label={t('info.groups')}>
-        {groups.map((group, i) => (
-          <li key={i} dir="auto">
-            {group}
-          </li>
-        ))}
-      </ul>
+      <div className="button-row">
+        <button className="kq-btn" onClick={() => openPrivateChat(server, client)}>
+          <MessageSquare size={14} />
+          {t('context.privateChat')}
+        </button>
+        <button
+          className="kq-btn"
+          aria-label={t('context.poke')}
+          title={t('context.poke')}
+          onClick={() => askPoke(server, client)}
+        >
+          <Zap size={14} />
+        </button>
+      </div>
+      {uid && <LocalVolume uid={uid} />}
+      <Groups info={info} />
       <Description text={info?.description} />
       <Facts
         facts={[
@@ -245,6 +236,37 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
         ]}
       />
     </>
+  );
+}
+
+function Person({ client, place }: { client: ClientNode; place: string | undefined }) {
+  const { nickname, awayMessage, talkRequestMessage } = client.meta;
+  const isMutedForMe = useMutedForMe(client);
+  const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
+  return (
+    <>
+      <h2 dir="auto">{nickname}</h2>
+      <p className="hint">{place}</p>
+      <ul className="states">
+        {clientStates(client, isMutedForMe).map((state) => (
+          <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function Groups({ info }: { info: UserInfo | null | undefined }) {
+  // Often the same name stands for the server and for the channel.
+  const names = new Set(info ? [...info.serverGroups, info.channelGroup].map(known).filter(Boolean) : []);
+  return (
+    <ul className="chips" aria-label={t('info.groups')}>
+      {[...names].map((name) => (
+        <li key={name} dir="auto">
+          {name}
+        </li>
+      ))}
+    </ul>
   );
 }
 
