@@ -91,13 +91,6 @@ function ServerDetails({ server }: { server: Server }) {
   );
   return (
     <>
-      {link ? (
-        <a className="banner" href={link} onClick={openLink}>
-          {banner}
-        </a>
-      ) : (
-        <div className="banner">{banner}</div>
-      )}
       <h2 dir="auto">{info.name}</h2>
       <Facts
         facts={[
@@ -116,6 +109,14 @@ function ServerDetails({ server }: { server: Server }) {
           <OutsidePicture url={info.hostButtonIconUrl} alt="" connectionId={server.id} />
           {info.hostButtonTooltip || new URL(button).host}
         </a>
+      )}
+      {/* Last: nobody knows its height before it is there. */}
+      {link ? (
+        <a className="banner" href={link} onClick={openLink}>
+          {banner}
+        </a>
+      ) : (
+        <div className="banner">{banner}</div>
       )}
     </>
   );
