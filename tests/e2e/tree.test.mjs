@@ -157,6 +157,7 @@ test('menus and dragging', async (t) => {
     await click(page, 'Quiet corner', 'click', 1);
     await click(page, 'Games', 'keydown', 'ctrl', 'click', 1, 'keyup', 'ctrl');
     await page.waitForSelector(`${row('Games')}.selected`);
+    await sleep(500); // or it would be the second half of a double click
     await click(page, 'Games', 'mousedown', 1);
     let wobble = 0;
     await until('the line', async () => {
