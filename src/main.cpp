@@ -32,7 +32,6 @@
 #include "features/shell/shell.h"
 #include "features/voice/voice.h"
 #include "ipc/router.h"
-#include "session/mute.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
 
@@ -134,7 +133,7 @@ int main(int argc, char** argv) {
     look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);
-    shell.set_microphone_switch([&] { set_input_muted(tabs, true); });
+    shell.set_microphone_switch([&] { voice.close_microphone(); });
 
     runtime.spawn(shell.register_with_desktop(assets.read(program_icon).value_or("")));
     runtime.spawn(shell.start(arguments));

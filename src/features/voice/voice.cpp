@@ -1,5 +1,6 @@
 #include "features/voice/voice.h"
 
+#include "session/mute.h"
 #include "session/voice_routing.h"
 
 namespace kq {
@@ -98,6 +99,10 @@ void Voice::show_state() {
     if (now == shown_state) return;
     shown_state = now;
     emit_event(tabs.events, "voice:on-state-changed", std::move(now));
+}
+
+void Voice::close_microphone() {
+    set_input_muted(tabs, true);
 }
 
 void Voice::set_person_audio(const std::string& unique_id, const ClientAudio& change) {

@@ -20,6 +20,8 @@ class Voice {
     Json state() const;  // as the pages see it
     void show_state();   // "voice:on-state-changed", if there is something new
 
+    void close_microphone();  // on every server
+
     // How the user wants to hear a person, whatever number he has now.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
 
