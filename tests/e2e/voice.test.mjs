@@ -48,9 +48,10 @@ test('speech arrives soon and whole', async (t) => {
 
   assert.equal(found.length, words.length);
   assert.equal(sayings(heard).length, words.length, 'words heard');
-  // A sound server may stumble once over a busy machine, which bends a word; it never tears one.
-  const likenesses = found.map(({ likeness }) => likeness).sort();
-  assert.ok(likenesses[0] > 0.6 && likenesses[1] > 0.75, `likeness of the words: ${likenesses}`);
+  // With PipeWire one word in some runs is a little less like itself; why, is not known yet.
+  const spared = process.env.KQ_SOUND === 'pipewire' ? 1 : 0;
+  const unlike = found.map(({ likeness }, word) => ({ word, likeness })).filter(({ likeness }) => likeness <= 0.75);
+  assert.ok(unlike.length <= spared && unlike.every(({ likeness }) => likeness > 0.6), JSON.stringify(unlike));
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
 

@@ -2,6 +2,7 @@ import './connection.css';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Failure } from '../../components/Failure';
 import { t } from '../../texts';
+import type { TrafficCounters } from './channels';
 import { addSample, curve, mostSamples, poll } from './figures';
 import { bytes, ms, percent, whole } from './words';
 
@@ -101,18 +102,7 @@ export const TrafficTable = ({ head, children }: TrafficTableProps) => (
   </table>
 );
 
-interface Counters {
-  packetsReceived: number;
-  packetsSent: number;
-  bytesReceived: number;
-  bytesSent: number;
-  bandwidthReceivedLastSecond: number;
-  bandwidthSentLastSecond: number;
-  bandwidthReceivedLastMinute: number;
-  bandwidthSentLastMinute: number;
-}
-
-export const counterRows = (now: Counters, parts?: ReactNode) => (
+export const counterRows = (now: TrafficCounters, parts?: ReactNode) => (
   <>
     <Row
       label={t('connInfo.lastSecond')}

@@ -46,7 +46,7 @@ export interface ServerForm {
   virtualserver_log_filetransfer: boolean;
 }
 
-interface TrafficCounters {
+export interface TrafficCounters {
   packetsReceived: number;
   packetsSent: number;
   bytesReceived: number;
