@@ -3,9 +3,10 @@ import type { Events, Requests } from '../src/backend/channels';
 import type { ChatMessage } from '../src/backend/chat';
 import type { ConnectionSummary } from '../src/backend/connection';
 import type { ServerNode } from '../src/backend/tree';
+import { playFiles } from './playedFiles';
 import * as world from './world';
 
-type Answers = {
+export type Answers = {
   [C in keyof Requests]?: (payload: Requests[C][0]) => Requests[C][1] | Promise<Requests[C][1]>;
 };
 
@@ -63,6 +64,7 @@ export function playBackend({
     emit('chat:on-message', message(text, channelId, author, own, timestamp));
 
   const answers: Answers = {
+    ...playFiles(emit),
     'app:sync-application-language': (payload) => ({ ok: true, language: payload.language ?? language }),
     'app:get-view-preferences': () => view,
     'app:patch-view-preferences': (part) => {

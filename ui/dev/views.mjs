@@ -171,6 +171,8 @@ export const views = [
   })),
   view('channel-description', 'channel-description?mode=server&channelId=ch-6', [560, 520], [420, 360]),
   view('channel-tree', 'channel-tree', [340, 620], [260, 360]),
+  view('icons', 'icon-viewer', [720, 480], [560, 360]),
+  view('icons-choice', 'icon-viewer?select=1&iconId=4000007&source=x', [720, 480], [560, 360]),
   view('poke', 'poke-received', [420, 148], [320, 120]),
   view('favorites', 'dialog/favorites', [860, 620], [680, 460]),
   view('spatial', 'dialog/spatial-3d', [760, 600], [600, 460]),

@@ -30,6 +30,11 @@ export interface ContextMenuItem {
   submenu?: ContextMenuItem[];
 }
 
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
 export interface Autostart {
   supported: boolean;
   enabled: boolean;
@@ -62,6 +67,11 @@ declare module './channels' {
     'app:get-about-info': [null, AboutInfo];
     'app:consume-startup-auto-connect': [null, boolean];
     'app:show-save-dialog': [{ title?: string; defaultPath?: string }, string];
+    // One path, or null; several are a list.
+    'app:show-open-dialog': [
+      { title?: string; filters?: FileFilter[]; multiSelections?: boolean },
+      string | string[] | null,
+    ];
     'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
     'app:set-color-scheme': [{ scheme: 'dark' | 'light' }, null];
     'app:log-renderer-error': [{ window: string; kind: string; message: string; stack: string }, null];

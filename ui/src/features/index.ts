@@ -1,9 +1,10 @@
 import { about } from './about';
 import { editing } from './editing';
 import type { Feature } from './feature';
+import { icons } from './icons';
 import { info } from './info';
 import { pokes } from './pokes';
 import { spatial } from './spatial';
 
 // Their lines stand in the menus in this order.
-export const features: Feature[] = [pokes, info, editing, spatial, about];
+export const features: Feature[] = [pokes, info, icons, editing, spatial, about];

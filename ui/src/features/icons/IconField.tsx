@@ -1,0 +1,47 @@
+import './icons.css';
+import { ImageOff } from 'lucide-react';
+import { useEffect, useId, useRef } from 'react';
+import { onEvent, request } from '../../backend/backend';
+import { run } from '../../stores/dialogs';
+import { t } from '../../texts';
+import { ServerIcon } from './ServerIcon';
+
+interface IconFieldProps {
+  label: string; // 'Icon of the group'
+  connectionId: string;
+  value: number; // 0 = none
+  disabled?: boolean;
+  onChange: (iconId: number) => void;
+}
+
+// Shows the icon that is chosen; another one is picked in a window of its own.
+export function IconField({ label, connectionId, value, disabled, onChange }: IconFieldProps) {
+  const source = `${window.kq.label} ${useId()}`;
+  const change = useRef(onChange);
+  change.current = onChange;
+  useEffect(
+    () => onEvent('icons:on-picked', (picked) => picked.source === source && change.current(picked.iconId)),
+    [source],
+  );
+  const pick = () =>
+    run(request('app:open-icon-viewer-window', { connectionId, select: true, iconId: value, source }));
+  return (
+    <div className="icon-field" role="group" aria-label={label}>
+      <span className="icon-field-shown">
+        {value ? (
+          <ServerIcon key={value} iconId={value} connectionId={connectionId} />
+        ) : (
+          <ImageOff size={16} aria-hidden />
+        )}
+      </span>
+      <button type="button" className="kq-btn" disabled={disabled} onClick={pick}>
+        {t('icons.choose')}
+      </button>
+      {value !== 0 && (
+        <button type="button" className="kq-btn" disabled={disabled} onClick={() => onChange(0)}>
+          {t('icons.none')}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,74 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { PictureShelf } from './pictureShelf';
+
+// A server that answers when it is told to.
+function server() {
+  const asked: string[] = [];
+  const answers: ((url: string | null) => void)[] = [];
+  const fetch = (name: string) => () => {
+    asked.push(name);
+    return new Promise<string | null>((answer) => answers.push(answer));
+  };
+  const answer = async (url: string | null) => {
+    answers.shift()!(url);
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  return { asked, fetch, answer };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+
+test('where the user looks now comes first, and what he has left is not asked for', async () => {
+  const { asked, fetch, answer } = server();
+  const shelf = new PictureShelf(1);
+  const leave = ['a', 'b', 'c', 'd'].map((name) => shelf.seek(name, fetch(name)));
+  leave[2]!();
+  shelf.seek('d', fetch('d'));
+  for (const url of ['A', 'D', 'B']) await answer(url);
+  expect(asked).toEqual(['a', 'd', 'b']);
+  expect(['a', 'b', 'c', 'd'].map(shelf.url)).toEqual(['A', 'B', null, 'D']);
+});
+
+test('a picture that changes while it is on its way is asked for again, and the old one is never shown', async () => {
+  const { asked, fetch, answer } = server();
+  const shelf = new PictureShelf(2);
+  const shown: (string | null)[] = [];
+  shelf.watch('a', () => shown.push(shelf.url('a')));
+  shelf.seek('a', fetch('a'));
+  shelf.renew((key) => key === 'a');
+  await answer('old');
+  await answer('new');
+  expect(asked).toHaveLength(2);
+  expect(shown).toEqual(['new']);
+});
+
+test('a server that has no answer is left in peace for a while, unless there is news', async () => {
+  const { asked, fetch, answer } = server();
+  const shelf = new PictureShelf(2);
+  shelf.seek('a', fetch('a'));
+  await answer(null);
+  shelf.seek('a', fetch('a'));
+  await vi.advanceTimersByTimeAsync(9_000);
+  expect(asked).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(1_000);
+  await answer(null);
+  await vi.advanceTimersByTimeAsync(19_000);
+  expect(asked).toHaveLength(2);
+  shelf.renew((_, url) => !url);
+  await answer('A');
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([shelf.url('a'), asked.length]).toEqual(['A', 3]);
+});
+
+test('what nobody looks at makes room', async () => {
+  const { fetch, answer } = server();
+  const shelf = new PictureShelf(1, 2_000);
+  const big = 'x'.repeat(700);
+  shelf.watch('kept', () => {});
+  for (const name of ['kept', 'old', 'new']) {
+    const leave = shelf.seek(name, fetch(name));
+    await answer(big);
+    leave();
+  }
+  expect(['kept', 'old', 'new'].map((name) => shelf.url(name) !== null)).toEqual([true, false, true]);
+});

@@ -1,0 +1,149 @@
+// Brings one picture: its address, or null when there is none now.
+export type Fetch = () => Promise<string | null>;
+
+interface Entry {
+  url: string | null;
+  isKnown: boolean; // nothing is left to be asked
+  isAsking: boolean;
+  isResting: boolean; // after a failure
+  failures: number;
+  round: number; // grows when the picture may have changed
+  watchers: Set<() => void>;
+  seekers: Fetch[]; // one for each place in sight
+}
+
+const firstRest = 10_000; // milliseconds, and twice as long after each further failure
+const longestRest = 300_000;
+const entryWeight = 300; // beside the characters of the address
+
+// The small pictures of a page: icons, avatars. A server may have thousands and hands them out slowly. So only those are
+// asked for whose place is in sight, the latest first: that is where the user looks. What is known is kept up to a
+// budget of characters; what was unused longest goes first.
+export class PictureShelf {
+  private entries = new Map<string, Entry>(); // the longest unused first
+  private wishes = new Set<Entry>(); // the latest last
+  private asking = 0;
+  private weight = 0;
+
+  constructor(
+    private readonly atOnce: number,
+    private readonly budget = 20_000_000,
+  ) {}
+
+  url = (key: string): string | null => this.entries.get(key)?.url ?? null;
+
+  // Hears of every change. What is watched is kept.
+  watch(key: string, watcher: () => void): () => void {
+    const entry = this.use(key);
+    entry.watchers.add(watcher);
+    return () => {
+      entry.watchers.delete(watcher);
+      this.tidy();
+    };
+  }
+
+  // Asks until the picture is there or the wish ends.
+  seek(key: string, fetch: Fetch): () => void {
+    const entry = this.use(key);
+    entry.seekers.push(fetch);
+    this.wish(entry);
+    return () => {
+      entry.seekers.splice(entry.seekers.indexOf(fetch), 1);
+      if (entry.seekers.length === 0) this.wishes.delete(entry);
+    };
+  }
+
+  // These may be others now. What is shown stays until the new one has come.
+  renew(isMeant: (key: string, url: string | null) => boolean): void {
+    for (const [key, entry] of this.entries) {
+      if (!isMeant(key, entry.url)) continue;
+      entry.round++;
+      Object.assign(entry, { isKnown: false, isResting: false, failures: 0 });
+      this.wish(entry);
+    }
+  }
+
+  private use(key: string): Entry {
+    let entry = this.entries.get(key);
+    if (entry) {
+      this.entries.delete(key);
+    } else {
+      entry = {
+        url: null,
+        isKnown: false,
+        isAsking: false,
+        isResting: false,
+        failures: 0,
+        round: 0,
+        watchers: new Set(),
+        seekers: [],
+      };
+      this.weight += entryWeight;
+    }
+    this.entries.set(key, entry);
+    return entry;
+  }
+
+  private wish(entry: Entry): void {
+    if (entry.seekers.length === 0 || entry.isKnown || entry.isAsking || entry.isResting) return;
+    this.wishes.delete(entry);
+    this.wishes.add(entry);
+    this.next();
+  }
+
+  private next(): void {
+    while (this.asking < this.atOnce && this.wishes.size > 0) {
+      const entry = [...this.wishes].at(-1)!;
+      this.wishes.delete(entry);
+      void this.ask(entry);
+    }
+  }
+
+  private async ask(entry: Entry): Promise<void> {
+    const { round } = entry;
+    this.asking++;
+    entry.isAsking = true;
+    const url = await entry.seekers.at(-1)!().catch(() => null);
+    this.asking--;
+    entry.isAsking = false;
+    if (round !== entry.round) {
+      this.wish(entry);
+    } else {
+      this.put(entry, url);
+      entry.isKnown = url !== null;
+      if (!url) this.rest(entry);
+    }
+    this.next();
+  }
+
+  private rest(entry: Entry): void {
+    const { round } = entry;
+    entry.isResting = true;
+    setTimeout(
+      () => {
+        if (round !== entry.round) return;
+        entry.isResting = false;
+        this.wish(entry);
+      },
+      Math.min(longestRest, firstRest * 2 ** entry.failures++),
+    );
+  }
+
+  private put(entry: Entry, url: string | null): void {
+    if (url === entry.url) return;
+    this.weight += (url?.length ?? 0) - (entry.url?.length ?? 0);
+    entry.url = url;
+    entry.watchers.forEach((watcher) => watcher());
+    this.tidy();
+  }
+
+  private tidy(): void {
+    if (this.weight <= this.budget) return;
+    for (const [key, { url, isAsking, watchers, seekers }] of this.entries) {
+      if (isAsking || watchers.size > 0 || seekers.length > 0) continue;
+      this.entries.delete(key);
+      this.weight -= entryWeight + (url?.length ?? 0);
+      if (this.weight <= this.budget) return;
+    }
+  }
+}
