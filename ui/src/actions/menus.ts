@@ -3,6 +3,7 @@ import { request } from '../backend/backend';
 import type { ClientNode, FlatChannel } from '../backend/tree';
 import { features } from '../features';
 import type { MenuEntries } from '../features/feature';
+import { needed, offered } from '../features/permissions/own';
 import { addFavorite, bookmarks } from '../stores/bookmarks';
 import { channelsAmong } from '../stores/channelMoves';
 import { isClient } from '../stores/channelTree';
@@ -39,6 +40,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
   const forAll: MenuEntries = [
     {
       label: t('context.moveToMe'),
+      needs: ['i_client_move_power'],
       disabled: others.every(({ parentId }) => parentId === ownChannel),
       run: () => ownChannel && moveClients(server, others, ownChannel),
     },
@@ -47,8 +49,16 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
       run: () => speakOnlyTo(others.map(({ meta }) => meta.clid)),
     },
     '-',
-    { label: t('context.kickChannel'), run: () => askKick(server, others, 'channel') },
-    { label: t('context.kickServer'), run: () => askKick(server, others, 'server') },
+    {
+      label: t('context.kickChannel'),
+      needs: ['i_client_kick_from_channel_power'],
+      run: () => askKick(server, others, 'channel'),
+    },
+    {
+      label: t('context.kickServer'),
+      needs: ['i_client_kick_from_server_power'],
+      run: () => askKick(server, others, 'server'),
+    },
   ];
   if (others.length > 1) return added.length > 0 ? [...added, '-', ...forAll] : forAll;
   const audio = settings.get().people[uid ?? ''] ?? { volume: 100, muted: false };
@@ -91,20 +101,33 @@ function channelEntries(server: Server, channel: FlatChannel, together: string[]
     },
     ...features.flatMap(({ menus }) => menus?.channel?.(server, channel) ?? []),
     '-',
-    { label: t('context.editChannel'), run: () => editChannel(server, channel) },
-    { label: t('context.editDescription'), run: () => editDescription(server, channel) },
+    { label: t('context.editChannel'), needs: needed.editChannel, run: () => editChannel(server, channel) },
+    {
+      label: t('context.editDescription'),
+      needs: ['b_channel_modify_description'],
+      run: () => editDescription(server, channel),
+    },
     {
       label: t(together.length > 1 ? 'context.moveChannels' : 'context.moveChannel'),
+      needs: ['b_channel_modify_parent', 'b_channel_modify_sortorder'],
       submenu: moveEntries(server, together),
     },
-    { label: t('context.createSubchannel'), run: () => createChannel(server, id) },
-    { label: t('context.deleteChannel'), run: () => askDeleteChannel(server, id) },
+    {
+      label: t('context.createSubchannel'),
+      needs: ['b_channel_create_child'],
+      run: () => createChannel(server, id),
+    },
+    {
+      label: t('context.deleteChannel'),
+      needs: needed.deleteChannel,
+      run: () => askDeleteChannel(server, id),
+    },
   ];
 }
 
 function serverEntries(server: Server): MenuEntries {
   return [
-    { label: t('context.createChannel'), run: () => createChannel(server) },
+    { label: t('context.createChannel'), needs: needed.createChannel, run: () => createChannel(server) },
     { label: t('context.changeNickname'), run: () => askNickname(server) },
     {
       label: t('menu.addFavorite'),
@@ -127,18 +150,12 @@ export async function showNodeMenu(
   const node = server.tree.get(id);
   if (!node) return;
   const people = [...selected].map((each) => server.tree.client(each)).filter((each) => each !== undefined);
-  await showMenu(
-    isClient(node)
-      ? peopleEntries(server, selected.has(id) ? people : [node])
-      : node.type === 'channel'
-        ? channelEntries(
-            server,
-            node,
-            channelsAmong(server.tree, selected.has(id) ? selected : new Set([id])),
-          )
-        : serverEntries(server),
-    at,
-  );
+  const entries = isClient(node)
+    ? peopleEntries(server, selected.has(id) ? people : [node])
+    : node.type === 'channel'
+      ? channelEntries(server, node, channelsAmong(server.tree, selected.has(id) ? selected : new Set([id])))
+      : serverEntries(server);
+  await showMenu(offered(server.id, entries), at);
 }
 
 // Shows the system's own menu and carries out what is chosen.

@@ -3,8 +3,9 @@ import { editing } from './editing';
 import type { Feature } from './feature';
 import { icons } from './icons';
 import { info } from './info';
+import { permissions } from './permissions';
 import { pokes } from './pokes';
 import { spatial } from './spatial';
 
 // Their lines stand in the menus in this order.
-export const features: Feature[] = [pokes, info, icons, editing, spatial, about];
+export const features: Feature[] = [pokes, info, icons, editing, permissions, spatial, about];

@@ -2,6 +2,7 @@ import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
+import { needed } from '../permissions/own';
 
 // Whoever may change a server or a channel does it in these windows.
 export const editing: Feature = {
@@ -13,6 +14,7 @@ export const editing: Feature = {
     server: (server) => [
       {
         label: t('context.editServer'),
+        needs: needed.editServer,
         run: () => run(request('app:open-server-edit-window', { connectionId: server.id })),
       },
     ],

@@ -18,10 +18,22 @@ export const info: Feature = {
       const [person, ...others] = people;
       return [
         ...(silent.length > 0
-          ? [{ label: t('talkPower.grant'), run: () => letTalk(server, silent, true) }]
+          ? [
+              {
+                label: t('talkPower.grant'),
+                needs: ['b_client_set_flag_talker'],
+                run: () => letTalk(server, silent, true),
+              },
+            ]
           : []),
         ...(talkers.length > 0
-          ? [{ label: t('talkPower.revoke'), run: () => letTalk(server, talkers, false) }]
+          ? [
+              {
+                label: t('talkPower.revoke'),
+                needs: ['b_client_set_flag_talker'],
+                run: () => letTalk(server, talkers, false),
+              },
+            ]
           : []),
         ...(person && others.length === 0
           ? [{ label: t('connInfo.menu'), run: () => showClientConnection(server, person) }]

@@ -10,6 +10,7 @@ import { neighbour } from '../../components/tabs';
 import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
 import { features } from '../../features';
 import type { MenuEntries, MenuEntry } from '../../features/feature';
+import { offered } from '../../features/permissions/own';
 import { addFavorite, bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, goToServer } from '../../stores/servers';
@@ -39,7 +40,10 @@ export function MenuBar() {
   });
 
   const added = (menu: 'self' | 'extras' | 'help') =>
-    features.flatMap(({ menus }) => menus?.[menu]?.(active) ?? []);
+    offered(
+      active?.id,
+      features.flatMap(({ menus }) => menus?.[menu]?.(active) ?? []),
+    );
 
   const menus: [string, MenuEntries][] = [
     [

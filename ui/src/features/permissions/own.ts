@@ -1,0 +1,106 @@
+import { onEvent, quietly, request } from '../../backend/backend';
+import { connections } from '../../stores/servers';
+import { Store, useStore } from '../../stores/store';
+import type { MenuEntries } from '../feature';
+
+// What the user may do on each connection. The pages only leave out what would be refused; the server decides.
+
+export type May = (...anyOf: string[]) => boolean;
+
+const everything: May = () => true;
+const pause = 200; // milliseconds: the server tells each permission by itself
+
+// A permission that the server does not know at all cannot be missing.
+const mayBy =
+  (values: Record<string, number>, known: ReadonlySet<string>): May =>
+  (...anyOf) =>
+    anyOf.some((name) => {
+      const value = values[name] ?? 0;
+      return value > 0 || value === -1 || !known.has(name);
+    });
+
+class Own {
+  readonly may = new Store<May>(everything);
+  private names: ReadonlySet<string> | null = null;
+  private reading = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  constructor(private connectionId: string) {}
+
+  readSoon(): void {
+    this.timer ??= setTimeout(() => quietly(this.read()), pause);
+  }
+
+  // Whoever is connected may be on another server now, which has other permissions.
+  forget(): void {
+    this.names = null;
+    this.reading++;
+    this.may.set(everything);
+  }
+
+  async read(): Promise<void> {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    const reading = ++this.reading;
+    const of = { connectionId: this.connectionId };
+    const own = await request('permissions:get-own', of);
+    if (!own?.known || reading !== this.reading) return;
+    const names =
+      this.names ??
+      new Set((await request('permissions:get-catalog', of)).permissions.map(({ name }) => name));
+    if (reading !== this.reading) return;
+    this.names = names;
+    this.may.set(mayBy(own.values, names));
+  }
+}
+
+const owns = new Map<string, Own>();
+
+function ownOf(connectionId: string): Own {
+  if (owns.size === 0) {
+    onEvent('permissions:on-own-changed', (event) => owns.get(event.connectionId)?.readSoon());
+    onEvent('connection:on-state-changed', ({ connectionId, state }) => {
+      if (state !== 'connected') owns.get(connectionId)?.forget();
+    });
+  }
+  let own = owns.get(connectionId);
+  if (!own) {
+    owns.set(connectionId, (own = new Own(connectionId)));
+    quietly(own.read());
+  }
+  return own;
+}
+
+// Whether the user has one of these permissions there. While nothing is known, he has them all.
+export const may = (connectionId: string, ...anyOf: string[]): boolean =>
+  ownOf(connectionId).may.get()(...anyOf);
+
+export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
+
+// A menu that opens for the first time should know it already.
+export const followOwn = (): void =>
+  void connections.subscribe(() => connections.get().list.forEach(({ id }) => ownOf(id)));
+
+// What of a menu the user may do, without the lines that part nothing then.
+export const offered = (connectionId: string | undefined, entries: MenuEntries): MenuEntries =>
+  entries
+    .filter((entry) => entry === '-' || !entry.needs || !connectionId || may(connectionId, ...entry.needs))
+    .filter((entry, i, left) => entry !== '-' || (i + 1 < left.length && left[i + 1] !== '-'));
+
+// What one of several permissions lets one do.
+export const needed = {
+  editServer: ['name', 'password', 'maxclients', 'welcomemessage', 'hostmessage', 'hostbanner', 'hostbutton']
+    .concat([
+      'default_servergroup',
+      'default_channelgroup',
+      'complain',
+      'antiflood',
+      'log_settings',
+      'ft_settings',
+    ])
+    .map((part) => `b_virtualserver_modify_${part}`),
+  editChannel: ['name', 'topic', 'description', 'password', 'codec', 'codec_quality', 'maxclients']
+    .concat(['make_permanent', 'make_temporary', 'needed_talk_power'])
+    .map((part) => `b_channel_modify_${part}`),
+  createChannel: ['permanent', 'semi_permanent', 'temporary'].map((kind) => `b_channel_create_${kind}`),
+  deleteChannel: ['permanent', 'semi_permanent', 'temporary'].map((kind) => `b_channel_delete_${kind}`),
+};
