@@ -29,6 +29,7 @@
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
 #include "features/server/server_requests.h"
+#include "features/shell/menu_requests.h"
 #include "features/shell/shell.h"
 #include "features/voice/voice.h"
 #include "ipc/router.h"
@@ -124,6 +125,7 @@ int main(int argc, char** argv) {
     // What pages may ask.
     serve_pictures(router, tabs, std::ref(http));
     add_window_requests(router, windows);
+    add_menu_requests(router, runtime, *desktop, assets.read("/sprite.svg").value_or(""));
     add_connect_request(router, connections, std::string(client_version));
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);

@@ -1,29 +1,21 @@
 #include "features/pictures/pictures.h"
 
-#include <QBuffer>
-#include <QImageReader>
 #include <QUrlQuery>
+
+#include "features/pictures/picture_bytes.h"
 
 namespace kq {
 namespace {
 
 constexpr std::size_t most_bytes = 4 << 20;
-constexpr std::int64_t most_pixels = 8'000'000;
 constexpr int most_at_once = 40;  // who has a new banner every moment sends his guests to few addresses only
 
 Result<PageFile> read_picture(std::string bytes) {
-    QByteArray data = QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size()));
-    QBuffer buffer(&data);
-    buffer.open(QIODevice::ReadOnly);
-    QImageReader reader(&buffer);
-    reader.setDecideFormatFromContent(true);
-    auto format = reader.format().toStdString();
-    if (format != "png" && format != "jpeg" && format != "gif" && format != "webp")
-        return fail("Das ist kein Bild");
-    QSize size = reader.size();  // out of the beginning: nothing is drawn here
-    if (size.isEmpty() || std::int64_t(size.width()) * size.height() > most_pixels)
-        return fail("Das Bild ist zu groß");
-    return PageFile{std::move(bytes), "image/" + format};
+    auto type = picture_type(bytes);
+    if (type.empty()) return fail("Das ist kein Bild");
+    auto pixels = pixels_of(bytes);
+    if (pixels == 0 || pixels > most_small_pixels) return fail("Das Bild ist zu groß");
+    return PageFile{std::move(bytes), std::string(type)};
 }
 
 // What is open to pictures of this server.

@@ -15,9 +15,6 @@ std::vector<FileFilter> read_file_filters(const Json& payload);  // its member "
 // The user's own files: dialogs, folders, writing.
 void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop);
 
-// Menus of the pages that the desktop draws.
-void add_menu_requests(Router& router, Desktop& desktop);
-
 bool starts_hidden(const fs::path& data_dir);  // whether a start at login stays in the tray; reads a file
 std::string release_notes(std::string_view language);  // in German or English
 

@@ -29,7 +29,6 @@ Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, st
       page_commands(windows_, links) {
     add_application_requests(router, windows, quit, links, std::move(browser_version));
     add_file_requests(router, windows.runtime, windows.desktop);
-    add_menu_requests(router, windows.desktop);
 
     callbacks.end_wanted = [this] { quit.leave(); };
     callbacks.window_event = [this](const WindowEvent& event) { handle_window_event(windows, event); };

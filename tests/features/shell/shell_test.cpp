@@ -275,27 +275,6 @@ TEST_F(ShellTest, WritesBytesOrLeavesTheFileAlone) {
               fail("No such file or directory"));
 }
 
-TEST_F(ShellTest, MenusShowWhatHasALabel) {
-    desktop.chosen_item = "copy|link";
-    EXPECT_EQ(ask("context-menu:show",
-                  {{"items",
-                    {{{"id", "nameless"}},
-                     {{"type", "separator"}, {"id", "x"}},
-                     {{"type", "checkbox"}, {"id", "check"}, {"label", "Check"}, {"checked", true}},
-                     {{"type", "Checkbox"}, {"id", "plain"}, {"label", "Plain"}, {"submenu", Json::array()}},
-                     {{"id", "parent"},
-                      {"label", "More"},
-                      {"submenu", {{{"id", "child"}, {"label", "Child"}}, 5}}}}}}),
-              "copy|link");
-    EXPECT_EQ(desktop.menus.back(),
-              (std::vector<MenuItem>{{.separator = true},
-                                     {.id = "check", .label = "Check", .checked = true},
-                                     {.id = "plain", .label = "Plain"},
-                                     {.label = "More", .submenu = {{.id = "child", .label = "Child"}}}}));
-    desktop.chosen_item = "";
-    EXPECT_EQ(ask("context-menu:show"), nullptr);
-}
-
 TEST_F(ShellTest, LanguageFollowsThePage) {
     EXPECT_EQ(ask("app:sync-application-language", {{"language", "Deutsch"}}),
               (Json{{"ok", true}, {"language", "de"}}));
