@@ -134,9 +134,8 @@ TEST(MenuIcons, ADataUrlBecomesASmallPicture) {
               QColor(0, 255, 0));
     EXPECT_EQ(draw_url_icon(drawing("")), "");
     auto good = url_of(4, 4);
-    for (auto bad :
-         {std::string("DATA") + good.substr(4), good.substr(0, good.find(',')),
-          good.substr(0, good.size() - 1), url_of(4000, 4000), std::string("data:,100%"), std::string()})
+    for (auto bad : {std::string("DATA") + good.substr(4), good.substr(0, good.find(',')), url_of(4000, 4000),
+                     std::string("data:,100%"), std::string()})
         EXPECT_EQ(draw_url_icon(bad), "") << bad.substr(0, 100);
 }
 

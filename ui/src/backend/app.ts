@@ -26,7 +26,11 @@ export interface ContextMenuItem {
   label?: string;
   enabled?: boolean;
   checked?: boolean;
-  icon?: string;
+  // Its picture: the first that it has of these.
+  iconDataUrl?: string;
+  iconId?: number; // of the server's icons
+  serverUniqueId?: string;
+  icon?: string; // a name in sprite.svg
   submenu?: ContextMenuItem[];
 }
 
