@@ -125,6 +125,13 @@ export const views = [
       connectionId: 'c1',
     }),
   }),
+  main('face', {
+    act: async (page) => {
+      await page.hover('#row-u-2');
+      await page.waitForSelector('.tip img');
+      await shown();
+    },
+  }),
   main('person', { act: click('#row-u-2') }),
   main('person-asks', { act: click('#row-u-9') }),
   main('one-channel', { act: click('#row-ch-2') }),

@@ -84,6 +84,10 @@ export const server = (name: string, children: ChannelNode[]): ServerNode => ({
   children,
 });
 
+const icons = (...ids: [iconId: number, title?: string][]) => ({
+  trailingIcons: ids.map(([iconId, title]) => ({ iconId, serverUniqueId: 'abc=', title })),
+});
+
 export const smallServer = (): ServerNode[] => [
   server('Harbour Lights', [
     channel(1, 'Willkommen', [], ['spacer', 'align-center']),
@@ -91,8 +95,11 @@ export const smallServer = (): ServerNode[] => [
       2,
       'Lobby',
       [
-        client(1, 2, 'Mira', ['self', 'can-talk']),
-        client(2, 2, 'Jonas Weidenfeller', ['can-talk', 'talking']),
+        client(1, 2, 'Mira', ['self', 'can-talk'], { avatarHash: 'mira', ...icons([200, 'Team']) }),
+        client(2, 2, 'Jonas Weidenfeller', ['can-talk', 'talking'], {
+          avatarHash: 'jonas',
+          ...icons([300, 'Admin'], [200, 'Team'], [4_000_000]),
+        }),
         client(3, 2, 'Aylin', ['can-talk', 'input-muted'], {
           activity: { kind: 'music', name: 'Nightdrive', detail: 'The Lanterns' },
         }),
@@ -105,6 +112,8 @@ export const smallServer = (): ServerNode[] => [
     channel(3, '─', [], ['spacer', 'align-repetitive']),
     channel(4, 'Spiele', [
       client(5, 4, 'Rasmus', ['can-talk', 'channel-commander'], {
+        avatarHash: 'rasmus',
+        ...icons([4_000_014, 'Runde'], [4_000_021, 'Turnier']),
         activity: { kind: 'game', name: 'Deep Harbour' },
       }),
       client(6, 4, 'Élodie', ['can-talk', 'recording']),
@@ -133,7 +142,10 @@ export function bigServer(people: number, channels: number): ServerNode[] {
   for (let i = 0; i < people; i++) {
     const room = rooms[i % channels]!;
     room.children.push(
-      client(i + 1, Number(room.meta.cid), `Person ${i + 1}`, i === 0 ? ['self', 'can-talk'] : ['can-talk']),
+      client(i + 1, Number(room.meta.cid), `Person ${i + 1}`, i === 0 ? ['self', 'can-talk'] : ['can-talk'], {
+        avatarHash: `a${i}`,
+        ...icons([200, 'Team'], [4_000_000 + i, `Person ${i + 1}`]),
+      }),
     );
   }
   return [server('Metropolis', rooms)];

@@ -1,3 +1,5 @@
+import { showFace } from '../features/icons/tipFace';
+
 // The engine's own tips are yellow, whatever the window looks like. These take the place of every `title`.
 const delay = 500; // milliseconds
 
@@ -9,10 +11,12 @@ export function startTips(): void {
   let owner: HTMLElement | null = null;
   let text = '';
   let timer = 0;
+  let hideFace: (() => void) | undefined;
 
   function leave(): void {
     clearTimeout(timer);
     tip.hidden = true;
+    hideFace = void hideFace?.();
     // It may have got a new one meanwhile.
     if (owner && !owner.title) owner.title = text;
     owner = null;
@@ -22,8 +26,9 @@ export function startTips(): void {
     element.textContent === text &&
     [element, ...element.querySelectorAll('*')].every((each) => each.scrollWidth <= each.clientWidth);
   function show(x: number, y: number): void {
-    if (!owner?.isConnected || isShown(owner)) return;
+    if (!owner?.isConnected || (isShown(owner) && !owner.dataset.face)) return;
     tip.textContent = text;
+    hideFace = showFace(owner, tip);
     tip.hidden = false;
     const { width, height } = tip.getBoundingClientRect();
     const below = y + 20 + height < innerHeight ? y + 20 : y - height - 8;

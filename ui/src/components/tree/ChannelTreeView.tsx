@@ -305,6 +305,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
           return (
             <TreeRowView
               key={key}
+              connectionId={server.id}
               tree={tree}
               id={id}
               index={index}

@@ -1,6 +1,8 @@
-import { ChevronDown, ChevronRight, Hash, Lock, Megaphone, Server as ServerIcon, Users } from 'lucide-react';
+import { ChevronDown, ChevronRight, Hash, Lock, Megaphone, Server, Users } from 'lucide-react';
 import { memo, useCallback, useSyncExternalStore } from 'react';
-import type { ClientNode, FlatChannel, FlatNode } from '../../backend/tree';
+import type { ClientNode, FlatChannel, FlatNode, RemoteIcon } from '../../backend/tree';
+import { ServerIcon } from '../../features/icons/ServerIcon';
+import { tipFace } from '../../features/icons/tipFace';
 import { type ChannelTree, isClient } from '../../stores/channelTree';
 import { t } from '../../texts';
 import { ClientBadges, ClientLight, clientStates, useMutedForMe } from './ClientState';
@@ -9,6 +11,7 @@ export const rowHeight = 26;
 export const rowId = (id: string): string => `row-${id}`;
 
 interface TreeRowProps {
+  connectionId: string;
   tree: ChannelTree;
   id: string;
   index: number;
@@ -26,7 +29,7 @@ export function useNode(tree: ChannelTree, id: string): FlatNode | undefined {
 
 // Watches its own node: when somebody talks, this one row is drawn anew and nothing else.
 export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
-  const { tree, id, index, depth, isSelected, isCurrent, isCollapsed, isDropTarget } = props;
+  const { connectionId, tree, id, index, depth, isSelected, isCurrent, isCollapsed, isDropTarget } = props;
   const node = useNode(tree, id);
   const client = node && isClient(node) ? node : null;
   const isMutedForMe = useMutedForMe(client);
@@ -59,6 +62,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       aria-expanded={hasChildren ? !isCollapsed : undefined}
       aria-label={[node.name, ...states].join(', ')}
       title={isSpacer ? undefined : [node.name, ...states].join('\n')}
+      data-face={client ? tipFace(connectionId, client) : undefined}
       draggable={client !== null || channel !== null}
       style={{ top: index * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
     >
@@ -66,17 +70,47 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
         {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}
       </span>
       {client ? (
-        <ClientRow client={client} isMutedForMe={isMutedForMe} />
+        <ClientRow connectionId={connectionId} client={client} isMutedForMe={isMutedForMe} />
       ) : channel ? (
-        <ChannelRow channel={channel} />
+        <ChannelRow connectionId={connectionId} channel={channel} />
       ) : (
-        <ServerRow name={node.name} />
+        <ServerRow
+          connectionId={connectionId}
+          name={node.name}
+          icon={node.type === 'server' ? node.meta?.remoteIcon : null}
+        />
       )}
     </div>
   );
 });
 
-function ClientRow({ client, isMutedForMe }: { client: ClientNode; isMutedForMe: boolean }) {
+const mostIcons = 8;
+
+// Of somebody's groups, and his own; or that of a channel. They give way before the name does.
+function RowIcons({ connectionId, icons }: { connectionId: string; icons: RemoteIcon[] }) {
+  if (icons.length === 0) return null;
+  return (
+    <span className="tree-icons">
+      {icons.slice(0, mostIcons).map(({ iconId, serverUniqueId, title }, i) => (
+        <ServerIcon
+          key={i}
+          connectionId={connectionId}
+          iconId={iconId}
+          serverUniqueId={serverUniqueId}
+          title={title}
+        />
+      ))}
+    </span>
+  );
+}
+
+interface ClientRowProps {
+  connectionId: string;
+  client: ClientNode;
+  isMutedForMe: boolean;
+}
+
+function ClientRow({ connectionId, client, isMutedForMe }: ClientRowProps) {
   return (
     <>
       <ClientLight client={client} />
@@ -86,14 +120,25 @@ function ClientRow({ client, isMutedForMe }: { client: ClientNode; isMutedForMe:
       <span className="tree-badges">
         <ClientBadges client={client} isMutedForMe={isMutedForMe} />
       </span>
+      <RowIcons connectionId={connectionId} icons={client.meta.trailingIcons} />
     </>
   );
 }
 
-function ServerRow({ name }: { name: string }) {
+interface ServerRowProps {
+  connectionId: string;
+  name: string;
+  icon: RemoteIcon | null | undefined;
+}
+
+function ServerRow({ connectionId, name, icon }: ServerRowProps) {
   return (
     <>
-      <ServerIcon size={14} aria-hidden />
+      {icon ? (
+        <ServerIcon connectionId={connectionId} iconId={icon.iconId} serverUniqueId={icon.serverUniqueId} />
+      ) : (
+        <Server size={14} aria-hidden />
+      )}
       <span className="tree-name" dir="auto">
         {name}
       </span>
@@ -101,8 +146,8 @@ function ServerRow({ name }: { name: string }) {
   );
 }
 
-function ChannelRow({ channel }: { channel: FlatChannel }) {
-  const { flags, name } = channel;
+function ChannelRow({ connectionId, channel }: { connectionId: string; channel: FlatChannel }) {
+  const { flags, name, meta } = channel;
   if (flags.includes('align-repetitive')) {
     return <span className="tree-name">{name.repeat(Math.ceil(200 / Math.max(1, name.length)))}</span>;
   }
@@ -124,6 +169,7 @@ function ChannelRow({ channel }: { channel: FlatChannel }) {
       <span className="tree-badges">
         {flags.includes('full') && <Users size={13} className="full" aria-hidden />}
       </span>
+      <RowIcons connectionId={connectionId} icons={meta.trailingIcons} />
     </>
   );
 }
