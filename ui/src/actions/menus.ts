@@ -159,17 +159,18 @@ export async function showNodeMenu(
 }
 
 // Shows the system's own menu and carries out what is chosen.
-async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {
+export async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {
   const actions = new Map<string, () => void>();
   const items = (list: MenuEntries, path: string): ContextMenuItem[] =>
     list.map((entry, i) => {
       if (entry === '-') return { type: 'separator' };
       const id = `${path}${i}`;
-      const { label, checked, disabled = false, run: action, submenu } = entry;
+      const { label, icon, checked, disabled = false, run: action, submenu } = entry;
       if (action) actions.set(id, action);
       return {
         label,
         enabled: !disabled,
+        ...(icon && { iconId: icon.iconId, serverUniqueId: icon.serverUniqueId }),
         ...(checked !== undefined && { type: 'checkbox', checked }),
         ...(action && { id }),
         ...(submenu && { submenu: items(submenu, `${id}.`) }),

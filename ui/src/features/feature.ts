@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import type { ClientNode, FlatChannel } from '../backend/tree';
+import type { ClientNode, FlatChannel, RemoteIcon } from '../backend/tree';
 import type { Server } from '../stores/servers';
 
 export interface WindowProps {
@@ -10,6 +10,7 @@ export type Windows = Record<string, () => Promise<{ default: ComponentType<Wind
 // A line of a menu, whether it opens from the menu bar or with the right mouse button; '-' parts groups.
 export interface MenuEntry {
   label: string;
+  icon?: RemoteIcon; // only where the right mouse button opens the menu
   checked?: boolean; // present: the line is a switch
   keys?: string; // in the menu bar: the keys that do the same, as a binding
   disabled?: boolean;

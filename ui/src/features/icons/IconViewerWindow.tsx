@@ -12,7 +12,7 @@ import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { bytes } from '../info/words';
 import type { ListedIcon } from './channels';
-import { picturesIn, pictureFilter } from './pictureFiles';
+import { pickPicture, picturesIn } from './pictureFiles';
 import { builtInIcons, ServerIcon } from './ServerIcon';
 
 interface Listing {
@@ -45,11 +45,8 @@ export default function IconViewerWindow({ params }: WindowProps) {
   const upload = (source: { path: string } | { data: Uint8Array }) =>
     work(async () => setChosen((await request('icons:upload', source)).iconId));
   async function pickFile(): Promise<void> {
-    const path = await request('app:show-open-dialog', {
-      title: t('icons.upload'),
-      filters: [pictureFilter()],
-    });
-    if (typeof path === 'string') await upload({ path });
+    const path = await pickPicture(t('icons.upload'));
+    if (path) await upload({ path });
   }
   async function take(data: DataTransfer): Promise<void> {
     const [file] = picturesIn(data);

@@ -1,10 +1,11 @@
+import { request } from '../../backend/backend';
 import { t } from '../../texts';
 
-// For the dialog in which a picture is chosen.
-export const pictureFilter = () => ({
-  name: t('pictures.kind'),
-  extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp'],
-});
+// The path of a picture that the user chooses; null when he does not.
+export async function pickPicture(title: string): Promise<string | null> {
+  const filters = [{ name: t('pictures.kind'), extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp'] }];
+  return (await request('app:show-open-dialog', { title, filters })) as string | null;
+}
 
 // The pictures that somebody has pasted or dropped.
 export const picturesIn = ({ files }: DataTransfer): File[] =>

@@ -14,6 +14,9 @@ import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
 import { formatDate, t } from '../../texts';
+import { Avatar } from '../icons/Avatar';
+import { OwnAvatar } from '../icons/OwnAvatar';
+import { ServerIcon } from '../icons/ServerIcon';
 import { askPoke } from '../pokes/askPoke';
 import type { ChannelInfo, UserInfo } from './channels';
 import { type Details, follow, type Quality, qualityOf, wantsVoice } from './details';
@@ -39,8 +42,8 @@ export function InfoPanel({ server }: { server: Server }) {
           node.meta.isSelf ? (
             // Nobody needs to be told much about himself.
             <>
-              <Person client={node} place={t('info.you')} />
-              <Groups info={user} />
+              <Person server={server} client={node} place={t('info.you')} />
+              <Groups server={server} client={node} info={user} />
               <hr />
               <ServerDetails server={server} />
             </>
@@ -91,7 +94,14 @@ function ServerDetails({ server }: { server: Server }) {
   );
   return (
     <>
-      <h2 dir="auto">{info.name}</h2>
+      <h2 dir="auto">
+        <ServerIcon
+          connectionId={server.id}
+          iconId={info.iconId}
+          serverUniqueId={info.uniqueId ?? undefined}
+        />
+        {info.name}
+      </h2>
       <Facts
         facts={[
           [t('info.people'), t('info.peopleOf', { count: people, max: info.maxClients })],
@@ -135,7 +145,12 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
   if (channel.flags.includes('spacer')) return <h2 dir="auto">{channel.name}</h2>;
   return (
     <>
-      <h2 dir="auto">{channel.name}</h2>
+      <h2 dir="auto">
+        {channel.meta.trailingIcons.map((icon) => (
+          <ServerIcon key={icon.iconId} connectionId={server.id} {...icon} />
+        ))}
+        {channel.name}
+      </h2>
       <p className="hint">{hint}</p>
       {info?.topic && (
         <p dir="auto">
@@ -183,7 +198,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
   const channel = useNode(server.tree, client.parentId)?.name;
   return (
     <>
-      <Person client={client} place={channel} />
+      <Person server={server} client={client} place={channel} />
       {wantsVoice(client) && (
         <button className="kq-btn" onClick={() => letTalk(server, [client], true)}>
           {t('talkPower.grant')}
@@ -204,7 +219,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
         </button>
       </div>
       {uid && <LocalVolume uid={uid} />}
-      <Groups info={info} />
+      <Groups server={server} client={client} info={info} />
       <Description text={info?.description} />
       <Facts
         facts={[
@@ -240,14 +255,29 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
   );
 }
 
-function Person({ client, place }: { client: ClientNode; place: string | undefined }) {
-  const { nickname, awayMessage, talkRequestMessage } = client.meta;
+interface PersonProps {
+  server: Server;
+  client: ClientNode;
+  place: string | undefined;
+}
+
+function Person({ server, client, place }: PersonProps) {
+  const { nickname, uid, avatarHash, isSelf, awayMessage, talkRequestMessage } = client.meta;
   const isMutedForMe = useMutedForMe(client);
   const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
   return (
     <>
-      <h2 dir="auto">{nickname}</h2>
-      <p className="hint">{place}</p>
+      <div className="person">
+        {isSelf ? (
+          <OwnAvatar server={server} self={client} size={48} />
+        ) : (
+          <Avatar connectionId={server.id} name={nickname} uniqueId={uid} avatarHash={avatarHash} size={48} />
+        )}
+        <div>
+          <h2 dir="auto">{nickname}</h2>
+          <p className="hint">{place}</p>
+        </div>
+      </div>
       <ul className="states">
         {clientStates(client, isMutedForMe).map((state) => (
           <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
@@ -257,13 +287,23 @@ function Person({ client, place }: { client: ClientNode; place: string | undefin
   );
 }
 
-function Groups({ info }: { info: UserInfo | null | undefined }) {
+interface GroupsProps {
+  server: Server;
+  client: ClientNode;
+  info: UserInfo | null | undefined;
+}
+
+function Groups({ server, client, info }: GroupsProps) {
   // Often the same name stands for the server and for the channel.
   const names = new Set(info ? [...info.serverGroups, info.channelGroup].map(known).filter(Boolean) : []);
   return (
     <ul className="chips" aria-label={t('info.groups')}>
       {[...names].map((name) => (
         <li key={name} dir="auto">
+          {client.meta.trailingIcons.map(
+            ({ title, ...icon }) =>
+              title === name && <ServerIcon key={icon.iconId} connectionId={server.id} {...icon} size={14} />,
+          )}
           {name}
         </li>
       ))}
