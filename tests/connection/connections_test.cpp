@@ -93,7 +93,7 @@ TEST_F(ConnectionsTest, ALoginShowsTheServerAndTellsItAboutUs) {
     EXPECT_EQ(session.server_name, "Talvori test server");
     EXPECT_EQ(session.channels.size(), 4u);
     EXPECT_EQ(session.clients.size(), 2u);
-    EXPECT_EQ(session.server_groups.size(), 2u);
+    EXPECT_EQ(session.server_groups.size(), server->world.server_groups.size());
     EXPECT_EQ(channel_of(*tab), "Chess");
     EXPECT_EQ(tab->of<Logins>().count, 1);
     EXPECT_TRUE(session.uptime);
@@ -457,6 +457,7 @@ TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
                                   {"getconnectioninfo", "clid", {"1", "2"}},
                                   {"clientgetnamefromuid", "cluid", uids},
                                   {"servergrouplist", "", {""}}};
+    const auto groups = server->world.server_groups.size();
     int right = 0;
     for (std::size_t i = 0; i < 50; ++i)
         runtime.spawn([&, i]() -> Task<> {
@@ -464,7 +465,7 @@ TEST_F(ConnectionsTest, FiftyQuestionsAtOnceEachGetTheirOwnRows) {
             auto value = values[i / std::size(questions) % values.size()];
             auto rows = CO_TRY(
                 co_await send_request(tab, command, *about ? Parameters{{about, value}} : Parameters()));
-            right += *about ? rows.size() == 1 && rows[0][about] == value : rows.size() == 2;
+            right += *about ? rows.size() == 1 && rows[0][about] == value : rows.size() == groups;
             co_return Result<>();
         });
     server->weather.delay = 1s;

@@ -94,91 +94,9 @@ Refusal server_variables(CommandCall& call) {
     return ok;
 }
 
-Refusal server_group_list(CommandCall& call) {
-    call.server.answer(call.client, "notifyservergrouplist", call.server.world.server_groups);
-    return ok;
-}
-
-Refusal channel_group_list(CommandCall& call) {
-    call.server.answer(call.client, "notifychannelgrouplist", call.server.world.channel_groups);
-    return ok;
-}
-
-PropertyMap database_row(const ServerClient& client) {
-    auto& properties = client.properties;
-    auto uid = text_of(properties, "client_unique_identifier"),
-         id = text_of(properties, "client_database_id");
-    return {{"cldbid", id},
-            {"cluid", uid},
-            {"name", text_of(properties, "client_nickname")},
-            {"client_database_id", id},
-            {"client_unique_identifier", uid},
-            {"client_nickname", text_of(properties, "client_nickname")},
-            {"client_description", text_of(properties, "client_description")},
-            {"client_created", text_of(properties, "client_created")},
-            {"client_lastconnected", text_of(properties, "client_lastconnected")},
-            {"client_totalconnections", "1"},
-            {"client_lastip", "127.0.0.1"}};
-}
-
-// The clients whose row passes the test, as rows of an answer.
-template <class Test>
-Refusal find_in_database(CommandCall& call, std::string_view answer, Test test) {
-    std::vector<PropertyMap> rows;
-    for (auto& [id, client] : call.server.world.clients)
-        if (auto row = database_row(client); test(row)) rows.push_back(std::move(row));
-    if (rows.empty()) return no_result;
-    call.server.answer(call.client, answer, rows);
-    return ok;
-}
-
-Refusal client_database(CommandCall& call) {
-    auto start = number_of(call.params, "start"), count = number_of(call.params, "duration");
-    std::uint64_t place = 0;
-    return find_in_database(call, "notifyclientdblist", [&](auto&) {
-        auto at = place++;
-        return at >= start && (!count || at - start < count);
-    });
-}
-
-Refusal client_database_find(CommandCall& call) {
-    bool by_uid = call.params.contains("-uid");
-    auto pattern = lower(text_of(call.params, "pattern"));
-    std::erase(pattern, '%');
-    return find_in_database(call, "notifyclientdbfind", [&](auto& row) {
-        return by_uid ? lower(row["cluid"]) == pattern : lower(row["name"]).contains(pattern);
-    });
-}
-
-Refusal client_database_info(CommandCall& call) {
-    return find_in_database(call, "notifyclientdbinfo",
-                            [&](auto& row) { return row["cldbid"] == text_of(call.params, "cldbid"); });
-}
-
-Refusal database_id_from_uid(CommandCall& call) {
-    return find_in_database(call, "notifyclientdbidfromuid",
-                            [&](auto& row) { return row["cluid"] == text_of(call.params, "cluid"); });
-}
-
-Refusal name_from_uid(CommandCall& call) {
-    return find_in_database(call, "notifyclientnamefromuid",
-                            [&](auto& row) { return row["cluid"] == text_of(call.params, "cluid"); });
-}
-
-Refusal server_group_clients(CommandCall& call) {
-    auto group = text_of(call.params, "sgid");
-    std::vector<PropertyMap> rows;
-    for (auto& [id, client] : call.server.world.clients)
-        for (auto other : split(text_of(client.properties, "client_servergroups"), ','))
-            if (other == group) rows.push_back(database_row(client));
-    if (rows.empty()) return no_result;
-    call.server.answer(call.client, "notifyservergroupclientlist", rows);
-    return ok;
-}
-
 Refusal who_am_i(CommandCall& call) {
     auto& client = call.server.world.clients[call.client];
-    auto row = database_row(client);
+    auto row = client.properties;
     row["client_id"] = std::to_string(call.client);
     row["client_channel_id"] = std::to_string(client.channel);
     call.server.answer(call.client, "whoami", {row});
@@ -216,21 +134,13 @@ Refusal may_read_conversation(const CommandCall& call) {
 
 const Actions answers = {
     {"channelgetdescription", channel_description},
-    {"channelgrouplist", channel_group_list},
     {"channelinfo", channel_info},
     {"channellist", channel_list},
-    {"clientdbfind", client_database_find},
-    {"clientdbinfo", client_database_info},
-    {"clientdblist", client_database},
-    {"clientgetdbidfromuid", database_id_from_uid},
-    {"clientgetnamefromuid", name_from_uid},
     {"clientinfo", client_info},
     {"clientlist", client_list},
     {"conversationhistory", conversation_history},
     {"getconnectioninfo", connection_info},
     {"servergetvariables", server_variables},
-    {"servergroupclientlist", server_group_clients},
-    {"servergrouplist", server_group_list},
     {"serverrequestconnectioninfo", server_connection_info},
     {"whoami", who_am_i},
 };

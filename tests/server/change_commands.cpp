@@ -2,7 +2,8 @@
 
 #include "base/text.h"
 #include "protocol/identity.h"
-#include "server/commands.h"
+#include "server/people.h"
+#include "server/rights.h"
 
 namespace kq {
 namespace {
@@ -31,6 +32,9 @@ Refusal client_move(CommandCall& call) {
         auto id = client_in(entry.params);
         if (!call.server.world.clients.contains(id)) return no_client;
         auto refusal = call.server.admit(channel, text_of(call.params, "cpw"));
+        if (!refusal.id)
+            refusal = id == call.client ? may_in(call, "i_channel_join_power", channel)
+                                        : may_against(call, "i_client_move_power", id);
         if (refusal.id) return refusal;
         call.server.move(id, channel, id == call.client ? 0 : 1, "", call.client);
     }
@@ -43,6 +47,8 @@ Refusal client_kick(CommandCall& call) {
     for (auto& entry : call.entries) {
         auto id = client_in(entry.params);
         if (!call.server.world.clients.contains(id)) return no_client;
+        auto power = from_server ? "i_client_kick_from_server_power" : "i_client_kick_from_channel_power";
+        if (auto refusal = may_against(call, power, id); refusal.id) return refusal;
         if (from_server)
             call.server.leave(id, 5, message, call.client);
         else
@@ -55,6 +61,7 @@ Refusal ban_client(CommandCall& call) {
     auto id = client_in(call.params);
     auto banned = call.server.world.clients.find(id);
     if (banned == call.server.world.clients.end()) return no_client;
+    if (auto refusal = may_against(call, "i_client_ban_power", id); refusal.id) return refusal;
     auto reason = text_of(call.params, "banreason"), time = text_of(call.params, "time");
     auto uid = text_of(banned->second.properties, "client_unique_identifier");
     call.server.command(call.client,
@@ -71,6 +78,7 @@ Refusal client_disconnect(CommandCall& call) {
 Refusal client_poke(CommandCall& call) {
     auto id = client_in(call.params);
     if (!call.server.world.clients.contains(id)) return no_client;
+    if (auto refusal = may_against(call, "i_client_poke_power", id); refusal.id) return refusal;
     call.server.tell(id, build_command_text("notifyclientpoke", {{"msg", text_of(call.params, "msg")}}) +
                              call.server.signature(call.client));
     return ok;
@@ -91,6 +99,12 @@ Refusal client_edit(CommandCall& call) {
     auto id = client_in(call.params);
     if (!call.server.world.clients.contains(id)) return no_client;
     auto changes = changes_in(call.params, "client_");
+    for (auto& [key, value] : changes) {
+        auto right = key == "client_is_talker" ? "b_client_set_talker"
+                     : id == call.client       ? "b_client_modify_own_description"
+                                               : "b_client_modify_description";
+        if (auto refusal = may(call, right); refusal.id) return refusal;
+    }
     if (text_of(call.params, "client_is_talker") == "1") changes.emplace_back("client_talk_request", "0");
     call.server.update(id, std::move(changes));
     return ok;
@@ -103,7 +117,10 @@ Refusal send_text_message(CommandCall& call) {
     auto time = std::to_string(server.message_time());
     Parameters message{{"targetmode", std::to_string(mode)}, {"msg", text}, {"timestamp", time}};
     if (mode == 1) {
-        if (!server.world.clients.contains(client_in(params, "target"))) return no_client;
+        auto whom = client_in(params, "target");
+        if (!server.world.clients.contains(whom)) return no_client;
+        if (auto refusal = may_against(call, "i_client_private_textmessage_power", whom); refusal.id)
+            return refusal;
         message.emplace_back("target", std::to_string(target));
     } else if (mode == 2) {
         if (!target) target = server.world.clients[client].channel;
@@ -113,6 +130,8 @@ Refusal send_text_message(CommandCall& call) {
         return {1538, "invalid parameter"};
     }
     if (mode != 1) {
+        auto right = mode == 2 ? "b_client_channel_textmessage_send" : "b_client_server_textmessage_send";
+        if (auto refusal = may(call, right); refusal.id) return refusal;
         auto author = server.author(client);
         server.records.lists["conversations"].push_back({{"cid", mode == 3 ? "0" : std::to_string(target)},
                                                          {"msg", text},
@@ -183,6 +202,13 @@ Refusal plugin_command(CommandCall& call) {
     return ok;
 }
 
+// As the permissions call it.
+const char* kind_of(const PropertyMap& channel) {
+    return number_of(channel, "channel_flag_permanent")        ? "permanent"
+           : number_of(channel, "channel_flag_semi_permanent") ? "semi_permanent"
+                                                               : "temporary";
+}
+
 Refusal channel_create(CommandCall& call) {
     auto& [server, client, entries, params] = call;
     auto name = text_of(params, "channel_name");
@@ -193,6 +219,8 @@ Refusal channel_create(CommandCall& call) {
         if (number_of(channel.properties, "pid") == parent &&
             text_of(channel.properties, "channel_name") == name)
             return {771, "channel name is already in use"};
+    if (auto refusal = may(call, std::string("b_channel_create_") + kind_of(params)); refusal.id)
+        return refusal;
     auto wanted = changes_in(params, "channel_");
     auto id = server.world.add_channel(parent, {wanted.begin(), wanted.end()});
     auto& channel = server.world.channels[id];
@@ -201,6 +229,8 @@ Refusal channel_create(CommandCall& call) {
     shown["cpid"] = std::to_string(parent);
     server.tell_all(build_command_text("notifychannelcreated", {shown.begin(), shown.end()}) +
                     server.signature(client));
+    set_channel_group(server, database_id(server, client), id,
+                      number_of(server.world.server, "virtualserver_default_channel_admin_group"), 0);
     if (!number_of(shown, "channel_flag_permanent") && !number_of(shown, "channel_flag_semi_permanent")) {
         channel.gone_when_empty = true;
         server.move(client, id, 0, "", client);
@@ -213,6 +243,8 @@ Refusal channel_edit(CommandCall& call) {
     auto id = number_of(params, "cid");
     auto channel = server.world.channels.find(id);
     if (channel == server.world.channels.end()) return no_channel;
+    if (auto refusal = may(call, "b_channel_modify_settings"); refusal.id) return refusal;
+    if (auto refusal = may_in(call, "i_channel_modify_power", id); refusal.id) return refusal;
     auto& properties = channel->second.properties;
     auto changes = changes_in(params, "channel_");
     if (params.contains("channel_name")) {
@@ -254,6 +286,9 @@ Refusal channel_delete(CommandCall& call) {
     auto& world = server.world;
     auto id = number_of(params, "cid");
     if (!world.channels.contains(id)) return no_channel;
+    auto right = std::string("b_channel_delete_") + kind_of(world.channels[id].properties);
+    if (auto refusal = may(call, right); refusal.id) return refusal;
+    if (auto refusal = may_in(call, "i_channel_delete_power", id); refusal.id) return refusal;
     auto doomed = world.subtree(id);
     if (std::ranges::count(doomed, world.default_channel)) return {770, "default channel cannot be deleted"};
     std::vector<ClientId> inside;
@@ -267,12 +302,23 @@ Refusal channel_delete(CommandCall& call) {
     return ok;
 }
 
+std::string_view right_to_set(std::string_view property) {
+    for (std::string_view right : {"b_virtualserver_modify_name", "b_virtualserver_modify_welcomemessage",
+                                   "b_virtualserver_modify_maxclients", "b_virtualserver_modify_password",
+                                   "b_virtualserver_modify_host"})
+        if (property.starts_with("virtualserver_" + std::string(right.substr(right.rfind("modify_") + 7))))
+            return right;
+    return property.starts_with("virtualserver_default") ? "b_virtualserver_modify_default_groups"
+                                                         : "b_virtualserver_modify_other_settings";
+}
+
 Refusal server_edit(CommandCall& call) {
     auto& world = call.server.world;
     constexpr std::array fixed = {"virtualserver_unique_identifier", "virtualserver_version",
                                   "virtualserver_platform", "virtualserver_flag_password"};
     auto changes = changes_in(call.params, "virtualserver_");
     for (auto& [key, value] : changes) {
+        if (auto refusal = may(call, right_to_set(key)); refusal.id) return refusal;
         if (key == "virtualserver_password") continue;  // as the user has typed it
         if (!world.server.contains(key) || std::ranges::count(fixed, key)) return {1538, "invalid parameter"};
         if (server_numbers.contains(key) && !number_text(value)) return {1538, "invalid parameter"};
@@ -293,132 +339,6 @@ Refusal server_edit(CommandCall& call) {
     return ok;
 }
 
-// Server groups and channel groups know the same commands; only the names differ.
-struct GroupKind {
-    std::vector<PropertyMap>& groups;
-    std::string id;      // "sgid" or "cgid"
-    std::string prefix;  // "s" or "c"
-    std::string answer;
-};
-
-GroupKind group_kind(CommandCall& call) {
-    bool of_server = call.entries[0].name.starts_with("server");
-    auto& world = call.server.world;
-    return of_server ? GroupKind{world.server_groups, "sgid", "s", "notifyservergrouplist"}
-                     : GroupKind{world.channel_groups, "cgid", "c", "notifychannelgrouplist"};
-}
-
-PropertyMap* find_group(const GroupKind& kind, const std::string& id) {
-    auto found =
-        std::ranges::find_if(kind.groups, [&](auto& group) { return text_of(group, kind.id) == id; });
-    return found == kind.groups.end() ? nullptr : &*found;
-}
-
-Refusal finish_group_change(CommandCall& call, const GroupKind& kind) {
-    for (auto& [id, client] : call.server.world.clients) call.server.tell_rows(id, kind.answer, kind.groups);
-    return ok;
-}
-
-std::string new_group_id(const GroupKind& kind) {
-    std::uint64_t highest = 0;
-    for (auto& group : kind.groups) highest = std::max(highest, number_of(group, kind.id));
-    return std::to_string(highest + 1);
-}
-
-Refusal group_add(CommandCall& call) {
-    auto kind = group_kind(call);
-    auto id = new_group_id(kind);
-    kind.groups.push_back({{kind.id, id},
-                           {"name", text_of(call.params, "name")},
-                           {"type", text_of(call.params, "type")},
-                           {"iconid", "0"},
-                           {"sortid", "0"},
-                           {"namemode", "0"},
-                           {"savedb", "1"}});
-    call.server.answer(call.client, call.entries[0].name, {{{kind.id, id}}});
-    return finish_group_change(call, kind);
-}
-
-Refusal group_copy(CommandCall& call) {
-    auto kind = group_kind(call);
-    auto* source = find_group(kind, text_of(call.params, "s" + kind.prefix + "gid"));
-    if (!source) return no_group;
-    auto target = text_of(call.params, "t" + kind.prefix + "gid");
-    if (target == "0" || target.empty()) {
-        auto copy = *source;
-        target = copy[kind.id] = new_group_id(kind);
-        copy["name"] = text_of(call.params, "name");
-        copy["type"] = text_of(call.params, "type");
-        kind.groups.push_back(copy);
-        call.server.answer(call.client, call.entries[0].name, {{{kind.id, target}}});
-    }
-    return finish_group_change(call, kind);
-}
-
-Refusal group_rename(CommandCall& call) {
-    auto kind = group_kind(call);
-    auto* group = find_group(kind, text_of(call.params, kind.id));
-    if (!group) return no_group;
-    (*group)["name"] = text_of(call.params, "name");
-    return finish_group_change(call, kind);
-}
-
-Refusal group_delete(CommandCall& call) {
-    auto kind = group_kind(call);
-    auto id = text_of(call.params, kind.id);
-    if (!std::erase_if(kind.groups, [&](auto& group) { return text_of(group, kind.id) == id; }))
-        return no_group;
-    return finish_group_change(call, kind);
-}
-
-// Somebody who is online, by his database id.
-ClientId online(CommandCall& call) {
-    for (auto& [id, client] : call.server.world.clients)
-        if (text_of(client.properties, "client_database_id") == text_of(call.params, "cldbid")) return id;
-    return 0;
-}
-
-Refusal change_membership(CommandCall& call, bool member) {
-    auto group = text_of(call.params, "sgid");
-    if (!find_group(group_kind(call), group)) return no_group;
-    auto id = online(call);
-    if (!id) return no_client;
-    auto& groups = call.server.world.clients[id].properties["client_servergroups"];
-    std::string changed;
-    for (auto other : split(groups, ','))
-        if (!other.empty() && other != group) changed += std::string(other) + ",";
-    if (member) changed += group + ",";
-    if (!changed.empty()) changed.pop_back();
-    groups = changed;
-    call.server.tell_viewers(
-        id, (member ? "notifyservergroupclientadded clid=" : "notifyservergroupclientdeleted clid=") +
-                std::to_string(id) + " sgid=" + group + call.server.signature(call.client));
-    return ok;
-}
-
-Refusal set_client_channel_group(CommandCall& call) {
-    auto group = text_of(call.params, "cgid");
-    auto id = online(call);
-    if (!id) return no_client;
-    call.server.world.clients[id].properties["client_channel_group_id"] = group;
-    call.server.tell_viewers(id, "notifyclientchannelgroupchanged clid=" + std::to_string(id) +
-                                     " cgid=" + group + " cid=" + text_of(call.params, "cid") +
-                                     call.server.signature(call.client));
-    return ok;
-}
-
-// A privilege key puts its user into a group, once.
-Refusal token_use(CommandCall& call) {
-    auto& keys = call.server.records.lists["privilege keys"];
-    auto key = std::ranges::find_if(
-        keys, [&](auto& other) { return text_of(other, "token") == text_of(call.params, "token"); });
-    if (key == keys.end()) return {1540, "token unknown"};
-    auto group = text_of(*key, "tokenid1");
-    keys.erase(key);
-    return call.server.command(call.client, "servergroupaddclient sgid=" + group +
-                                                " cldbid=" + call.server.author(call.client)["cldbid"]);
-}
-
 Refusal nothing(CommandCall&) {
     return ok;
 }
@@ -430,10 +350,6 @@ const Actions change_commands = {
     {"channelcreate", channel_create},
     {"channeldelete", channel_delete},
     {"channeledit", channel_edit},
-    {"channelgroupadd", group_add},
-    {"channelgroupcopy", group_copy},
-    {"channelgroupdel", group_delete},
-    {"channelgrouprename", group_rename},
     {"channelmove", channel_move},
     {"channelsubscribe", [](CommandCall& call) { return change_subscription(call, true); }},
     {"channelsubscribeall", [](CommandCall& call) { return change_all_subscriptions(call, true); }},
@@ -451,15 +367,7 @@ const Actions change_commands = {
     {"plugincmd", plugin_command},
     {"sendtextmessage", send_text_message},
     {"serveredit", server_edit},
-    {"servergroupadd", group_add},
-    {"servergroupaddclient", [](CommandCall& call) { return change_membership(call, true); }},
-    {"servergroupcopy", group_copy},
-    {"servergroupdel", group_delete},
-    {"servergroupdelclient", [](CommandCall& call) { return change_membership(call, false); }},
-    {"servergrouprename", group_rename},
-    {"setclientchannelgroup", set_client_channel_group},
     {"setconnectioninfo", nothing},
-    {"tokenuse", token_use},
 };
 
 }  // namespace kq

@@ -20,12 +20,12 @@ using Actions = std::unordered_map<std::string_view, Action>;
 extern const Actions change_commands;  // commands that change something, see change_commands.cpp
 extern const Actions answers;          // commands that only ask, see answers.cpp
 extern const Actions file_commands;
+extern const Actions group_commands;
 extern const Actions music_commands;
+extern const Actions people_commands;
 extern const Actions permission_commands;
 
 Refusal may_read_conversation(const CommandCall& call);  // of the channel "cid", 0 = the server
-
-std::vector<PropertyMap> own_permissions();  // those that everybody has, as the login tells them
 
 inline const Refusal ok;
 inline const Refusal no_client{512, "invalid clientID"};

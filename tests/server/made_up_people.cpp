@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "server/people.h"
 #include "server/speech.h"
 
 namespace kq {
@@ -88,8 +89,10 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
         std::vector<std::string> frames;
         bool repeating = false;
     };
+    auto identity = make_identity();
+    meet(server, *unique_id(identity), "Echo");  // no stranger, so that the first one who comes administers
     auto echo = HeadlessClient::join(
-        runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, "Echo");
+        runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, "Echo", {}, identity);
     auto* self = echo.get();
     auto memory = std::make_shared<Memory>();
     echo->on_voice = [&runtime, self, memory](const VoicePacket& voice) {

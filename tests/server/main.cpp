@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "server/made_up_people.h"
+#include "server/permission_values.h"
 
 namespace {
 
@@ -14,24 +15,23 @@ using namespace kq;
 
 constexpr const char* usage =
     "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--loss PERCENT] [--jitter MS] "
+    "[--permissions N]
     "[--key FILE] [FILE]\n";
 
 // By default beside the program, so that clients know the server again when it is started anew.
 constexpr const char* key_file = "test-server.key";
 
 struct Options {
-    int port = 9987, people = 0, talkers = 0, loss = 0, jitter = 0;
+    int port = 9987, people = 0, talkers = 0, loss = 0, jitter = 0, permissions = 0;
     bool echo = false;
     std::string key, file;
 };
 
 Result<Options> read_options(std::vector<std::string_view> arguments) {
     Options options;
-    const std::pair<std::string_view, int*> numbers[] = {{"--port", &options.port},
-                                                         {"--people", &options.people},
-                                                         {"--talkers", &options.talkers},
-                                                         {"--loss", &options.loss},
-                                                         {"--jitter", &options.jitter}};
+    const std::pair<std::string_view, int*> numbers[] = {
+        {"--port", &options.port}, {"--people", &options.people}, {"--talkers", &options.talkers},
+        {"--loss", &options.loss}, {"--jitter", &options.jitter}, {"--permissions", &options.permissions}};
     for (std::size_t i = 0; i < arguments.size(); ++i) {
         auto number = std::ranges::find(numbers, arguments[i], &std::pair<std::string_view, int*>::first);
         if (number != std::end(numbers)) {
@@ -86,6 +86,7 @@ Result<> serve(const Options& options) {
     server->restart();
     server->weather = {options.loss / 100.0, milliseconds(0), milliseconds(options.jitter)};
     auto port = TRY(server->listen(std::uint16_t(options.port)));
+    make_up_permissions(*server, options.permissions);
     add_people(runtime, server, options.people);
     add_talkers(runtime, server, options.talkers);
     take_orders(runtime, server);

@@ -1,91 +1,316 @@
-#include "server/commands.h"
+#include "base/numbers.h"
+#include "server/permission_values.h"
+#include "server/rights.h"
+
+// Who has which values of permissions, and what follows from them.
 
 namespace kq {
 namespace {
 
-struct Permission {
-    std::string_view name;
-    int value;  // that everybody has; 0 = not set
-};
+const Refusal no_permission{2561, "invalid permission ID"};
 
-// Some of those that a server knows, in its ranges.
-const std::vector<std::vector<Permission>> ranges = {
-    {{"b_serverinstance_help_view", 1}, {"b_serverinstance_info_view", 1}},
-    {{"b_serverinstance_modify_querygroup", 0}, {"b_serverinstance_modify_templates", 0}},
-    {{"i_channel_max_depth", 10},
-     {"b_channel_create_child", 1},
-     {"b_channel_create_permanent", 1},
-     {"i_channel_modify_power", 75},
-     {"i_channel_needed_modify_power", 0},
-     {"i_channel_needed_join_power", 0},
-     {"i_channel_needed_subscribe_power", 0},
-     {"i_channel_needed_delete_power", 0},
-     {"i_channel_needed_description_view_power", 0}},
-    {{"i_icon_id", 0},
-     {"i_group_sort_id", 0},
-     {"i_group_show_name_in_tree", 0},
-     {"i_client_kick_from_server_power", 75},
-     {"i_client_ban_power", 75},
-     {"i_client_talk_power", 0},
-     {"i_client_max_avatar_filesize", 1'000'000},
-     {"b_client_ignore_antiflood", 0}},
-    {{"b_video_camera", 1}, {"b_video_screen", 1}, {"i_video_max_kbps", 8000}},
-    {{"i_ft_needed_file_upload_power", 0},
-     {"i_ft_needed_file_download_power", 0},
-     {"i_ft_needed_file_browse_power", 0},
-     {"i_ft_needed_file_rename_power", 0},
-     {"i_ft_needed_directory_create_power", 0}},
-};
-
-// All permissions in order, with a row at the end of each range when asked for.
-std::vector<PropertyMap> permission_rows(bool with_ends = false) {
-    std::vector<PropertyMap> rows;
-    int id = 0;
-    for (auto& range : ranges) {
-        for (auto& [name, value] : range) {
-            std::string text(name);
-            rows.push_back({{"permid", std::to_string(++id)},
-                            {"permname", text},
-                            {"permsid", text},
-                            {"permdesc", "Made up: " + text},
-                            {"permvalue", std::to_string(value)}});
-        }
-        if (with_ends) rows.push_back({{"group_id_end", std::to_string(id)}});
-    }
-    return rows;
+std::string description_of(const std::string& name) {
+    return "Made up: " + name;
 }
 
 Refusal permission_list(CommandCall& call) {
-    call.server.answer(call.client, "notifypermissionlist", permission_rows(true));
+    std::vector<PropertyMap> rows;
+    std::uint64_t id = 0;
+    for (auto& range : permissions(call.server).ranges) {
+        for (auto& name : range)
+            rows.push_back(
+                {{"permid", std::to_string(++id)}, {"permname", name}, {"permdesc", description_of(name)}});
+        rows.push_back({{"group_id_end", std::to_string(id)}});
+    }
+    call.server.answer(call.client, "notifypermissionlist", rows);
     return ok;
 }
 
-// The permissions that the entries name, with their ids and values.
+// A permission as commands name it, by name or by id; "" when there is none like it.
+std::string permission_name(TestServer& server, const PropertyMap& params) {
+    auto& known = permissions(server);
+    if (auto name = text_of(params, "permsid"); !name.empty())
+        return permission_id(server, name) ? name : std::string();
+    auto id = number_of(params, "permid");
+    for (auto& [name, other] : known.ids)
+        if (other == (id & ~grant_bit)) return (id & grant_bit ? std::string(grant_prefix) : "") + name;
+    return {};
+}
+
+// The permissions that the entries name, with their ids and what the asker has of them.
 Refusal find_permissions(CommandCall& call) {
-    std::vector<PropertyMap> found;
-    for (auto& row : permission_rows())
-        for (auto& entry : call.entries)
-            if (text_of(row, "permsid") == text_of(entry.params, "permsid") ||
-                text_of(row, "permid") == text_of(entry.params, "permid"))
-                found.push_back(row);
-    if (found.empty()) return {2561, "invalid permission ID"};
-    call.server.answer(call.client, call.entries[0].name, found);
+    std::vector<PropertyMap> rows;
+    for (auto& entry : call.entries) {
+        auto name = permission_name(call.server, entry.params);
+        if (name.empty()) return no_permission;
+        rows.push_back({{"permsid", name},
+                        {"permid", std::to_string(permission_id(call.server, name))},
+                        {"permvalue", std::to_string(permission_of(call.server, call.client, name))}});
+    }
+    call.server.answer(call.client, call.entries[0].name, rows);
     return ok;
+}
+
+struct HolderKind {
+    Holder::Kind kind;
+    const char *id, *person;
+};
+
+// The words before "addperm", "delperm" and "permlist".
+const std::unordered_map<std::string_view, HolderKind> holder_kinds = {
+    {"servergroup", {Holder::server_group, "sgid", nullptr}},
+    {"channelgroup", {Holder::channel_group, "cgid", nullptr}},
+    {"channel", {Holder::channel, "cid", nullptr}},
+    {"client", {Holder::client, "cldbid", nullptr}},
+    {"channelclient", {Holder::channel_client, "cid", "cldbid"}},
+};
+
+Holder holder_in(const CommandCall& call) {
+    std::string_view command = call.entries[0].name;
+    auto& kind = holder_kinds.at(command.substr(
+        0, command.size() - std::string_view("addperm").size() - (command.ends_with("permlist") ? 1 : 0)));
+    return {kind.kind, number_of(call.params, kind.id),
+            kind.person ? number_of(call.params, kind.person) : 0};
+}
+
+Refusal check(CommandCall& call, const Holder& holder) {
+    auto& world = call.server.world;
+    auto knows = [&](auto& groups, const char* key) {
+        return std::ranges::any_of(groups, [&](auto& group) { return number_of(group, key) == holder.id; });
+    };
+    switch (holder.kind) {
+        case Holder::server_group:
+            return knows(world.server_groups, "sgid") ? ok : no_group;
+        case Holder::channel_group:
+            return knows(world.channel_groups, "cgid") ? ok : no_group;
+        case Holder::client:
+            return find_person(call.server, holder.id) ? ok : no_client;
+        case Holder::channel:
+            return world.channels.contains(holder.id) ? ok : no_channel;
+        case Holder::channel_client:
+            return !world.channels.contains(holder.id)        ? no_channel
+                   : !find_person(call.server, holder.person) ? no_client
+                                                              : ok;
+    }
+    std::unreachable();
+}
+
+Refusal list_values(CommandCall& call) {
+    auto holder = holder_in(call);
+    if (auto refusal = check(call, holder); refusal.id) return refusal;
+    std::vector<PropertyMap> rows;
+    for (auto& [name, own] : permissions(call.server).values[holder]) {
+        PropertyMap row{{"permvalue", std::to_string(own.value)},
+                        {"permnegated", own.negated ? "1" : "0"},
+                        {"permskip", own.skip ? "1" : "0"}};
+        if (call.params.contains("-permsid"))
+            row["permsid"] = name;
+        else
+            row["permid"] = std::to_string(permission_id(call.server, name));
+        rows.push_back(std::move(row));
+    }
+    if (rows.empty()) return no_result;
+    call.server.answer(call.client, "notify" + call.entries[0].name, rows);
+    return ok;
+}
+
+// What it takes to change this value: power over its holder, and over the permission itself.
+Refusal may_modify(CommandCall& call, const Holder& holder, std::string_view name) {
+    if (!call.server.is_real(call.client)) return ok;
+    auto has = [&](std::string_view which) { return permission_of(call.server, call.client, which); };
+    if (holder.kind == Holder::server_group || holder.kind == Holder::channel_group) {
+        auto& values = permissions(call.server).values[holder];
+        auto demanded = values.find("i_group_needed_modify_power");
+        if (demanded != values.end() && has("i_group_modify_power") < demanded->second.value)
+            return missing(call.server, "i_group_modify_power");
+    }
+    if (has("b_permission_modify_power_ignore")) return ok;
+    if (name.starts_with(grant_prefix)) name.remove_prefix(grant_prefix.size());
+    auto grant = has(std::string(grant_prefix) + std::string(name));
+    return grant && has("i_permission_modify_power") >= grant
+               ? ok
+               : missing(call.server, "i_permission_modify_power");
+}
+
+// Icons stand in what everybody sees of a channel or a person.
+void show_icon(TestServer& server, const Holder& holder, std::int64_t icon) {
+    auto text = std::to_string(icon);
+    if (holder.kind == Holder::client)
+        for (auto client : visits(server, holder.id)) server.update(client, {{"client_icon_id", text}});
+    if (holder.kind != Holder::channel) return;
+    server.world.channels[holder.id].properties["channel_icon_id"] = text;
+    server.tell_all("notifychanneledited cid=" + std::to_string(holder.id) +
+                    " reasonid=10 channel_icon_id=" + text + server.signature(0));
+}
+
+Refusal change_values(CommandCall& call, bool set) {
+    auto holder = holder_in(call);
+    if (auto refusal = check(call, holder); refusal.id) return refusal;
+    std::vector<std::string> names;
+    for (auto& entry : call.entries) {
+        names.push_back(permission_name(call.server, entry.params));
+        if (names.back().empty()) return no_permission;
+        if (auto refusal = may_modify(call, holder, names.back()); refusal.id) return refusal;
+    }
+    auto& values = permissions(call.server).values[holder];
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        auto& params = call.entries[i].params;
+        auto value = parse_integer<std::int64_t>(text_of(params, "permvalue")).value_or(0);
+        if (set)
+            values[names[i]] = {value, text_of(params, "permnegated") == "1",
+                                text_of(params, "permskip") == "1"};
+        else
+            values.erase(names[i]);
+        if (names[i] == "i_icon_id") show_icon(call.server, holder, set ? value : 0);
+    }
+    show_listed_values(call.server, holder);
+    tell_permissions(call.server);
+    return ok;
+}
+
+// Where somebody's values come from.
+Refusal overview(CommandCall& call) {
+    auto id = number_of(call.params, "cldbid"), channel = number_of(call.params, "cid");
+    if (!find_person(call.server, id)) return no_client;
+    if (id != database_id(call.server, call.client))
+        if (auto refusal = may(call, "b_client_permissionoverview_view"); refusal.id) return refusal;
+    std::vector<PropertyMap> rows;
+    auto add = [&](const Holder& holder, std::uint64_t first, std::uint64_t second) {
+        auto& all = permissions(call.server).values;
+        auto values = all.find(holder);
+        if (values == all.end()) return;
+        for (auto& [name, own] : values->second)
+            rows.push_back({{"t", std::to_string(holder.kind)},
+                            {"id1", std::to_string(first)},
+                            {"id2", std::to_string(second)},
+                            {"p", std::to_string(permission_id(call.server, name))},
+                            {"v", std::to_string(own.value)},
+                            {"n", own.negated ? "1" : "0"},
+                            {"s", own.skip ? "1" : "0"}});
+    };
+    for (auto group : server_groups_of(call.server, id)) add({Holder::server_group, group}, group, 0);
+    add({Holder::client, id}, id, 0);
+    add({Holder::channel, channel}, channel, 0);
+    auto group = channel_group_of(call.server, id, channel);
+    add({Holder::channel_group, group}, channel, group);
+    add({Holder::channel_client, channel, id}, channel, id);
+    if (rows.empty()) return no_result;
+    call.server.answer(call.client, "notifypermoverview", rows);
+    return ok;
+}
+
+Refusal set_values(CommandCall& call) {
+    return change_values(call, true);
+}
+
+Refusal remove_values(CommandCall& call) {
+    return change_values(call, false);
 }
 
 }  // namespace
 
-const Actions permission_commands = {
-    {"permget", find_permissions},
-    {"permidgetbyname", find_permissions},
-    {"permissionlist", permission_list},
-};
-
-std::vector<PropertyMap> own_permissions() {
-    auto rows = permission_rows();
-    std::erase_if(rows, [](auto& row) { return row["permvalue"] == "0"; });
-    for (auto& row : rows) row = {{"permid", row["permid"]}, {"permvalue", row["permvalue"]}};
-    return rows;
+Permissions& permissions(TestServer& server) {
+    auto& state = server.of<Permissions>();
+    if (!state.ids.empty()) return state;
+    auto usual = usual_permissions();
+    state.ranges = std::move(usual.ranges);
+    state.values = std::move(usual.values);
+    std::uint64_t id = 0;
+    for (auto& range : state.ranges)
+        for (auto& name : range) state.ids[name] = ++id;
+    auto take_over = [&](Holder::Kind kind, auto& groups, const char* key) {
+        for (auto& group : groups)
+            for (auto [name, property] : listed_values)
+                if (auto value = number_of(group, property))
+                    state.values[{kind, number_of(group, key)}][name] = {std::int64_t(value)};
+    };
+    take_over(Holder::server_group, server.world.server_groups, "sgid");
+    take_over(Holder::channel_group, server.world.channel_groups, "cgid");
+    return state;
 }
+
+void make_up_permissions(TestServer& server, int count) {
+    auto& known = permissions(server);
+    auto& last = known.ranges.back();
+    for (auto id = known.ids.size() + 1; id <= std::size_t(count); ++id)
+        known.ids[last.emplace_back("i_made_up_" + std::to_string(id) + "_power")] = id;
+}
+
+std::uint64_t permission_id(TestServer& server, std::string_view name) {
+    bool grant = name.starts_with(grant_prefix);
+    if (grant) name.remove_prefix(grant_prefix.size());
+    auto& ids = permissions(server).ids;
+    auto found = ids.find(std::string(name));
+    return found == ids.end() ? 0 : found->second | (grant ? grant_bit : 0);
+}
+
+std::optional<PermissionValue> effective_permission(TestServer& server, DatabaseId person, ChannelId channel,
+                                                    std::string_view name) {
+    auto& all = permissions(server).values;
+    auto value_of = [&](const Holder& holder) -> const PermissionValue* {
+        auto values = all.find(holder);
+        if (values == all.end()) return nullptr;
+        auto value = values->second.find(name);
+        return value == values->second.end() ? nullptr : &value->second;
+    };
+    std::optional<PermissionValue> found;
+    for (auto group : server_groups_of(server, person)) {
+        auto* own = value_of({Holder::server_group, group});
+        if (!own) continue;
+        bool skip = own->skip || (found && found->skip);
+        bool wins = !found || (own->negated != found->negated ? own->negated
+                               : own->negated                 ? own->value < found->value
+                                                              : own->value > found->value);
+        if (wins) found = *own;
+        found->skip = skip;
+    }
+    if (auto* own = value_of({Holder::client, person})) found = *own;
+    if (!found || !found->skip) {
+        if (auto* own = value_of({Holder::channel, channel})) found = *own;
+        if (auto* own = value_of({Holder::channel_group, channel_group_of(server, person, channel)}))
+            found = *own;
+    }
+    if (auto* own = value_of({Holder::channel_client, channel, person})) found = *own;
+    return found;
+}
+
+void tell_permissions(TestServer& server) {
+    for (auto& [client, someone] : server.world.clients) tell_permissions(server, client);
+}
+
+void tell_permissions(TestServer& server, ClientId client) {
+    if (!server.is_real(client)) return;
+    auto& known = permissions(server);
+    auto& someone = server.world.clients[client];
+    auto person = database_id(server, client);
+    auto& told = known.told[client];
+    std::vector<PropertyMap> rows;
+    for (auto& [name, id] : known.ids) {
+        auto own = effective_permission(server, person, someone.channel, name);
+        auto value = own ? own->value : 0;
+        auto before = told.find(id);
+        if (value == (before == told.end() ? 0 : before->second)) continue;
+        told[id] = value;
+        rows.push_back({{"permid", std::to_string(id)}, {"permvalue", std::to_string(value)}});
+    }
+    if (rows.empty()) return;
+    server.tell_rows(client, "notifyclientneededpermissions", rows);
+    auto talk_power = std::to_string(permission_of(server, client, "i_client_talk_power"));
+    if (talk_power != text_of(someone.properties, "client_talk_power"))
+        server.update(client, {{"client_talk_power", talk_power}});
+}
+
+const Actions permission_commands = {
+    {"channeladdperm", set_values},          {"channelclientaddperm", set_values},
+    {"channelclientdelperm", remove_values}, {"channelclientpermlist", list_values},
+    {"channeldelperm", remove_values},       {"channelgroupaddperm", set_values},
+    {"channelgroupdelperm", remove_values},  {"channelgrouppermlist", list_values},
+    {"channelpermlist", list_values},        {"clientaddperm", set_values},
+    {"clientdelperm", remove_values},        {"clientpermlist", list_values},
+    {"permget", find_permissions},           {"permidgetbyname", find_permissions},
+    {"permissionlist", permission_list},     {"permoverview", overview},
+    {"servergroupaddperm", set_values},      {"servergroupdelperm", remove_values},
+    {"servergrouppermlist", list_values},
+};
 
 }  // namespace kq

@@ -1,7 +1,8 @@
 #include "base/text.h"
 #include "protocol/identity.h"
 #include "protocol/password.h"
-#include "server/commands.h"
+#include "server/permission_values.h"
+#include "server/rights.h"
 
 // Who comes, goes and moves, and what everybody is told about it.
 
@@ -27,7 +28,9 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     if (auto refusal = refusals.find(name); refusal != refusals.end()) return refusal->second;
     return_code = text_of(entries[0].params, "return_code");
     CommandCall call{*this, client, entries, entries[0].params};
-    for (auto* actions : {&change_commands, &answers, &file_commands, &music_commands, &permission_commands})
+    if (auto refusal = may_ask(call); refusal.id) return refusal;
+    for (auto* actions : {&change_commands, &answers, &file_commands, &group_commands, &music_commands,
+                          &people_commands, &permission_commands})
         if (auto action = actions->find(name); action != actions->end()) return action->second(call);
     auto listed = records.command(entries, author(client));
     if (!listed) return {256, "command not found"};
@@ -83,9 +86,14 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
             if (!admit(wanted, password).id) channel = wanted;
         }
 
-    auto id = add_made_up_client(nickname, 0);
+    auto& people = of<People>();
+    bool administers = !people.ids.contains(unique_id) && !std::exchange(people.administered, true);
+    auto id = add_made_up_client(nickname, 0, unique_id);
     auto& client = world.clients[id];
-    client.properties["client_unique_identifier"] = unique_id;
+    if (administers) {
+        people.known[database_id(*this, id)].groups = {administrators};
+        client.properties["client_servergroups"] = std::to_string(administrators);
+    }
     client.properties["client_version"] = text_of(params, "client_version");
     client.properties["client_platform"] = text_of(params, "client_platform");
     peer.client = id;
@@ -95,7 +103,7 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     append(greeting, {{"aclid", std::to_string(id)}, {"acn", client.properties["client_nickname"]}});
     tell(id, build_command_text("initserver", greeting));
     show_people(id, [](auto&) { return true; });
-    tell_rows(id, "notifyclientneededpermissions", own_permissions());
+    tell_permissions(*this, id);
     enter(id, channel);
     return ok;
 }
@@ -122,21 +130,23 @@ void TestServer::subscribe(ClientId id, ChannelId channel, bool wanted) {
     if (wanted) show_people(id, [&](auto& other) { return other.channel == channel; });
 }
 
-ClientId TestServer::add_made_up_client(const std::string& nickname, ChannelId channel) {
+ClientId TestServer::add_made_up_client(const std::string& nickname, ChannelId channel,
+                                        const std::string& unique_id) {
     auto free_name = nickname;
     auto taken = [&](auto& client) {
         return text_of(client.second.properties, "client_nickname") == free_name;
     };
     for (int i = 1; std::ranges::any_of(world.clients, taken); ++i) free_name = nickname + std::to_string(i);
+    auto& person =
+        meet(*this, unique_id.empty() ? unique_id_of("made up: " + free_name) : unique_id, free_name);
+    auto database_id = number_of(person.properties, "client_database_id");
     auto id = world.free_client_id();
-    world.clients[id].properties = {
+    auto& properties = world.clients[id].properties;
+    properties = {
         {"clid", std::to_string(id)},
         {"client_nickname", free_name},
-        {"client_unique_identifier", unique_id_of("made up: " + free_name)},
-        {"client_database_id", std::to_string(id)},
         {"client_type", "0"},
-        {"client_servergroups", "8"},
-        {"client_channel_group_id", "7"},
+        {"client_servergroups", listed(server_groups_of(*this, database_id))},
         {"client_channel_group_inherited_channel_id", "0"},
         {"client_away", "0"},
         {"client_input_muted", "0"},
@@ -149,10 +159,9 @@ ClientId TestServer::add_made_up_client(const std::string& nickname, ChannelId c
         {"client_is_recording", "0"},
         {"client_is_channel_commander", "0"},
         {"client_icon_id", "0"},
-        {"client_created", std::to_string(wall_time())},
-        {"client_lastconnected", std::to_string(wall_time())},
         {"client_country", "DE"},
     };
+    properties.insert(person.properties.begin(), person.properties.end());
     if (channel) enter(id, channel);
     return id;
 }
@@ -245,9 +254,12 @@ void TestServer::enter(ClientId id, ChannelId channel) {
     auto& client = world.clients[id];
     client.channel = channel;
     client.properties["cid"] = std::to_string(channel);
+    client.properties["client_channel_group_id"] =
+        std::to_string(channel_group_of(*this, database_id(*this, id), channel));
     Parameters params{{"cfid", "0"}, {"ctid", std::to_string(channel)}, {"reasonid", "0"}};
     append(params, to_parameters(client.properties));
     tell_viewers(id, build_command_text("notifycliententerview", params));
+    tell_permissions(*this, id);
 }
 
 void TestServer::leave(ClientId id, int reason, const std::string& message, ClientId invoker,
@@ -269,6 +281,7 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
         speakers.erase(speaker);
     }
     world.clients.erase(id);
+    of<Permissions>().told.erase(id);
     drop_empty_channel(channel);
 }
 
@@ -285,6 +298,8 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
     auto from = std::exchange(client.channel, channel);
     if (from == channel) return;
     client.properties["cid"] = std::to_string(channel);
+    auto group = std::to_string(channel_group_of(*this, database_id(*this, id), channel));
+    bool other_group = std::exchange(client.properties["client_channel_group_id"], group) != group;
     auto news = [&](std::string_view name, Parameters who) {
         append(who, {{"cfid", std::to_string(from)},
                      {"ctid", std::to_string(channel)},
@@ -303,6 +318,10 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
         if (saw || sees) tell(viewer, saw && sees ? moved : saw ? left : entered);
     }
     if (!client.subscribes_to(from)) tell(id, "notifychannelunsubscribed cid=" + std::to_string(from));
+    if (other_group)
+        tell_viewers(id, "notifyclientchannelgroupchanged clid=" + std::to_string(id) + " cgid=" + group +
+                             " cid=" + std::to_string(channel) + signature(0));
+    tell_permissions(*this, id);
     // The right to talk was for the channel that he has left.
     if (text_of(client.properties, "client_is_talker") == "1" ||
         text_of(client.properties, "client_talk_request") == "1")
@@ -332,7 +351,11 @@ Refusal TestServer::admit(ChannelId id, const std::string& password) const {
 }
 
 void TestServer::update(ClientId id, Parameters changes) {
-    for (auto& [key, value] : changes) world.clients[id].properties[key] = value;
+    auto* person = find_person(*this, database_id(*this, id));
+    for (auto& [key, value] : changes) {
+        world.clients[id].properties[key] = value;
+        if (person && person->properties.contains(key)) person->properties[key] = value;
+    }
     changes.insert(changes.begin(), {"clid", std::to_string(id)});
     tell_viewers(id, build_command_text("notifyclientupdated", changes));
 }

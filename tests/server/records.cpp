@@ -60,7 +60,6 @@ const std::unordered_map<std::string_view, Verb> verbs = {
       {{"client_unique_identifier", "uid"}, {"client_login_password", "time"}}}},
     {"querydelete", {remove, "query logins"}},
     {"logquery", {list, "log", "notifylogquery"}},
-    {"permoverview", {list, "permission overview", "notifypermoverview"}},
 
     {"playlistlist", {list, "playlists", "notifyplaylistlist"}},
     {"playlistinfo", {list, "playlists", "notifyplaylistinfo"}},
@@ -77,22 +76,6 @@ const std::unordered_map<std::string_view, Verb> verbs = {
     {"playlistclientpermlist", {list, "playlist client permissions", "notifyplaylistclientpermlist"}},
     {"playlistclientaddperm", {add, "playlist client permissions", "", {"playlist_id", "cldbid", "permsid"}}},
     {"playlistclientdelperm", {remove, "playlist client permissions"}},
-
-    {"servergrouppermlist", {list, "server group permissions", "notifyservergrouppermlist"}},
-    {"servergroupaddperm", {add, "server group permissions", "", {"sgid", "permsid"}}},
-    {"servergroupdelperm", {remove, "server group permissions"}},
-    {"channelgrouppermlist", {list, "channel group permissions", "notifychannelgrouppermlist"}},
-    {"channelgroupaddperm", {add, "channel group permissions", "", {"cgid", "permsid"}}},
-    {"channelgroupdelperm", {remove, "channel group permissions"}},
-    {"channelpermlist", {list, "channel permissions", "notifychannelpermlist"}},
-    {"channeladdperm", {add, "channel permissions", "", {"cid", "permsid"}}},
-    {"channeldelperm", {remove, "channel permissions"}},
-    {"clientpermlist", {list, "client permissions", "notifyclientpermlist"}},
-    {"clientaddperm", {add, "client permissions", "", {"cldbid", "permsid"}}},
-    {"clientdelperm", {remove, "client permissions"}},
-    {"channelclientpermlist", {list, "channel client permissions", "notifychannelclientpermlist"}},
-    {"channelclientaddperm", {add, "channel client permissions", "", {"cid", "cldbid", "permsid"}}},
-    {"channelclientdelperm", {remove, "channel client permissions"}},
 };
 
 // Some properties are called otherwise in the list than in the command that makes them.

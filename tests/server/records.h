@@ -10,7 +10,7 @@
 
 namespace kq {
 
-// Lists that a server only keeps: bans, complaints, privilege keys, offline messages, permissions of groups
+// Lists that a server only keeps: bans, complaints, privilege keys, offline messages
 // and so on. One table tells which commands read and change them.
 class Records {
   public:

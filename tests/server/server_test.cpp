@@ -5,33 +5,13 @@
 
 #include "protocol/password.h"
 #include "server/made_up_people.h"
+#include "server/server_fixture.h"
 #include "server/speech.h"
 
 namespace kq {
 namespace {
 
 using namespace std::chrono_literals;
-
-struct ServerTest : testing::Test {
-    Runtime runtime{Runtime::Timing::simulated};
-
-    std::shared_ptr<HeadlessClient> join(TestServer& server, const std::string& name, Parameters login = {},
-                                         Identity identity = make_identity()) {
-        auto client = HeadlessClient::join(
-            runtime, [&](auto receiver) { return server.plug_in(std::move(receiver)); }, name, login,
-            identity);
-        runtime.run_for(1s);
-        return client;
-    }
-    // What the client has heard under this name since the last time, one text for each entry.
-    static std::vector<std::string> heard(HeadlessClient& client, std::string_view name, const char* key) {
-        std::vector<std::string> texts;
-        for (auto& command : client.heard)
-            if (command.name == name) texts.push_back(text_of(command.params, key));
-        std::erase_if(client.heard, [&](auto& command) { return command.name == name; });
-        return texts;
-    }
-};
 
 using testing::ElementsAre;
 
@@ -134,15 +114,9 @@ TEST_F(ServerTest, KeepsWhatAdministratorsWrite) {
     ask("bandel banid=1", "", "");
     EXPECT_THAT(ask("banlist", "notifybanlist", "name"), ElementsAre("Bob"));
 
-    ask("servergroupaddperm sgid=6 permsid=i_icon_id permvalue=5|permsid=b_x permvalue=1", "", "");
-    ask("servergroupaddperm sgid=6 permsid=i_icon_id permvalue=7", "", "");
-    EXPECT_THAT(ask("servergrouppermlist sgid=6 -permsid", "notifyservergrouppermlist", "permvalue"),
-                ElementsAre("1", "7"));
-    EXPECT_THAT(ask("servergrouppermlist sgid=8", "error", "id"), ElementsAre("1281"));
-
-    auto key = ask("tokenadd tokentype=0 tokenid1=6 tokenid2=0", "notifytokenadd", "token");
+    auto key = ask("tokenadd tokentype=0 tokenid1=7 tokenid2=0", "notifytokenadd", "token");
     ASSERT_EQ(key.size(), 1u);
-    EXPECT_THAT(ask("tokenuse token=" + key[0], "notifyservergroupclientadded", "sgid"), ElementsAre("6"));
+    EXPECT_THAT(ask("tokenuse token=" + key[0], "notifyservergroupclientadded", "sgid"), ElementsAre("7"));
     EXPECT_THAT(ask("tokenuse token=" + key[0], "error", "msg"), ElementsAre("token unknown"));
     EXPECT_THAT(ask("whoami", "whoami", "client_nickname"), ElementsAre("Ann"));
     EXPECT_THAT(ask("nonsense", "error", "msg"), ElementsAre("command not found"));
@@ -179,8 +153,8 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
         {"servergroupcopy ssgid=9 tsgid=0 name=Twin", "notifyservergrouplist", "name", "Twin"},
         {"servergroupdel sgid=10", "notifyservergrouplist", "sgid", "9"},
         {"channelgroupadd name=Hosts", "notifychannelgrouplist", "name", "Hosts"},
-        {"servergroupclientlist sgid=8", "notifyservergroupclientlist", "name", "Ann"},
-        {"permissionlist", "notifypermissionlist", "group_id_end", "29"},
+        {"servergroupclientlist sgid=6", "notifyservergroupclientlist", "name", "Ann"},
+        {"permissionlist", "notifypermissionlist", "group_id_end", "143"},
         {"permget permsid=i_channel_max_depth", "permget", "permvalue", "10"},
         {"permidgetbyname permsid=nothing", "error", "id", "2561"},
         {"ftcreatedir cid=1 dirname=\\/a", "error", "id", "0"},

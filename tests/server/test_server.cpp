@@ -1,5 +1,7 @@
 #include "server/test_server.h"
 
+#include "server/permission_values.h"
+
 namespace kq {
 
 std::shared_ptr<TestServer> TestServer::start(Runtime& runtime, const Json& config) {
@@ -152,6 +154,7 @@ void TestServer::restart() {
     touched.clear();
     std::erase_if(world.clients,
                   [](auto& client) { return client.second.properties.contains("client_version"); });
+    of<Permissions>().told.clear();
     door = LinkServer(lasting_key);
     password_keys.clear();
 }

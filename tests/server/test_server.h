@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/seats.h"
 #include "protocol/link_server.h"
 #include "runtime/runtime.h"
 #include "runtime/udp.h"
@@ -46,6 +47,12 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Records records;
     FileStore files;
 
+    // What a family of commands keeps, in a type of its own: made at the first use.
+    template <class State>
+    State& of() {
+        return seats.of<State>();
+    }
+
     // By it clients know the server again. The servers of one program share theirs, unless it is changed
     // before a restart: so one can stand in for another in tests.
     PrivateKey lasting_key = common_key();
@@ -64,7 +71,9 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     std::function<void(ClientId, const std::string& text)> on_command = [](auto, auto&) {};
 
     // Somebody who exists only here. He acts through command(). Without a channel he is not seen yet.
-    ClientId add_made_up_client(const std::string& nickname, ChannelId channel);
+    ClientId add_made_up_client(const std::string& nickname, ChannelId channel,
+                                const std::string& unique_id = "");
+    bool is_real(ClientId client) const { return speakers.contains(client); }
     // Does what the command text asks, as if the client had sent it.
     Refusal command(ClientId client, std::string_view text);
     // Passes voice on to those who may hear it.
@@ -126,6 +135,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Refusal banned(const std::string& unique_id, const std::string& nickname) const;
     void drop_empty_channel(ChannelId channel);
 
+    Seats seats;
     std::string return_code;  // of the command that is being carried out
     Time started;
     std::int64_t started_at;  // on the wall clock

@@ -16,7 +16,10 @@ const char* usual_world = R"({
     {"name": "Quiet corner"}
   ],
   "serverGroups": [
+    {"id": 1, "name": "Query", "type": 2},
+    {"id": 3, "name": "Template", "type": 0},
     {"id": 6, "name": "Server Admin", "sort": 10},
+    {"id": 7, "name": "Moderator", "sort": 20},
     {"id": 8, "name": "Guest", "sort": 30}
   ],
   "channelGroups": [{"id": 5, "name": "Channel Admin", "sort": 10}, {"id": 7, "name": "Guest", "sort": 30}]
@@ -32,7 +35,7 @@ std::vector<PropertyMap> read_groups(const Json& list, const std::string& id) {
     for (auto& group : list)
         groups.push_back({{id, std::to_string(integer_at(group, "id").value_or(0))},
                           {"name", text_at(group, "name")},
-                          {"type", "1"},
+                          {"type", std::to_string(integer_at(group, "type").value_or(1))},
                           {"iconid", std::to_string(integer_at(group, "icon").value_or(0))},
                           {"sortid", std::to_string(integer_at(group, "sort").value_or(0))},
                           {"savedb", "1"},
