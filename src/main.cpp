@@ -22,6 +22,7 @@
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
 #include "features/chat/chat.h"
+#include "features/files/channel_files.h"
 #include "features/info/info.h"
 #include "features/info/licences.h"
 #include "features/pictures/pictures.h"
@@ -130,6 +131,7 @@ int main(int argc, char** argv) {
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);
     add_chat(router, tabs);
+    add_channel_files(router, tabs);
     const Info info{tabs, services.forum};
     add_info_requests(router, info);
     look_up_licences(connections, std::ref(http), services.licence);

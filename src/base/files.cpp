@@ -8,12 +8,12 @@
 #include <cerrno>
 #include <chrono>
 #include <mutex>
-#include <optional>
 #include <regex>
 #include <system_error>
 #include <vector>
 
 #include "base/log.h"
+#include "base/new_file.h"
 
 namespace kq {
 namespace {
@@ -46,30 +46,15 @@ Result<fs::path> keep_aside(const fs::path& file) {
     }
 }
 
-// Without `rights` the file gets those that the user's new files have.
-Result<> replace_file(const fs::path& file, std::string_view content, std::optional<mode_t> rights) {
+// Tells what a process has begun and not finished when it is gone, see remove_unfinished_files.
+std::string unfinished_ending() {
     static std::atomic<unsigned> counter{0};
-    fs::path beside = file;
-    beside += ".new-" + std::to_string(::getpid()) + "-" + std::to_string(counter++);
-    int error = 0;
-    {
-        const int how = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
-        Descriptor output{::open(beside.c_str(), how, rights ? 0600 : 0666)};
-        if (output.number < 0) return system_error(errno);
-        if (rights && ::fchmod(output.number, *rights) != 0) error = errno;
-        while (!content.empty() && !error) {
-            auto count = ::write(output.number, content.data(), content.size());
-            if (count >= 0)
-                content.remove_prefix(std::size_t(count));
-            else if (errno != EINTR)
-                error = errno;
-        }
-        if (!error && ::fdatasync(output.number) != 0) error = errno;
-    }
-    if (!error && ::rename(beside.c_str(), file.c_str()) != 0) error = errno;
-    if (!error) return {};
-    ::unlink(beside.c_str());
-    return system_error(error);
+    return ".new-" + std::to_string(::getpid()) + "-" + std::to_string(counter++);
+}
+
+Result<> fill(NewFile file, std::string_view content) {
+    TRY(file.write(content));
+    return file.finish();
 }
 
 }  // namespace
@@ -95,16 +80,11 @@ Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
 }
 
 Result<> write_document(const fs::path& file, std::string_view content) {
-    std::error_code error;
-    fs::path target = fs::canonical(file, error);  // fails for a new file, and for a link that leads nowhere
-    struct stat info{};
-    if (error || ::stat(target.c_str(), &info) != 0) return replace_file(file, content, {});
-    if (!S_ISREG(info.st_mode)) return system_error(EINVAL);
-    return replace_file(target, content, info.st_mode & 0777);
+    return fill(TRY(NewFile::create_document(file, unfinished_ending())), content);
 }
 
 Result<> write_file(const fs::path& file, std::string_view content) {
-    return replace_file(file, content, 0600);
+    return fill(TRY(NewFile::create(file, unfinished_ending(), 0600)), content);
 }
 
 void remove_unfinished_files(const fs::path& folder) {

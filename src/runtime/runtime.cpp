@@ -10,7 +10,9 @@
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/thread_pool.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <list>
 #include <map>
+#include <thread>
 
 #include "base/log.h"
 
@@ -33,7 +35,8 @@ struct Runtime::State {
     std::map<std::uint64_t, Waiting> waiting;
     std::multimap<Time, std::uint64_t> deadlines;
     std::uint64_t last_number = 0;
-    std::atomic<int> pool_jobs{0};
+    std::atomic<int> jobs_elsewhere{0};
+    std::list<std::thread> threads;  // each for one job
     bool simulated;
     Time simulated_now;
     Time alarm_at = Time::max();
@@ -92,8 +95,8 @@ struct Runtime::State {
     // `end`.
     void simulate(Time end) {
         for (;;) {
-            while (io.poll() || pool_jobs > 0)
-                if (pool_jobs > 0) io.run_one_for(milliseconds(1));
+            while (io.poll() || jobs_elsewhere > 0)
+                if (jobs_elsewhere > 0) io.run_one_for(milliseconds(1));
             if (deadlines.empty() || deadlines.begin()->first > end) return;
             simulated_now = std::max(simulated_now, deadlines.begin()->first);
             wake_due();
@@ -105,6 +108,7 @@ Runtime::Runtime(Timing timing) : state(std::make_unique<State>(timing)) {}
 
 Runtime::~Runtime() {
     state->pool.join();
+    for (std::thread& thread : state->threads) thread.join();
     // Suspended tasks end here; what they own may wake others, who are then gone already or end in turn.
     while (!state->waiting.empty()) auto task = state->waiting.extract(state->waiting.begin());
 }
@@ -155,16 +159,27 @@ asio::io_context& Runtime::io() {
     return state->io;
 }
 
-void Runtime::run_on_pool(std::move_only_function<void()> work, std::move_only_function<void()> done) {
-    ++state->pool_jobs;
-    asio::post(state->pool, [this, work = std::move(work), done = std::move(done)]() mutable {
+void Runtime::run_elsewhere(Elsewhere place, std::move_only_function<void()> work,
+                            std::move_only_function<void()> done) {
+    ++state->jobs_elsewhere;
+    auto thread = state->threads.end();
+    if (place == Elsewhere::own_thread) thread = state->threads.emplace(thread);
+    auto run = [this, thread, work = std::move(work), done = std::move(done)]() mutable {
         work();
         work = nullptr;
-        asio::post(state->io, [this, done = std::move(done)]() mutable {
-            --state->pool_jobs;
+        asio::post(state->io, [this, thread, done = std::move(done)]() mutable {
+            if (thread != state->threads.end()) {
+                thread->join();
+                state->threads.erase(thread);
+            }
+            --state->jobs_elsewhere;
             done();
         });
-    });
+    };
+    if (place == Elsewhere::own_thread)
+        *thread = std::thread(std::move(run));
+    else
+        asio::post(state->pool, std::move(run));
 }
 
 asio::awaitable<bool> Signal::wait(Time until) {

@@ -56,14 +56,25 @@ class Runtime {
     // Runs a function that blocks on the pool and gives its result back here. The function may return a
     // value or a Result; it must not touch application state.
     template <class Function>
-    auto on_pool(Function function);
+    auto on_pool(Function function) {
+        return elsewhere(Elsewhere::pool, std::move(function));
+    }
+    // The same on a thread of its own, for what lasts: a large file on its way.
+    template <class Function>
+    auto on_thread(Function function) {
+        return elsewhere(Elsewhere::own_thread, std::move(function));
+    }
 
     boost::asio::io_context& io();  // for the sockets of this room
 
   private:
     friend class Signal;
     struct State;
-    void run_on_pool(std::move_only_function<void()> work, std::move_only_function<void()> done);
+    enum class Elsewhere { pool, own_thread };
+    void run_elsewhere(Elsewhere place, std::move_only_function<void()> work,
+                       std::move_only_function<void()> done);
+    template <class Function>
+    auto elsewhere(Elsewhere place, Function function);
     std::unique_ptr<State> state;
 };
 
@@ -93,9 +104,9 @@ struct ResultOf<Result<T>> {
 };
 
 template <class Function>
-auto Runtime::on_pool(Function function) {
+auto Runtime::elsewhere(Elsewhere place, Function function) {
     using Outcome = typename ResultOf<std::invoke_result_t<Function&>>::type;
-    return [](Runtime& runtime, Function work) -> boost::asio::awaitable<Outcome> {
+    return [](Runtime& runtime, Elsewhere where, Function work) -> boost::asio::awaitable<Outcome> {
         struct Job {
             Job(Runtime& runtime, Function work) : work(std::move(work)), done(runtime) {}
             Function work;
@@ -103,7 +114,8 @@ auto Runtime::on_pool(Function function) {
             std::optional<Outcome> outcome;
         };
         auto job = std::make_shared<Job>(runtime, std::move(work));
-        runtime.run_on_pool(
+        runtime.run_elsewhere(
+            where,
             [job] {
                 if constexpr (std::is_void_v<std::invoke_result_t<Function&>>) {
                     job->work();
@@ -115,7 +127,7 @@ auto Runtime::on_pool(Function function) {
             [job] { job->done.notify(); });
         co_await job->done.wait();
         co_return std::move(*job->outcome);
-    }(*this, std::move(function));
+    }(*this, place, std::move(function));
 }
 
 }  // namespace kq

@@ -83,6 +83,12 @@ void TcpStream::finish_writing() {
     state->socket.shutdown(tcp::socket::shutdown_send, ignored);
 }
 
+int TcpStream::release() && {
+    ErrorCode error;
+    int socket = state->socket.release(error);
+    return error ? -1 : socket;
+}
+
 struct TcpListener::State : std::enable_shared_from_this<State> {
     explicit State(Runtime& runtime) : acceptor(runtime.io()) {}
     tcp::acceptor acceptor;

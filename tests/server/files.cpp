@@ -1,21 +1,44 @@
 #include "server/files.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "base/new_file.h"
 #include "base/text.h"
+#include "runtime/blocking_tcp.h"
 #include "server/commands.h"
 
 namespace kq {
 namespace {
 
 constexpr std::size_t key_size = 32;
-constexpr std::size_t largest_file = 256 << 20;
-constexpr seconds patience(30);
+constexpr std::size_t piece_size = 128 << 10;
 
 const Refusal no_file{2051, "file not found"};
 const Refusal no_transfers{2054, "no file transfers on this server"};
+const Refusal file_exists{2050, "file already exists"};
+const Refusal invalid_path{2052, "invalid file path"};
+const Refusal quota_reached{2056, "file transfer quota reached"};
 
-FileStore::Place place_in(CommandCall& call, const char* name = "name") {
-    return {number_of(call.params, "cid"),
-            file_path(text_of(call.params, "path"), text_of(call.params, name))};
+// What a transfer ends with, for the client who has begun it.
+const Refusal complete{2065, "file transfer complete"};
+const Refusal disk_full{2057, "no space left on the server's disk"};
+const Refusal cut_off{2058, "file transfer canceled"};
+
+// The steps of a path, with one "/" before each.
+std::string usual_path(std::string_view text) {
+    std::string path;
+    for (auto step : split(text, '/'))
+        if (!step.empty()) path += "/" + std::string(step);
+    return path;
+}
+
+// How the avatar of a person is called.
+std::string avatar_of(const std::string& unique_id) {
+    std::string name = "/avatar_";
+    for (unsigned char byte : from_base64(unique_id).value_or(unique_id))
+        name.append({char('a' + (byte >> 4)), char('a' + (byte & 15))});
+    return name;
 }
 
 // The files of a channel are as closed as the channel.
@@ -31,26 +54,44 @@ Refusal admit_to_files(CommandCall& call) {
     return ok;
 }
 
+std::optional<fs::path> place_in(CommandCall& call, const char* name = "name") {
+    auto cid = number_of(call.params, "cid");
+    auto path = usual_path(text_of(call.params, "path") + "/" + text_of(call.params, name));
+    // His own avatar has a short name.
+    if (!cid && (path == "/avatar" || path == "/avatar_"))
+        path = avatar_of(call.server.author(call.client)["uid"]);
+    return call.server.files.place(cid, path);
+}
+
+std::int64_t changed_at(const fs::directory_entry& file) {
+    std::error_code gone;
+    auto time = std::chrono::file_clock::to_sys(file.last_write_time(gone));
+    return std::chrono::floor<seconds>(time.time_since_epoch()).count();
+}
+
 Refusal file_list(CommandCall& call) {
     if (auto refusal = admit_to_files(call); refusal.id) return refusal;
     auto cid = number_of(call.params, "cid");
-    auto folder = file_path(text_of(call.params, "path"));
+    auto path = usual_path(text_of(call.params, "path"));
     // Icons lie in the top folder and are listed as if they had one of their own.
-    bool icons = !cid && folder == "/icons";
-    auto prefix = icons ? "/icon_" : folder == "/" ? folder : folder + "/";
+    bool icons = !cid && path == "/icons";
+    auto folder = call.server.files.place(cid, icons ? "" : path);
+    if (!folder) return invalid_path;
     std::vector<PropertyMap> rows;
-    for (auto& [place, file] : call.server.files.files) {
-        if (place.first != cid || !place.second.starts_with(prefix)) continue;
-        auto name = place.second.substr(icons ? 1 : prefix.size());
-        if (name.contains('/')) continue;
+    std::error_code error;
+    for (auto& file : fs::directory_iterator(*folder, error)) {
+        auto name = file.path().filename().string();
+        if (name.ends_with(".part") || (icons && !name.starts_with("icon_"))) continue;
+        bool is_directory = file.is_directory(error);
         rows.push_back({{"cid", std::to_string(cid)},
                         {"path", text_of(call.params, "path")},
                         {"name", name},
-                        {"size", std::to_string(file.bytes.size())},
-                        {"datetime", std::to_string(file.time)},
-                        {"type", file.is_directory ? "0" : "1"}});
+                        {"size", std::to_string(is_directory ? 0 : file.file_size(error))},
+                        {"datetime", std::to_string(changed_at(file))},
+                        {"type", is_directory ? "0" : "1"}});
     }
     if (rows.empty()) return no_result;
+    std::ranges::sort(rows, {}, [](auto& row) { return text_of(row, "name"); });
     call.server.answer(call.client, "notifyfilelist", rows);
     call.server.tell(call.client,
                      build_command_text("notifyfilelistfinished", {{"cid", std::to_string(cid)},
@@ -60,61 +101,98 @@ Refusal file_list(CommandCall& call) {
 
 Refusal create_directory(CommandCall& call) {
     if (auto refusal = admit_to_files(call); refusal.id) return refusal;
-    auto place = place_in(call, "dirname");
-    if (call.server.files.files.contains(place)) return {2050, "file already exists"};
-    call.server.files.files[place] = {"", true, call.server.wall_time()};
-    return ok;
-}
-
-// The file itself and, for a folder, what lies in it.
-std::vector<FileStore::Place> file_tree(FileStore& store, const FileStore::Place& place) {
-    std::vector<FileStore::Place> found;
-    for (auto& [other, file] : store.files)
-        if (other == place || (other.first == place.first && other.second.starts_with(place.second + "/")))
-            found.push_back(other);
-    return found;
+    auto folder = place_in(call, "dirname");
+    std::error_code error;
+    if (!folder) return invalid_path;
+    if (fs::exists(*folder, error)) return file_exists;
+    return fs::create_directories(*folder, error) ? ok : invalid_path;
 }
 
 Refusal delete_file(CommandCall& call) {
     if (auto refusal = admit_to_files(call); refusal.id) return refusal;
-    auto doomed = file_tree(call.server.files, place_in(call));
-    for (auto& place : doomed) call.server.files.files.erase(place);
-    return doomed.empty() ? no_file : ok;
+    auto file = place_in(call);
+    std::error_code error;
+    if (!file) return invalid_path;
+    return fs::remove_all(*file, error) ? ok : no_file;
 }
 
 Refusal rename_file(CommandCall& call) {
     if (auto refusal = admit_to_files(call); refusal.id) return refusal;
-    auto& files = call.server.files.files;
     auto from = place_in(call, "oldname"), to = place_in(call, "newname");
-    if (files.contains(to)) return {2050, "file already exists"};
-    auto moving = file_tree(call.server.files, from);
-    for (auto& place : moving) {
-        auto file = files.extract(place);
-        file.key().second = to.second + place.second.substr(from.second.size());
-        files.insert(std::move(file));
-    }
-    return moving.empty() ? no_file : ok;
+    std::error_code error;
+    if (!from || !to) return invalid_path;
+    if (!fs::exists(*from, error)) return no_file;
+    if (fs::exists(*to, error)) return file_exists;
+    fs::rename(*from, *to, error);
+    return error ? invalid_path : ok;
 }
 
-Refusal start_transfer(CommandCall& call, std::optional<std::size_t> upload_size) {
+std::uint64_t bytes_in(const fs::path& folder) {
+    std::uint64_t sum = 0;
+    std::error_code error;
+    for (auto& file : fs::recursive_directory_iterator(folder, error))
+        if (file.is_regular_file(error)) sum += file.file_size(error);
+    return sum;
+}
+
+Refusal start_transfer(CommandCall& call, std::optional<std::uint64_t> upload_size) {
     if (auto refusal = admit_to_files(call); refusal.id) return refusal;
     auto& store = call.server.files;
     if (!store.listener) return no_transfers;
-    auto place = place_in(call);
-    auto file = store.files.find(place);
-    if (!upload_size && (file == store.files.end() || file->second.is_directory)) return no_file;
-    if (upload_size && *upload_size > largest_file) return {2058, "file too large"};
-    PropertyMap ticket{{"clientftfid", text_of(call.params, "clientftfid")},
+    auto file = place_in(call);
+    std::error_code error;
+    if (!file) return invalid_path;
+    auto size = fs::file_size(*file, error);
+    if (upload_size ? !fs::is_directory(file->parent_path()) : bool(error)) return no_file;
+    if (upload_size && store.quota != FileStore::endless &&
+        bytes_in(store.root()) + *upload_size > store.quota)
+        return quota_reached;
+    auto number = text_of(call.params, "clientftfid");
+    PropertyMap ticket{{"clientftfid", number},
                        {"serverftfid", "1"},
-                       {"ftkey", store.issue({place, upload_size, call.server.wall_time()})},
+                       {"ftkey", store.issue({*file, upload_size, call.client, number})},
                        {"port", std::to_string(store.listener->port())},
                        {"proto", "1"}};
     if (upload_size)
         ticket.emplace("seekpos", "0");
-    else
-        ticket.emplace("size", std::to_string(file->second.bytes.size()));
+    else if (store.tells_sizes)
+        ticket.emplace("size", std::to_string(size));
     call.server.answer(call.client, upload_size ? "notifystartupload" : "notifystartdownload", {ticket});
     return ok;
+}
+
+// On a thread of their own: everything that they need comes with them.
+
+struct Limits {
+    std::uint64_t disk_space, cut_after;
+};
+
+Refusal take_file(BlockingTcp& stream, const fs::path& place, std::uint64_t size, Limits limits) {
+    auto file = NewFile::create(place, "." + random_hex(8) + ".part");
+    if (!file) return disk_full;
+    std::vector<char> piece(piece_size);
+    for (std::uint64_t taken = 0; taken < size;) {
+        auto got = stream.read(std::span(piece).first(std::min<std::uint64_t>(size - taken, piece.size())));
+        if (!got || !*got || (taken += *got) > limits.cut_after) return cut_off;
+        if (taken > limits.disk_space || !file->write({piece.data(), *got})) return disk_full;
+    }
+    return file->finish(false) ? complete : disk_full;
+}
+
+Refusal give_file(BlockingTcp& stream, const fs::path& place, Limits limits) {
+    int file = ::open(place.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return no_file;
+    std::vector<char> piece(piece_size);
+    auto outcome = complete;
+    for (std::uint64_t given = 0; outcome.id == complete.id;) {
+        auto got =
+            ::read(file, piece.data(), std::min<std::uint64_t>(limits.cut_after - given, piece.size()));
+        if (got <= 0) break;
+        given += std::uint64_t(got);
+        if (!stream.write({piece.data(), std::size_t(got)})) outcome = cut_off;
+    }
+    ::close(file);
+    return outcome;
 }
 
 }  // namespace
@@ -128,42 +206,76 @@ const Actions file_commands = {
     {"ftrenamefile", rename_file},
 };
 
-std::string file_path(std::string_view folder, std::string_view name) {
-    std::string path;
-    for (auto part : {folder, name})
-        for (auto step : split(part, '/'))
-            if (!step.empty()) path += "/" + std::string(step);
-    return path.empty() ? "/" : path;
+const fs::path& FileStore::root() {
+    if (folder.empty()) {
+        auto name = (fs::temp_directory_path() / "kq-server-XXXXXX").string();
+        folder = ::mkdtemp(name.data());
+        temporary = true;
+    }
+    return folder;
+}
+
+std::optional<fs::path> FileStore::place(ChannelId channel, std::string_view path) {
+    auto found = root() / std::to_string(channel);
+    std::error_code error;
+    fs::create_directories(found, error);
+    for (auto step : split(path, '/')) {
+        if (step == "." || step == ".." || step.contains('\0')) return {};
+        if (!step.empty()) found /= step;
+    }
+    return found;
+}
+
+void FileStore::put(ChannelId channel, std::string_view path, std::string_view bytes) {
+    auto file = *place(channel, path);
+    fs::create_directories(file.parent_path());
+    write_file(file, bytes).value();
+}
+
+std::optional<std::string> FileStore::read(ChannelId channel, std::string_view path) {
+    auto file = place(channel, path);
+    auto bytes = file ? read_file(*file, endless) : fail("");
+    return bytes ? std::optional(std::move(*bytes)) : std::nullopt;
+}
+
+void FileStore::keep_in(fs::path place) {
+    folder = std::move(place);
+}
+
+FileStore::~FileStore() {
+    std::error_code error;
+    if (temporary) fs::remove_all(folder, error);
 }
 
 std::string FileStore::issue(Ticket ticket) {
-    auto key = std::to_string(tickets.size() + 1);
-    key.insert(0, key_size - key.size(), 'k');
-    while (tickets.contains(key)) ++key[0];
+    auto key = random_hex(key_size);
     tickets[key] = std::move(ticket);
     return key;
 }
 
-Task<> FileStore::serve(Runtime& runtime, TcpStream stream) {
-    auto read = [&](std::size_t size) -> Task<std::string> {
-        std::string bytes;
-        while (bytes.size() < size) {
-            auto more = CO_TRY(co_await stream.read(std::min<std::size_t>(size - bytes.size(), 65'536),
-                                                    runtime.now() + patience));
-            if (more.empty()) co_return fail("file transfer ended early");
-            bytes += more;
-        }
-        co_return bytes;
-    };
-    auto ticket = tickets.extract(CO_TRY(co_await read(key_size)));
-    if (ticket.empty()) co_return fail("file transfer without a ticket");
-    auto& [place, upload_size, time] = ticket.mapped();
-    if (upload_size) {
-        files[place] = {CO_TRY(co_await read(*upload_size)), false, time};
-    } else {
-        auto bytes = files[place].bytes;
-        CO_TRY(co_await stream.write(bytes, runtime.now() + patience));
+Task<> serve_file(TestServer& server, TcpStream stream) {
+    Runtime& runtime = server.runtime;
+    std::string key;
+    while (key.size() < key_size) {
+        auto more =
+            CO_TRY(co_await stream.read(key_size - key.size(), runtime.now() + BlockingTcp::usual_patience));
+        if (more.empty()) co_return fail("file transfer ended early");
+        key += more;
     }
+    auto found = server.files.tickets.extract(key);
+    if (found.empty()) co_return fail("file transfer without a ticket");
+    auto& ticket = found.mapped();
+    BlockingTcp carrier(std::move(stream).release());
+    Limits limits{server.files.disk_space, server.files.cut_after};
+    auto outcome = CO_TRY(co_await runtime.on_thread([&] {
+        return ticket.upload_size ? take_file(carrier, ticket.file, *ticket.upload_size, limits)
+                                  : give_file(carrier, ticket.file, limits);
+    }));
+    server.tell(ticket.client,
+                build_command_text("notifystatusfiletransfer", {{"clientftfid", ticket.number},
+                                                                {"status", std::to_string(outcome.id)},
+                                                                {"msg", outcome.text}}));
+    runtime.post([closing = std::move(carrier)] {});  // behind what was told
     co_return Result<>();
 }
 

@@ -180,7 +180,7 @@ TEST_F(ServerTest, EveryRowOfAnAnswerCarriesTheReturnCode) {
     ann->send("ftcreatedir cid=1 dirname=\\/a");
     runtime.run_for(1s);
     auto bot = heard(*ann, "notifycliententerview", "client_database_id").back();
-    server->files.files[{1, "/f"}] = {"bytes"};
+    server->files.put(1, "/f", "bytes");
     server->records.lists["privilege key actions"] = {{{"token", "t"}}};
     auto uid = escape_value(server->author(ann->id)["uid"]);
     for (std::string command :

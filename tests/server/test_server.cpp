@@ -17,6 +17,11 @@ TestServer::TestServer(Runtime& runtime_, const Json& config)
       started_at(
           std::chrono::duration_cast<seconds>(std::chrono::system_clock::now().time_since_epoch()).count()),
       alarm(runtime) {
+    if (auto limits = member(config, "files")) {
+        if (auto folder = text_at(*limits, "folder"); !folder.empty()) files.keep_in(folder);
+        files.quota = std::uint64_t(integer_at(*limits, "quota").value_or(FileStore::endless));
+        files.disk_space = std::uint64_t(integer_at(*limits, "diskSpace").value_or(FileStore::endless));
+    }
     auto refused = member(config, "refusals");
     if (!refused) return;
     for (auto& [command, refusal] : refused->items())
@@ -40,7 +45,7 @@ Result<std::uint16_t> TestServer::listen(std::uint16_t port) {
                                    }));
     files.listener = TRY(TcpListener::listen(runtime, "127.0.0.1:0", [this](TcpStream stream) {
         runtime.spawn([kept = shared_from_this(), stream = std::move(stream)]() mutable {
-            return kept->files.serve(kept->runtime, std::move(stream));
+            return serve_file(*kept, std::move(stream));
         });
     }));
     return socket->port();

@@ -40,6 +40,7 @@ struct World {
     //  "channels": [{"name", "default", "topic", "description", "password", "maxClients", "neededTalkPower",
     //                "channels": [...]}],
     //  "serverGroups": [{"id", "name", "icon", "sort"}], "channelGroups": [...],
+    //  "files": {"folder", "quota", "diskSpace"}, the last two in bytes,
     //  "properties": {"virtualserver_hostbanner_gfx_url": ...},
     //  "refusals": {"clientkick": {"id", "text", "extra", "permission"}}}
     explicit World(const Json& config);

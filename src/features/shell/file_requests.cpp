@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "features/shell/application_requests.h"
+#include "ipc/payload_bytes.h"
 
 namespace kq {
 namespace {
@@ -39,19 +40,6 @@ std::string user_folder(const std::string& name) {
     return Paths::writableLocation(place).toStdString();
 }
 
-// Bytes, or one number for each byte, of which the low eight bits count.
-std::optional<std::string> read_bytes(const Json& payload) {
-    const Json* data = member(payload, "data");
-    if (data && data->is_binary()) return std::string(data->get_binary().begin(), data->get_binary().end());
-    bool wrapped = data && data->is_object();
-    const Json& owner = wrapped ? *data : payload;
-    const char* key = wrapped ? "__bytes" : "data";
-    if (const Json* list = member(owner, key); !list || !list->is_array()) return {};
-    std::string bytes;
-    for (std::int64_t number : integers_at(owner, key)) bytes += char(number);
-    return bytes;
-}
-
 }  // namespace
 
 std::vector<FileFilter> read_file_filters(const Json& payload) {
@@ -73,7 +61,7 @@ void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop) {
     });
     router.add("app:write-binary-file", [&runtime](IpcRequest& request) -> Task<Json> {
         CO_TRY(co_await runtime.on_pool([payload = std::move(request.payload)]() -> Result<> {
-            auto bytes = read_bytes(payload);
+            auto bytes = payload_bytes(payload);
             if (!bytes) return fail("Keine Daten");
             return write_document(text_at(payload, "path"), *bytes);
         }));

@@ -1,0 +1,75 @@
+#include "base/new_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+
+namespace kq {
+namespace {
+
+constexpr std::size_t longest_name = 255;
+
+std::unexpected<Error> system_error(int code) {
+    return fail(std::generic_category().message(code));
+}
+
+}  // namespace
+
+Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
+                                std::optional<mode_t> rights) {
+    auto name = place.filename().string();
+    name.resize(std::min(name.size(), longest_name - ending.size()));
+    auto unfinished = place.parent_path() / name.append(ending);
+    int file = ::open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, rights ? 0600 : 0666);
+    if (file < 0) return system_error(errno);
+    NewFile made(place, std::move(unfinished), file);
+    if (rights && ::fchmod(file, *rights) != 0) return system_error(errno);
+    return made;
+}
+
+Result<NewFile> NewFile::create_document(const fs::path& place, std::string_view ending) {
+    std::error_code error;
+    fs::path target = fs::canonical(place, error);  // fails for a new file, and for a link that leads nowhere
+    struct stat info{};
+    if (error || ::stat(target.c_str(), &info) != 0) return create(place, ending);
+    if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+    return create(target, ending, info.st_mode & 0777);
+}
+
+Result<> NewFile::write(std::string_view bytes) {
+    while (!bytes.empty()) {
+        auto count = ::write(file, bytes.data(), bytes.size());
+        if (count >= 0)
+            bytes.remove_prefix(std::size_t(count));
+        else if (errno != EINTR)
+            return system_error(errno);
+    }
+    return {};
+}
+
+Result<> NewFile::finish(bool flush) {
+    if (flush && ::fdatasync(file) != 0) return system_error(errno);
+    // Some disks tell only now that they were full.
+    if (::close(std::exchange(file, -1)) != 0 || ::rename(unfinished.c_str(), place.c_str()) != 0) {
+        int error = errno;
+        ::unlink(unfinished.c_str());
+        return system_error(error);
+    }
+    return {};
+}
+
+bool NewFile::replaces() const {
+    std::error_code error;
+    return fs::exists(place, error);
+}
+
+NewFile::~NewFile() {
+    if (file < 0) return;
+    ::close(file);
+    ::unlink(unfinished.c_str());
+}
+
+}  // namespace kq

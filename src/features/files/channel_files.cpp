@@ -1,0 +1,237 @@
+#include "features/files/channel_files.h"
+
+#include <atomic>
+#include <cmath>
+#include <set>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/files/channel_paths.h"
+#include "features/files/shared_requests.h"
+#include "features/files/transfers.h"
+#include "ipc/payload_bytes.h"
+#include "protocol/password.h"
+#include "session/current_tab.h"
+#include "session/event_log.h"
+
+namespace kq {
+namespace {
+
+std::string payload_channel_path(const Json& payload) {
+    return normalize_channel_dir(text_at(payload, "path"));
+}
+
+// What the user has typed as a name.
+std::string typed_name(const IpcRequest& request, const char* key) {
+    auto name = trimmed_text_at(request.payload, key);
+    std::erase_if(name, [](char letter) { return letter == '/' || letter == '\\'; });
+    return name;
+}
+
+void log_files_info(Tab& tab, const std::string& key, const std::string& name, const std::string& to = "") {
+    log_event(tab, lookup_translation(key, {{"name", quoted_in_log(name)}, {"to", quoted_in_log(to)}}),
+              "info");
+}
+
+Result<RemoteFile> named_file(const IpcRequest& request, std::string_view name) {
+    return RemoteFile{.channel = TRY(channel_id_arg(request.payload)),
+                      .password = request.text("password"),
+                      .path = resolve_channel_path(payload_channel_path(request.payload), name).full};
+}
+
+// Servers write some numbers like 1.5e3.
+std::int64_t whole_number(const PropertyMap& row, const char* key) {
+    auto text = prop_text(row, key);
+    auto number = parse_json(trim(text));
+    return number && number->is_number() ? saturate<std::int64_t>(number->get<double>()) : 0;
+}
+
+// What pages see of a transfer while it runs.
+class TransferProgress {
+  public:
+    TransferProgress(std::shared_ptr<Tab> tab, const char* direction, std::string name, std::string path)
+        : tab(std::move(tab)), direction(direction), name(std::move(name)), path(std::move(path)) {}
+
+    TransferObserver observer() {
+        return {.started =
+                    [this](std::uint64_t bytes) {
+                        static std::atomic<std::int64_t> last{0};  // no two have the same, on whatever tab
+                        id = ++last;
+                        size = bytes;
+                        tell("running");
+                    },
+                .moved =
+                    [this](std::uint64_t bytes) {
+                        moved = bytes;
+                        tell("running");
+                    }};
+    }
+
+    Result<Json> conclude(Result<> outcome) {
+        if (!outcome) {
+            if (id) tell("error", outcome.error().text);
+            return std::unexpected(outcome.error());
+        }
+        moved = size;
+        tell("finished");
+        emit_tab_event(*tab, "connection:on-sound-event",
+                       {{"key", "file." + std::string(direction) + ".finished"}});
+        log_files_info(
+            *tab, direction == std::string_view("upload") ? "log.fileUploaded" : "log.fileDownloaded", name);
+        return nullptr;
+    }
+
+  private:
+    void tell(const char* status, const std::string& error = "") {
+        auto percent = size ? std::min(100.0, std::round(100.0 * double(moved) / double(size)))
+                            : (status == std::string_view("finished") ? 100 : 0);
+        Json progress{{"id", id},
+                      {"direction", direction},
+                      {"name", name},
+                      {"path", path},
+                      {"bytesTransferred", moved},
+                      {"totalBytes", size},
+                      {"percent", int(percent)},
+                      {"status", status}};
+        if (!error.empty()) progress["error"] = error;
+        emit_tab_event(*tab, "connection:on-file-transfer-progress", std::move(progress));
+    }
+
+    std::shared_ptr<Tab> tab;
+    const char* direction;
+    std::string name, path;
+    std::int64_t id = 0;  // none before the server has agreed
+    std::uint64_t size = 0, moved = 0;
+};
+
+Task<Json> list_channel_files(TabRegistry& tabs, SharedRequests& shared, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    RemoteFile folder{.channel = CO_TRY(channel_id_arg(request.payload)),
+                      .password = request.text("password"),
+                      .path = payload_channel_path(request.payload)};
+    auto key = json_text({"files", tab->session.id, folder.channel, folder.path, folder.password});
+    co_return co_await shared.run(key, [&]() -> Task<Json> {
+        auto rows = CO_TRY(co_await list_files(tab, folder));
+        Json entries = Json::array();
+        std::set<std::string> names;
+        for (auto& row : rows)
+            if (auto entry = file_list_entry_to_json(row, folder.path);
+                entry.is_object() && names.insert(entry["name"]).second)
+                entries.push_back(std::move(entry));
+        co_return entries;
+    });
+}
+
+Task<Json> create_channel_folder(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto channel = CO_TRY(channel_id_arg(request.payload));
+    auto name = typed_name(request, "name");
+    if (name.empty()) co_return fail("Ungültiger Ordnername");
+    CO_TRY(
+        co_await send_request(tab, "ftcreatedir",
+                              {{"cid", std::to_string(channel)},
+                               {"cpw", hash_password(request.text("password"))},
+                               {"dirname", join_channel_path(payload_channel_path(request.payload), name)}}));
+    log_files_info(*tab, "log.folderCreated", name);
+    co_return nullptr;
+}
+
+Task<Json> delete_channel_file(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto name = request.text("name");
+    auto file = CO_TRY(named_file(request, name));
+    if (name.empty()) co_return fail("Ungültiger Name");
+    CO_TRY(co_await delete_file(tab, std::move(file)));
+    log_files_info(*tab, "log.fileDeleted", name);
+    co_return nullptr;
+}
+
+Task<Json> rename_channel_file(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto channel = CO_TRY(channel_id_arg(request.payload));
+    auto old_name = request.text("name"), new_name = typed_name(request, "newName");
+    if (new_name.empty() || new_name == "." || new_name == "..") co_return fail("Ungültiger Name");
+    auto in_folder = [folder = payload_channel_path(request.payload)](const std::string& name) {
+        return resolve_channel_path("", join_channel_path(folder, name)).full;
+    };
+    CO_TRY(co_await send_request(tab, "ftrenamefile",
+                                 {{"cid", std::to_string(channel)},
+                                  {"cpw", hash_password(request.text("password"))},
+                                  {"oldname", in_folder(old_name)},
+                                  {"newname", in_folder(new_name)}}));
+    log_files_info(*tab, "log.fileRenamed", old_name, new_name);
+    co_return nullptr;
+}
+
+Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto name = request.text("name"), destination = request.text("destinationPath");
+    auto file = CO_TRY(named_file(request, name));
+    if (name.empty() || destination.empty()) co_return fail("Ungültige Anfrage");
+    TransferProgress progress(tab, "download", name, file.path);
+    co_return progress.conclude(
+        co_await download_file(tab, std::move(file), destination, progress.observer()));
+}
+
+}  // namespace
+
+Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    CO_TRY(channel_id_arg(request.payload));
+    auto source = request.text("sourcePath");
+    auto bytes = payload_bytes(request.payload);
+    if (!bytes && source.empty()) co_return fail("Keine Datei angegeben");
+    auto given_name = bytes ? optional_text_at(request.payload, "name") : std::nullopt;
+    auto name = local_file_name(given_name.value_or(source));
+    if (name.empty()) co_return fail("Ungültiger Dateiname");
+    auto file = CO_TRY(named_file(request, name));
+    TransferProgress progress(tab, "upload", name, file.path);
+    auto moved = bytes ? co_await upload_bytes(tab, std::move(file), std::move(*bytes), progress.observer())
+                       : co_await upload_file(tab, std::move(file), std::move(source), progress.observer());
+    co_return progress.conclude(std::move(moved));
+}
+
+Result<std::int64_t> channel_id_arg(const Json& payload) {
+    auto id = integer_at(payload, "channelId");
+    if (auto text = trimmed_text_at(payload, "channelId"); !text.empty()) {
+        while (text.starts_with("ch-")) text.erase(0, 3);
+        id = parse_integer(text);
+    }
+    if (id.value_or(-1) < 0) return fail("Ungültiger Channel");
+    return *id;
+}
+
+Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) {
+    auto name = limited_text(prop_text(row, "name"));
+    for (auto invisible : {"\u200b", "\u200c", "\u200d", "\ufeff"}) replace_all(name, invisible, "");
+    replace_all(name, "\a", "&");
+    if (name.empty() || name == "." || name == ".." || parse_icon_file_name(name)) return nullptr;
+    auto type = prop_text(row, "type");
+    Json entry{{"name", name},
+               {"path", folder},
+               {"size", std::max<std::int64_t>(0, whole_number(row, "size"))},
+               {"type", type == "directory" || type == "0" ? "directory" : "file"}};
+    if (auto time = whole_number(row, row.contains("datetime") ? "datetime" : "mtime"); time > 0)
+        entry["datetime"] = time;
+    return entry;
+}
+
+void add_channel_files(Router& router, TabRegistry& tabs) {
+    follow_transfers(tabs);
+    router.add("connection:list-channel-files",
+               [&tabs, shared = std::make_shared<SharedRequests>(tabs.runtime)](IpcRequest& request) {
+                   return list_channel_files(tabs, *shared, request);
+               });
+    using Function = Task<Json> (*)(TabRegistry&, IpcRequest&);
+    const std::pair<const char*, Function> changes[] = {
+        {"connection:create-channel-folder", create_channel_folder},
+        {"connection:delete-channel-file", delete_channel_file},
+        {"connection:rename-channel-file", rename_channel_file},
+        {"connection:download-channel-file", download_channel_file},
+        {"connection:upload-channel-file", upload_channel_file}};
+    for (auto [channel, function] : changes)
+        router.add(channel, [&tabs, function](IpcRequest& request) { return function(tabs, request); });
+}
+
+}  // namespace kq

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "ipc/router.h"
+#include "session/registry.h"
+
+namespace kq {
+
+// The files of the channels, as pages see and change them. Requests name the channel by "channelId", the
+// folder by "path" and the channel's password, if it has one, by "password".
+void add_channel_files(Router& router, TabRegistry& tabs);
+
+// "connection:upload-channel-file", for features that make up such a request themselves.
+Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request);
+
+// The "channelId" of a request: a number, or a text like "7" or "ch-7".
+Result<std::int64_t> channel_id_arg(const Json& payload);
+
+// A row of a listing for the pages; null for what is no file to them.
+Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder);
+
+}  // namespace kq

@@ -1,0 +1,96 @@
+#include "features/files/transfer_connection.h"
+
+#include <vector>
+
+#include "base/web_address.h"
+#include "connection/server_address.h"
+#include "runtime/blocking_tcp.h"
+#include "runtime/dns.h"
+#include "runtime/tcp.h"
+
+namespace kq {
+namespace {
+
+constexpr std::size_t piece_size = 65'536;
+constexpr milliseconds farewell_patience(3000);
+
+std::unexpected<Error> broken(const Error& error) {
+    return fail(error == tcp_timeout ? "file transfer timeout" : "file transfer: " + error.text,
+                failure::transfer);
+}
+
+std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size) {
+    return fail("file transfer incomplete (" + std::to_string(moved) + "/" + std::to_string(size) + " bytes)",
+                failure::transfer);
+}
+
+// A server on the internet must not lead us to machines in the user's own network.
+Result<std::vector<std::string>> addresses_of(const TransferRoute& route) {
+    auto own = look_up_host(route.server);
+    if (route.announced.empty() || route.announced == route.server) return own;
+    auto announced = look_up_host(route.announced);
+    if (!announced) return own;
+    auto nearest = own ? reach_of(own->front()) : Reach::internet;
+    std::erase_if(*announced, [&](auto& address) { return reach_of(address) < nearest; });
+    return announced->empty() ? own : announced;
+}
+
+Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
+    auto end = Clock::now() + route.patience;
+    auto addresses = addresses_of(route);
+    if (!addresses) return broken({"could not resolve to any address"});
+    Error error;
+    for (auto& address : *addresses) {
+        auto left = std::chrono::ceil<milliseconds>(end - Clock::now());
+        if (left <= milliseconds(0)) return broken(tcp_timeout);
+        auto stream = BlockingTcp::connect(host_with_port(address, std::to_string(route.port)), left);
+        if (!stream) {
+            error = stream.error();
+            continue;
+        }
+        stream->set_patience(route.patience);
+        if (auto said = stream->write(route.key); !said) return broken(said.error());
+        return stream;
+    }
+    return broken(error);
+}
+
+}  // namespace
+
+Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSource& source,
+                   const ByteCounter& count) {
+    auto stream = TRY(open_transfer_stream(route));
+    std::vector<char> piece(piece_size);
+    std::uint64_t sent = 0;
+    while (sent < size) {
+        auto wanted = std::min<std::uint64_t>(size - sent, piece.size());
+        auto got = TRY(source(std::span(piece).first(wanted)));
+        if (got == 0) return incomplete(sent, size);
+        if (auto written = stream.write({piece.data(), got}); !written) return broken(written.error());
+        count(sent += got);
+    }
+    stream.finish_writing();
+    // The server closes once it has everything. Whether it has kept it, it says elsewhere.
+    stream.set_patience(std::min(farewell_patience, route.patience));
+    auto end = Clock::now() + farewell_patience;
+    while (Clock::now() < end && stream.read(piece).value_or(0) > 0) continue;
+    return {};
+}
+
+Result<> receive_file(const TransferRoute& route, std::uint64_t size, const ByteSink& sink,
+                      const ByteCounter& count) {
+    auto stream = TRY(open_transfer_stream(route));
+    std::vector<char> piece(piece_size);
+    std::uint64_t received = 0;
+    while (received < size) {
+        auto wanted = std::min<std::uint64_t>(size - received, piece.size());
+        auto got = stream.read(std::span(piece).first(wanted));
+        if (!got) return broken(got.error());
+        if (*got == 0) return incomplete(received, size);
+        TRY(sink({piece.data(), *got}));
+        count(received += *got);
+    }
+    return {};
+}
+
+}  // namespace kq

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+#include "features/files/transfer_connection.h"
+#include "session/registry.h"
+
+namespace kq {
+
+// Files travel beside the voice, over connections of their own: the server grants each with a ticket. The
+// runtime thread only hears how it goes. What failed with the kind failure::transfer may succeed another
+// time.
+
+struct RemoteFile {
+    std::int64_t channel = 0;  // 0 holds icons and avatars
+    std::string password;      // of the channel, as the user has entered it
+    std::string path;          // "/docs/song.ogg"
+};
+
+// Tells at the ticket how large the file is, and then how many bytes have passed: at most every tenth of a
+// second, but always after the first piece and the last.
+struct TransferObserver {
+    std::function<void(std::uint64_t size)> started = [](auto) {};
+    std::function<void(std::uint64_t bytes)> moved = [](auto) {};
+};
+
+// For small files. A ticket above the limit is refused before anything is fetched.
+Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::size_t limit);
+Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes,
+                    TransferObserver observer = {});
+
+// From disk to disk, of any size. A local file that is there already is replaced once the new one is whole.
+Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
+                     TransferObserver observer = {});
+Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path source,
+                   TransferObserver observer = {});
+
+// What lies in a folder, as the server tells it: "name", "size", "datetime", "type". Nothing for an empty
+// one.
+Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile folder,
+                                          seconds patience = seconds(12));
+// Also a folder.
+Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file);
+
+// Hears what servers say about files; once for each registry.
+void follow_transfers(TabRegistry& tabs);
+
+}  // namespace kq

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <chrono>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/result.h"
+
+namespace kq {
+
+// A TCP connection for a thread that may block, see Runtime::on_thread: a large file passes by without a word
+// to the runtime thread. Closed with the object. Errors are like those of TcpStream.
+class BlockingTcp {
+  public:
+    static constexpr std::chrono::seconds usual_patience{30};  // for each step
+
+    // "192.0.2.1:30303" or "[2001:db8::1]:30303".
+    static Result<BlockingTcp> connect(const std::string& address,
+                                       std::chrono::milliseconds patience = usual_patience);
+    // Takes over an open socket.
+    explicit BlockingTcp(int socket, std::chrono::milliseconds patience = usual_patience);
+
+    // How many bytes have arrived in `piece`; 0 when the other side has finished.
+    Result<std::size_t> read(std::span<char> piece);
+    Result<> write(std::string_view bytes);  // all of them
+    void finish_writing();                   // the other side sees the end; reading goes on
+    void set_patience(std::chrono::milliseconds patience);
+
+    BlockingTcp(BlockingTcp&& other) noexcept : socket(std::exchange(other.socket, -1)) {}
+    BlockingTcp& operator=(BlockingTcp&& other) noexcept {
+        std::swap(socket, other.socket);
+        return *this;
+    }
+    ~BlockingTcp();
+
+  private:
+    int socket;
+};
+
+}  // namespace kq
