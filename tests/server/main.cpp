@@ -15,8 +15,7 @@ using namespace kq;
 
 constexpr const char* usage =
     "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--loss PERCENT] [--jitter MS] "
-    "[--permissions N]
-    "[--key FILE] [FILE]\n";
+    "[--permissions N] [--key FILE] [FILE]\n";
 
 // By default beside the program, so that clients know the server again when it is started anew.
 constexpr const char* key_file = "test-server.key";
