@@ -2,13 +2,14 @@ import { message, playBackend } from './playedBackend';
 import { bigServer } from './world';
 
 // The dev server's backend. The page's address tells what is played:
-// ?people=2000, ?alone (no connection), ?label=settings (another window), ?language=en
+// ?people=2000, ?alone (no connection), ?empty (nothing to administrate), ?label=settings (another window), ?language=en
 const wishes = new URLSearchParams(location.search);
 const people = Number(wishes.get('people'));
 const backend = playBackend({
   label: wishes.get('label') ?? 'main',
   language: wishes.get('language') ?? 'de',
   connected: !wishes.has('alone'),
+  isEmpty: wishes.has('empty'),
   ...(people ? { tree: bigServer(people, 500) } : {}),
 });
 window.kq = backend.door;

@@ -4,6 +4,7 @@ import type { ChatMessage } from '../src/backend/chat';
 import type { ConnectionSummary } from '../src/backend/connection';
 import type { ServerNode } from '../src/backend/tree';
 import { playFiles } from './playedFiles';
+import { playAdministration } from './administration';
 import * as world from './world';
 
 export type Answers = {
@@ -22,6 +23,7 @@ export interface Script {
   label?: string;
   language?: string;
   connected?: boolean;
+  isEmpty?: boolean; // a server that has just been set up
   tree?: ServerNode[];
 }
 
@@ -29,6 +31,7 @@ export function playBackend({
   label = 'main',
   language = 'de',
   connected = true,
+  isEmpty = false,
   tree = world.smallServer(),
 }: Script = {}): PlayedBackend {
   const listeners = new Set<(event: EventRecord) => void>();
@@ -65,6 +68,7 @@ export function playBackend({
 
   const answers: Answers = {
     ...playFiles(emit),
+    ...playAdministration(isEmpty),
     'app:sync-application-language': (payload) => ({ ok: true, language: payload.language ?? language }),
     'app:get-view-preferences': () => view,
     'app:patch-view-preferences': (part) => {

@@ -85,6 +85,36 @@ const channelEdit = (channel, group, name = group) => ({
   act: click(`[role=tab]:nth-child(${group})`),
 });
 
+const people = encodeURIComponent(JSON.stringify([{ uid: 'uid/2=', name: 'Jonas Weidenfeller' }]));
+const tool = (mode, size = [900, 640]) =>
+  view(`admin-${mode}`, `dialog/admin-tool?connectionId=c1&mode=${mode}&people=${people}`, size, [600, 420]);
+const lists = [
+  view('admin-bans', 'dialog/ban-list?connectionId=c1', [980, 640], [680, 420]),
+  view('admin-clients', 'dialog/client-db?connectionId=c1', [980, 640], [680, 420]),
+  view('admin-keys', 'dialog/privilege-keys?connectionId=c1', [900, 620], [640, 420]),
+  view('admin-queries', 'dialog/query-manage?connectionId=c1', [820, 600], [600, 420]),
+  ...['inbox', 'serverLog', 'complaints', 'tempPasswords', 'permissionOverview'].map((mode) => tool(mode)),
+];
+const pressTool = (at) => click(`.table-tools .kq-btn:nth-of-type(${at})`);
+const inFirstRow = (act) => async (page) => {
+  await click('.table-body [role=row]')(page);
+  await act?.(page);
+};
+const administration = [
+  ...lists,
+  ...lists.map((each) => ({ ...each, name: `${each.name}-empty`, query: 'empty' })),
+  { ...lists[0], name: 'admin-ban-new', act: pressTool(1) },
+  { ...lists[0], name: 'admin-ban-one', act: inFirstRow(pressTool(3)) },
+  { ...lists[0], name: 'admin-ban-undo', act: inFirstRow(pressTool(4)) },
+  { ...lists[1], name: 'admin-clients-found', act: async (page) => page.type('[type=search]', 'guest 23') },
+  { ...lists[2], name: 'admin-key-new', act: pressTool(1) },
+  { ...tool('inbox'), name: 'admin-letter', act: inFirstRow(pressTool(1)) },
+  { ...tool('tempPasswords'), name: 'admin-password-new', act: pressTool(1) },
+  tool('complaintForm', [620, 520]),
+  tool('offlineMessageForm', [620, 520]),
+  view('admin-key-use', 'dialog/privilege-key-use?connectionId=c1', [520, 340], [440, 280]),
+];
+
 export const views = [
   main(''),
   main('alone', { query: 'alone' }),
@@ -142,6 +172,10 @@ export const views = [
   }),
   main('poke', { act: choose('u-2', '1') }),
   main('kick', { act: choose('u-2', '11') }),
+  main('ban', { act: choose('u-2', '13') }),
+  main('notices', {
+    act: emit('connection:on-privilege-key-requested', { connectionId: 'c1', serverName: 'Harbour Lights' }),
+  }),
   main('delete-channel', { act: choose('ch-2', '10') }),
   main('channel-password', { act: choose('ch-6', '0') }),
   main('nickname', { act: choose('u-1', '0') }),
@@ -158,6 +192,8 @@ export const views = [
     }),
   }),
   ...['general', 'microphone', 'playback', 'hotkeys', 'whisper'].map((page) => settings(page)),
+  settings('nicknames'),
+  settings('nicknames', { name: 'settings-nicknames-none', query: 'empty' }),
   settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),
   settings('general', { name: 'settings-choice', act: click('.select button') }),
   settings('microphone', { name: 'settings-right-to-left', act: rightToLeft }),
@@ -185,6 +221,7 @@ export const views = [
   view('spatial', 'dialog/spatial-3d', [760, 600], [600, 460]),
   view('server-connection', 'dialog/server-connection-info', [560, 600], [460, 360]),
   view('client-connection', 'dialog/client-connection-info?clientId=2', [560, 620], [460, 360]),
+  ...administration,
   view('about', 'dialog/about', [680, 640], [560, 480]),
   view('changelog', 'dialog/changelog', [780, 680], [560, 420]),
 ];

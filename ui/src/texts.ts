@@ -75,6 +75,8 @@ export function translateFailure(text: string): string {
 const dateStyles = {
   time: { timeStyle: 'short' },
   dayAndTime: { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' },
+  moment: { dateStyle: 'short', timeStyle: 'short' },
+  second: { dateStyle: 'short', timeStyle: 'medium' },
   date: { dateStyle: 'long' },
   everything: { dateStyle: 'long', timeStyle: 'medium' },
 } as const;
@@ -86,4 +88,14 @@ export function formatDate(at: number, style: keyof typeof dateStyles): string {
     locale(),
     dateStyles[style],
   )).format(at);
+}
+
+const mostNames = 12;
+
+export function namesText(names: string[]): string {
+  const shown = names.slice(0, mostNames);
+  const more = names.length - shown.length;
+  return new Intl.ListFormat(locale(), { type: 'conjunction' }).format(
+    more > 0 ? [...shown, t('common.moreNames', { count: more })] : shown,
+  );
 }

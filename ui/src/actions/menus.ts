@@ -1,5 +1,3 @@
-import type { ContextMenuItem } from '../backend/app';
-import { request } from '../backend/backend';
 import type { ClientNode, FlatChannel } from '../backend/tree';
 import { features } from '../features';
 import type { MenuEntries } from '../features/feature';
@@ -24,6 +22,7 @@ import {
   setLocalAudio,
   speakOnlyTo,
 } from './people';
+import { showMenu } from './systemMenu';
 
 function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
   const others = selected.filter(({ meta }) => !meta.isSelf);
@@ -59,6 +58,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
       needs: ['i_client_kick_from_server_power'],
       run: () => askKick(server, others, 'server'),
     },
+    ...features.flatMap(({ menus }) => menus?.against?.(server, others) ?? []),
   ];
   if (others.length > 1) return added.length > 0 ? [...added, '-', ...forAll] : forAll;
   const audio = settings.get().people[uid ?? ''] ?? { volume: 100, muted: false };
@@ -135,6 +135,13 @@ function serverEntries(server: Server): MenuEntries {
       run: () => run(addFavorite(server)),
     },
     ...features.flatMap(({ menus }) => menus?.server?.(server) ?? []),
+    {
+      label: t('menu.administration'),
+      submenu: offered(
+        server.id,
+        features.flatMap(({ menus }) => menus?.administration?.(server) ?? []),
+      ),
+    },
     '-',
     { label: t('context.disconnect'), run: () => disconnect(server.id) },
   ];
@@ -156,26 +163,4 @@ export async function showNodeMenu(
       ? channelEntries(server, node, channelsAmong(server.tree, selected.has(id) ? selected : new Set([id])))
       : serverEntries(server);
   await showMenu(offered(server.id, entries), at);
-}
-
-// Shows the system's own menu and carries out what is chosen.
-export async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {
-  const actions = new Map<string, () => void>();
-  const items = (list: MenuEntries, path: string): ContextMenuItem[] =>
-    list.map((entry, i) => {
-      if (entry === '-') return { type: 'separator' };
-      const id = `${path}${i}`;
-      const { label, icon, checked, disabled = false, run: action, submenu } = entry;
-      if (action) actions.set(id, action);
-      return {
-        label,
-        enabled: !disabled,
-        ...(icon && { iconId: icon.iconId, serverUniqueId: icon.serverUniqueId }),
-        ...(checked !== undefined && { type: 'checkbox', checked }),
-        ...(action && { id }),
-        ...(submenu && { submenu: items(submenu, `${id}.`) }),
-      };
-    });
-  const chosen = await request('context-menu:show', { items: items(entries, ''), ...at });
-  if (chosen) actions.get(chosen)?.();
 }

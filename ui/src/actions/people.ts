@@ -3,8 +3,9 @@ import type { ClientNode } from '../backend/tree';
 import { privateId } from '../stores/chat';
 import { openDialog, run } from '../stores/dialogs';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
-import { type Server, serverById } from '../stores/servers';
-import { t } from '../texts';
+import { onServer, type Server, serverById } from '../stores/servers';
+import { namesText, t } from '../texts';
+import { oneByOne } from './oneByOne';
 
 // What the user can do with people and channels, whichever way he asks for it.
 
@@ -47,23 +48,30 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
     clients.length === 1
       ? t(`kick.${from}Title`, { name: clients[0]!.meta.nickname })
       : t(`kick.${from}ManyTitle`, { count: clients.length });
+  let reason = '';
+  const kick = oneByOne(
+    clients,
+    ({ meta }) => meta.nickname,
+    (client) =>
+      request('connection:kick-client', {
+        ...onServer(server),
+        clientId: numberOf(server, client),
+        reasonId: from === 'channel' ? 4 : 5,
+        reason,
+      }),
+  );
   openDialog({
     title,
+    text: clients.length > 1 ? namesText(clients.map(({ meta }) => meta.nickname)) : undefined,
     input: { label: t('kick.reason'), maxLength: 80 },
     buttons: [
       { label: t('common.cancel') },
       {
         label: t('kick.confirm'),
         kind: 'danger',
-        run: async (reason) => {
-          for (const client of clients) {
-            await request('connection:kick-client', {
-              connectionId: server.id,
-              clientId: numberOf(server, client),
-              reasonId: from === 'channel' ? 4 : 5,
-              reason,
-            });
-          }
+        run: (written) => {
+          reason = written;
+          return kick();
         },
       },
     ],

@@ -6,13 +6,15 @@ import { Failure } from './Failure';
 import { useWork } from './useWork';
 
 export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
-  const { title, text, hasMarkup, facts, input, buttons, isUnasked, dismissed } = dialog;
+  const { title, text, hasMarkup, facts, input, content, buttons, isUnasked, dismissed } = dialog;
   const [value, setValue] = useState(input?.initial ?? '');
   const { busy, error, work } = useWork();
   const field = useId();
   const answered = useRef(false);
+  const form = useRef<HTMLFormElement>(null);
 
   async function press(button: DialogButton): Promise<void> {
+    if (button.kind && !form.current!.reportValidity()) return;
     if (!(await work(() => button.run?.(value)))) return;
     answered.current = true;
     closeDialog(dialog);
@@ -35,9 +37,9 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
       isDismissable={!busy}
       onOpenChange={(open) => !open && dismiss()}
     >
-      <Modal className="modal">
+      <Modal className={content ? 'modal wide' : 'modal'}>
         <Dialog className="dialog">
-          <form onSubmit={submit}>
+          <form ref={form} onSubmit={submit} noValidate>
             <Heading slot="title">{title}</Heading>
             {text && <p>{hasMarkup ? <Markup text={text} /> : text}</p>}
             {facts && (
@@ -65,6 +67,7 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
                 />
               </label>
             )}
+            {content}
             <Failure text={error} />
             <div className="dialog-buttons">
               {buttons.map((button) => (
@@ -73,7 +76,7 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
                   type={button.kind ? 'submit' : 'button'}
                   className={`kq-btn ${button.kind ? `kq-btn-${button.kind}` : ''}`}
                   disabled={busy || (button.kind !== undefined && input?.required === true && !value)}
-                  autoFocus={!input && !isUnasked && button.kind !== undefined}
+                  autoFocus={!input && !content && !isUnasked && button.kind !== undefined}
                   onClick={(event) => {
                     event.preventDefault();
                     void press(button);

@@ -26,10 +26,21 @@ function Notices() {
   const shown = useStore(notices);
   return (
     <div className="notices" role="status">
-      {shown.map(({ key, text, isFailure }) => (
+      {shown.map(({ key, text, isFailure, action }) => (
         <div key={key} className={isFailure ? 'notice failed' : 'notice'}>
           <span>{text}</span>
-          <button aria-label={t('common.close')} onClick={() => dismissNotice(key)}>
+          {action && (
+            <button
+              className="kq-btn"
+              onClick={() => {
+                dismissNotice(key);
+                action.run();
+              }}
+            >
+              {action.label}
+            </button>
+          )}
+          <button className="notice-close" aria-label={t('common.close')} onClick={() => dismissNotice(key)}>
             <X size={14} />
           </button>
         </div>

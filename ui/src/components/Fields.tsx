@@ -18,6 +18,7 @@ export function Field({ label, isWide, children }: FieldProps) {
 }
 
 interface NumberFieldProps<None extends string | number> {
+  label?: string; // where no text stands beside it
   value: number | None;
   min?: number;
   max?: number;
@@ -27,13 +28,14 @@ interface NumberFieldProps<None extends string | number> {
 }
 
 export function NumberField<None extends string | number = number>(props: NumberFieldProps<None>) {
-  const { value, min = 0, max = 2_147_483_647, disabled, none, onChange } = props;
+  const { label, value, min = 0, max = 2_147_483_647, disabled, none, onChange } = props;
   const shown = value === none?.value ? '' : String(value);
   const [text, setText] = useState(shown);
   useEffect(() => setText(shown), [shown]);
   return (
     <input
       type="number"
+      aria-label={label}
       value={text}
       min={min}
       max={max}

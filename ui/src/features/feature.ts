@@ -1,6 +1,8 @@
+import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { ClientNode, FlatChannel, RemoteIcon } from '../backend/tree';
 import type { Server } from '../stores/servers';
+import type { TextKey } from '../texts';
 
 export interface WindowProps {
   params: URLSearchParams;
@@ -20,17 +22,28 @@ export interface MenuEntry {
 }
 export type MenuEntries = (MenuEntry | '-')[];
 
+// A page of the settings window.
+export interface SettingsPage {
+  name: string;
+  title: TextKey;
+  Icon: LucideIcon;
+  load: () => Promise<{ default: ComponentType }>;
+}
+
 // What a feature adds to the pages. It is there from the start in every window, so whatever is large is imported
 // only when it is needed.
 export interface Feature {
   // By the name in their route.
   windows?: Windows;
-  // Called whenever the menu opens. The first three belong to the right mouse button, the others to the menu bar.
+  settingsPages?: SettingsPage[];
+  // Called whenever the menu opens. The first four belong to the right mouse button, the others to the menu bar.
   menus?: {
     people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or several, never the user himself
+    against?: (server: Server, people: ClientNode[]) => MenuEntries; // stands beside kicking them
     channel?: (server: Server, channel: FlatChannel) => MenuEntries;
     server?: (server: Server) => MenuEntries;
     self?: (server: Server | null) => MenuEntries;
+    administration?: (server: Server | null) => MenuEntries; // also in the menu of the server's row
     extras?: (server: Server | null) => MenuEntries;
     help?: (server: Server | null) => MenuEntries;
   };

@@ -1,4 +1,5 @@
 import { about } from './about';
+import { admin } from './admin';
 import { editing } from './editing';
 import type { Feature } from './feature';
 import { icons } from './icons';
@@ -8,4 +9,4 @@ import { pokes } from './pokes';
 import { spatial } from './spatial';
 
 // Their lines stand in the menus in this order.
-export const features: Feature[] = [pokes, info, icons, editing, permissions, spatial, about];
+export const features: Feature[] = [pokes, info, icons, editing, permissions, admin, spatial, about];

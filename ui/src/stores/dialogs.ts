@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { errorText } from '../backend/backend';
 import { Store } from './store';
 
@@ -21,6 +22,7 @@ export interface DialogRequest {
     required?: boolean;
     maxLength?: number;
   };
+  content?: ReactNode; // fields of its own, which keep what is entered in a store
   buttons: DialogButton[];
   isUnasked?: boolean; // it may meet somebody who is typing, so the next key must not answer it
   dismissed?: () => void; // closed without any of the buttons
@@ -44,15 +46,16 @@ export interface Notice {
   key: number;
   text: string;
   isFailure: boolean;
+  action?: { label: string; run: () => void };
 }
 
-// Short messages that need no answer.
+// Short messages that need no answer. One that offers something to do stays until it is answered or closed.
 export const notices = new Store<Notice[]>([]);
 
 export const showFailure = (text: string): void => showNotice(text, true);
 
-export function showNotice(text: string, isFailure = false): void {
-  const notice = { key: nextKey++, text, isFailure };
+export function showNotice(text: string, isFailure = false, action?: Notice['action']): void {
+  const notice = { key: nextKey++, text, isFailure, action };
   notices.set([
     ...notices
       .get()
@@ -60,7 +63,7 @@ export function showNotice(text: string, isFailure = false): void {
       .slice(-2),
     notice,
   ]);
-  setTimeout(() => dismissNotice(notice.key), 8_000);
+  if (!action) setTimeout(() => dismissNotice(notice.key), 8_000);
 }
 
 export function dismissNotice(key: number): void {

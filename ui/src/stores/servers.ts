@@ -5,7 +5,7 @@ import type {
   ConnectionSummary,
   ServerInfo,
 } from '../backend/connection';
-import { translateFailure } from '../texts';
+import { t, translateFailure } from '../texts';
 import type { Events } from '../backend/channels';
 import { ChannelTree, rootId } from './channelTree';
 import { Chat, isPrivate, privateId } from './chat';
@@ -64,6 +64,12 @@ export interface Connections {
 
 export const connections = new Store<Connections>({ list: [], active: null });
 const servers = new Map<string, Server>();
+
+// For requests about what a page shows. Its tab may have been closed or given to another server since.
+export function onServer(server: Server): { connectionId: string } {
+  if (servers.get(server.id) !== server) throw new Error(t('admin.serverGone'));
+  return { connectionId: server.id };
+}
 
 export const serverById = (id: string): Server | undefined => servers.get(id);
 

@@ -1,5 +1,5 @@
 import type { ClientNode } from '../../backend/tree';
-import { showMenu } from '../../actions/menus';
+import { showMenu } from '../../actions/systemMenu';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { t } from '../../texts';

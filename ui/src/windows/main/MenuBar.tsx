@@ -39,7 +39,7 @@ export function MenuBar() {
     run: () => toggleView(part),
   });
 
-  const added = (menu: 'self' | 'extras' | 'help') =>
+  const added = (menu: 'self' | 'administration' | 'extras' | 'help') =>
     offered(
       active?.id,
       features.flatMap(({ menus }) => menus?.[menu]?.(active) ?? []),
@@ -142,6 +142,7 @@ export function MenuBar() {
         },
       ],
     ],
+    [t('menu.administration'), added('administration')],
     [
       t('menu.extras'),
       [

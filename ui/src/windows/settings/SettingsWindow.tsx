@@ -1,10 +1,11 @@
 import './settings.css';
 import { Headphones, Keyboard, Mic, Radio, SlidersHorizontal } from 'lucide-react';
-import { type ComponentType, type KeyboardEvent, useState } from 'react';
+import { type ComponentType, type KeyboardEvent, lazy, Suspense, useState } from 'react';
 import { WindowFrame } from '../../components/WindowFrame';
 import { startServers } from '../../stores/servers';
 import { startVoice } from '../../stores/voice';
 import { t, type TextKey } from '../../texts';
+import { features } from '../../features';
 import type { WindowProps } from '../../features/feature';
 import { GeneralPage } from './GeneralPage';
 import { HotkeysPage } from './HotkeysPage';
@@ -25,6 +26,9 @@ const pages: Page[] = [
   { name: 'playback', title: 'settings.playback', Icon: Headphones, Content: PlaybackPage },
   { name: 'hotkeys', title: 'settings.hotkeys', Icon: Keyboard, Content: HotkeysPage },
   { name: 'whisper', title: 'settings.whisper', Icon: Radio, Content: WhisperPage },
+  ...features.flatMap(({ settingsPages = [] }) =>
+    settingsPages.map(({ load, ...page }) => ({ ...page, Content: lazy(load) })),
+  ),
 ];
 
 startServers();
@@ -68,7 +72,9 @@ export default function SettingsWindow({ params }: WindowProps) {
         tabIndex={-1}
       >
         <h2>{t(page.title)}</h2>
-        <page.Content />
+        <Suspense>
+          <page.Content />
+        </Suspense>
       </div>
     </WindowFrame>
   );

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { oneByOne } from './oneByOne';
+
+test('a refusal does not protect the others, and only those that are left are tried again', async () => {
+  const tried: string[] = [];
+  let refused = 'bo';
+  const all = oneByOne(
+    ['ana', 'bo', 'cem'],
+    (name) => name.toUpperCase(),
+    async (name) => {
+      tried.push(name);
+      if (name === refused) throw new Error('not you');
+    },
+  );
+  await expect(all()).rejects.toThrow('BO: not you');
+  refused = '';
+  await all();
+  expect(tried).toEqual(['ana', 'bo', 'cem', 'bo']);
+});

@@ -1,0 +1,25 @@
+import type { ContextMenuItem } from '../backend/app';
+import { request } from '../backend/backend';
+import type { MenuEntries } from '../features/feature';
+
+// Shows the system's own menu and carries out what is chosen.
+export async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {
+  const actions = new Map<string, () => void>();
+  const items = (list: MenuEntries, path: string): ContextMenuItem[] =>
+    list.map((entry, i) => {
+      if (entry === '-') return { type: 'separator' };
+      const id = `${path}${i}`;
+      const { label, icon, checked, disabled = false, run: action, submenu } = entry;
+      if (action) actions.set(id, action);
+      return {
+        label,
+        enabled: !disabled,
+        ...(icon && { iconId: icon.iconId, serverUniqueId: icon.serverUniqueId }),
+        ...(checked !== undefined && { type: 'checkbox', checked }),
+        ...(action && { id }),
+        ...(submenu && { submenu: items(submenu, `${id}.`) }),
+      };
+    });
+  const chosen = await request('context-menu:show', { items: items(entries, ''), ...at });
+  if (chosen) actions.get(chosen)?.();
+}

@@ -1,0 +1,332 @@
+import './dataTable.css';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { ArrowDown, ArrowUp, type LucideIcon, RefreshCw, Search } from 'lucide-react';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { showMenu } from '../actions/systemMenu';
+import type { MenuEntries } from '../features/feature';
+import { t } from '../texts';
+import { Failure } from './Failure';
+import { type Column, found, rowsBetween, searchTexts, sorted, type Sorting } from './tableRows';
+
+export interface TableAction<Row> {
+  label: string;
+  Icon?: LucideIcon; // without one it only stands in the menu of the right mouse button
+  takes: 'nothing' | 'one' | 'some'; // rows that must be selected
+  isMain?: boolean; // a double click and Enter do it too
+  isDanger?: boolean; // so does the Delete key; it has to ask first
+  needs?: string[]; // only for who has one of these permissions
+  run: (rows: Row[]) => void;
+}
+
+interface DataTableProps<Row> {
+  label: string;
+  rows: Row[] | null; // null = not read yet
+  failure?: string;
+  reload?: () => void;
+  idOf: (row: Row) => string;
+  columns: Column<Row>[]; // the same ones as long as their texts stay the same, or each key searches anew
+  actions?: TableAction<Row>[];
+  empty: string; // what is said when there are no rows at all
+  sorting?: Sorting;
+  onSelect?: (rows: Row[]) => void;
+  onSearch?: (text: string) => void; // for whoever can find more than the rows that are here
+  note?: string;
+  more?: { label: string; run: () => void }; // brings rows that are not here yet
+  may?: (...anyOf: string[]) => boolean; // what the user may do; without it, everything
+}
+
+const rowHeight = 32;
+
+// Rows to search, sort and select, and what can be done with them. Only the rows in sight are drawn.
+export function DataTable<Row>(props: DataTableProps<Row>) {
+  const {
+    label,
+    rows,
+    failure = '',
+    reload,
+    idOf,
+    columns,
+    empty,
+    onSelect,
+    onSearch,
+    note,
+    more,
+    may,
+  } = props;
+  const actions = (props.actions ?? []).filter(({ needs }) => !needs || !may || may(...needs));
+  const [wanted, setWanted] = useState('');
+  const [sorting, setSorting] = useState<Sorting | null>(props.sorting ?? null);
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const [current, setCurrent] = useState<string | null>(null);
+  const anchor = useRef(0);
+  const grid = useRef<HTMLDivElement>(null);
+  const names = useId();
+
+  const inOrder = useMemo(() => sorted(rows ?? [], columns, sorting), [rows, columns, sorting]);
+  const textsOf = useMemo(() => searchTexts(columns), [columns]);
+  const shown = useMemo(() => found(inOrder, textsOf, wanted), [inOrder, textsOf, wanted]);
+  // What the search hides is not selected either: nobody would expect it to be hit.
+  const chosen = useMemo(() => shown.filter((row) => selected.has(idOf(row))), [shown, selected]);
+  const chosenIds = chosen.map(idOf).join('\n');
+  useEffect(() => onSelect?.(chosen), [chosenIds, rows]);
+
+  const at = shown.findIndex((row) => idOf(row) === current);
+  const virtualizer = useVirtualizer({
+    count: shown.length,
+    getScrollElement: () => grid.current,
+    estimateSize: () => rowHeight,
+    scrollPaddingStart: rowHeight,
+    overscan: 8,
+  });
+  const isNarrow = useNarrow();
+  const inSight = isNarrow ? columns.filter(({ isExtra }) => !isExtra) : columns;
+  const template = { gridTemplateColumns: inSight.map(({ width }) => width).join(' ') };
+
+  function select(index: number, how: 'one' | 'range' | 'toggle'): void {
+    const row = shown[index];
+    if (!row) return;
+    const id = idOf(row);
+    let next = new Set([id]);
+    if (how === 'range') next = new Set(rowsBetween(shown, anchor.current, index).map(idOf));
+    else if (how === 'toggle') {
+      next = new Set(selected);
+      if (!next.delete(id)) next.add(id);
+    }
+    if (how !== 'range') anchor.current = index;
+    setCurrent(id);
+    setSelected(next);
+    virtualizer.scrollToIndex(index, { align: 'auto' });
+  }
+
+  const fits = ({ takes }: TableAction<Row>, on = chosen) =>
+    takes === 'nothing' || (takes === 'one' ? on.length === 1 : on.length > 0);
+  const start = (action: TableAction<Row> | undefined, on = chosen) =>
+    action && fits(action, on) && action.run(action.takes === 'nothing' ? [] : on);
+  const asText = (on: Row[]) => on.map((row) => columns.map(({ text }) => text(row)).join('\t')).join('\n');
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const { key, shiftKey, ctrlKey, target } = event;
+    if (target !== grid.current) return;
+    const page = Math.max(1, Math.floor((grid.current?.clientHeight ?? 0) / rowHeight) - 2);
+    const steps: Record<string, number> = {
+      ArrowDown: at + 1,
+      ArrowUp: Math.max(0, at - 1),
+      PageDown: Math.min(shown.length - 1, at + page),
+      PageUp: Math.max(0, at - page),
+      Home: 0,
+      End: shown.length - 1,
+    };
+    const next = steps[key];
+    if (next !== undefined) select(next, shiftKey ? 'range' : 'one');
+    else if (key === 'Enter') start(actions.find(({ isMain }) => isMain));
+    else if (key === 'Delete') start(actions.find(({ isDanger }) => isDanger));
+    else if (ctrlKey && key === 'a') setSelected(new Set(shown.map(idOf)));
+    else if (ctrlKey && key === 'c' && chosen.length > 0) void navigator.clipboard.writeText(asText(chosen));
+    else return;
+    event.preventDefault();
+  }
+
+  function onClick(index: number, { shiftKey, ctrlKey }: MouseEvent): void {
+    grid.current?.focus({ preventScroll: true });
+    select(index, shiftKey ? 'range' : ctrlKey ? 'toggle' : 'one');
+  }
+
+  function openMenu(index: number, event: MouseEvent): void {
+    event.preventDefault();
+    const row = shown[index];
+    if (!row) return;
+    const on = selected.has(idOf(row)) ? chosen : [row];
+    if (on !== chosen) select(index, 'one');
+    const entries: MenuEntries = actions
+      .filter((action) => action.takes !== 'nothing' && fits(action, on))
+      .map((action) => ({ label: action.label, run: () => action.run(on) }));
+    const copy = { label: t('common.copy'), run: () => void navigator.clipboard.writeText(asText(on)) };
+    const { left, bottom } = event.currentTarget.getBoundingClientRect();
+    // The menu key names no place.
+    const place =
+      event.clientX || event.clientY ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom };
+    void showMenu([...entries, ...(entries.length > 0 ? (['-'] as const) : []), copy], place);
+  }
+
+  const sortBy = (column: number) =>
+    setSorting(sorting?.column === column ? { column, isDown: !sorting.isDown } : { column, isDown: false });
+
+  return (
+    <section className="data-table" aria-label={label}>
+      <div className="table-tools">
+        <label className="table-search">
+          <Search size={15} aria-hidden />
+          <input
+            type="search"
+            aria-label={t('table.search')}
+            placeholder={t('table.search')}
+            spellCheck={false}
+            value={wanted}
+            onChange={({ target }) => {
+              setWanted(target.value);
+              onSearch?.(target.value);
+            }}
+            onKeyDown={(event) => {
+              if (event.key === 'Escape' && wanted) {
+                event.preventDefault();
+                setWanted('');
+                onSearch?.('');
+              } else if (event.key === 'ArrowDown' && shown.length > 0) {
+                event.preventDefault();
+                grid.current?.focus();
+                select(Math.max(0, at), 'one');
+              }
+            }}
+          />
+        </label>
+        {actions.map(
+          (action) =>
+            action.Icon && (
+              <button
+                key={action.label}
+                className="kq-btn"
+                disabled={!fits(action)}
+                onClick={() => start(action)}
+              >
+                <action.Icon size={15} aria-hidden />
+                {action.label}
+              </button>
+            ),
+        )}
+        {reload && (
+          <button
+            className="icon-btn"
+            aria-label={t('table.reload')}
+            title={t('table.reload')}
+            onClick={reload}
+          >
+            <RefreshCw size={15} />
+          </button>
+        )}
+      </div>
+      <Failure text={failure} />
+      <div
+        ref={grid}
+        className="table-rows"
+        role="grid"
+        aria-label={label}
+        aria-multiselectable
+        aria-rowcount={shown.length + 1}
+        aria-activedescendant={at >= 0 ? `${names}${at}` : undefined}
+        tabIndex={0}
+        onKeyDown={onKeyDown}
+      >
+        <div role="rowgroup" className="table-head">
+          <div role="row" aria-rowindex={1} style={template}>
+            {inSight.map((column) => {
+              const { title } = column;
+              const isSorted = sorting !== null && columns[sorting.column] === column;
+              return (
+                <div
+                  key={title}
+                  role="columnheader"
+                  aria-sort={!isSorted ? 'none' : sorting.isDown ? 'descending' : 'ascending'}
+                >
+                  <button onClick={() => sortBy(columns.indexOf(column))}>
+                    <span title={title}>{title}</span>
+                    {isSorted &&
+                      (sorting.isDown ? (
+                        <ArrowDown size={12} aria-hidden />
+                      ) : (
+                        <ArrowUp size={12} aria-hidden />
+                      ))}
+                  </button>
+                </div>
+              );
+            })}
+          </div>
+        </div>
+        {shown.length > 0 && (
+          <div role="rowgroup" className="table-body" style={{ height: virtualizer.getTotalSize() }}>
+            {virtualizer.getVirtualItems().map(({ index, start: top }) => {
+              const row = shown[index]!;
+              return (
+                <div
+                  key={idOf(row)}
+                  id={`${names}${index}`}
+                  role="row"
+                  className={index === at ? 'current' : undefined}
+                  aria-rowindex={index + 2}
+                  aria-selected={selected.has(idOf(row))}
+                  style={{ ...template, transform: `translateY(${top}px)` }}
+                  onMouseDown={(event) => event.button === 0 && onClick(index, event)}
+                  onDoubleClick={() =>
+                    start(
+                      actions.find(({ isMain }) => isMain),
+                      [row],
+                    )
+                  }
+                  onContextMenu={(event) => openMenu(index, event)}
+                >
+                  {inSight.map(({ title, text, look }) => {
+                    const content = text(row);
+                    return (
+                      <div key={title} role="gridcell" className={look?.(row)} title={content}>
+                        <bdi>{content}</bdi>
+                      </div>
+                    );
+                  })}
+                </div>
+              );
+            })}
+          </div>
+        )}
+      </div>
+      {shown.length === 0 && !failure && (
+        <p className="table-empty hint">
+          {rows === null
+            ? t('table.reading')
+            : rows.length === 0
+              ? empty
+              : t('table.notFound', { text: wanted })}
+        </p>
+      )}
+      <p className="table-note hint">
+        <span role="status">
+          {[
+            rows && rows.length > 0 && countText(shown.length, rows.length),
+            chosen.length > 1 && t('table.selected', { count: chosen.length }),
+            note,
+          ]
+            .filter(Boolean)
+            .join(' · ')}
+        </span>
+        {more && (
+          <button className="link-btn" onClick={more.run}>
+            {more.label}
+          </button>
+        )}
+      </p>
+    </section>
+  );
+}
+
+const countText = (shown: number, all: number): string =>
+  shown === all
+    ? t(all === 1 ? 'table.entry' : 'table.entries', { count: all })
+    : t('table.some', { count: shown, all });
+
+const narrow = matchMedia('(max-width: 760px)');
+
+const useNarrow = (): boolean =>
+  useSyncExternalStore(
+    (changed) => {
+      narrow.addEventListener('change', changed);
+      return () => narrow.removeEventListener('change', changed);
+    },
+    () => narrow.matches,
+  );

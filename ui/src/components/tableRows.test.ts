@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { type Column, found, searchTexts, sorted } from './tableRows';
+
+interface Person {
+  name: string;
+  seen: number;
+}
+const columns: Column<Person>[] = [
+  { title: 'Name', width: '1fr', text: ({ name }) => name },
+  { title: 'Seen', width: '1fr', text: ({ seen }) => `day ${seen}`, order: ({ seen }) => seen },
+];
+const people = ['Guest 10', 'Élodie', 'guest 9', 'Zoe'].map((name, i) => ({ name, seen: (i * 7) % 12 }));
+const names = (rows: Person[]) => rows.map(({ name }) => name);
+
+test('rows sort as people do, numbers by their size', () => {
+  expect(names(sorted(people, columns, { column: 0, isDown: false }))).toEqual([
+    'Élodie',
+    'guest 9',
+    'Guest 10',
+    'Zoe',
+  ]);
+  expect(sorted(people, columns, { column: 1, isDown: true }).map(({ seen }) => seen)).toEqual([9, 7, 2, 0]);
+});
+
+test('the search wants all words in one cell', () => {
+  const search = (wanted: string) => names(found(people, searchTexts(columns), wanted));
+  expect(search(' 9  GUEST ')).toEqual(['guest 9']);
+  expect(search('guest day')).toEqual([]);
+  expect(search('')).toHaveLength(4);
+});

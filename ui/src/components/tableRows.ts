@@ -1,0 +1,53 @@
+import { locale } from '../texts';
+
+export interface Column<Row> {
+  title: string;
+  width: string; // as in a grid: '2fr', '90px'
+  text: (row: Row) => string; // shown, and found by the search
+  order?: (row: Row) => number; // where its text would sort wrongly
+  look?: (row: Row) => string; // a class for the cell
+  isExtra?: boolean; // left out where there is little room
+}
+
+export interface Sorting {
+  column: number;
+  isDown: boolean;
+}
+
+export function sorted<Row>(rows: Row[], columns: Column<Row>[], sorting: Sorting | null): Row[] {
+  const column = sorting && columns[sorting.column];
+  if (!column) return rows;
+  const { text, order } = column;
+  const direction = sorting.isDown ? -1 : 1;
+  const { compare } = new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' });
+  // Each text is made once, not at every comparison.
+  const keyed = rows.map((row) => ({ row, key: order ? order(row) : text(row) }));
+  keyed.sort(
+    ({ key: a }, { key: b }) =>
+      direction * (typeof a === 'number' ? a - (b as number) : compare(a, b as string)),
+  );
+  return keyed.map(({ row }) => row);
+}
+
+// What a row is found by; each text is made once.
+export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => string[] {
+  const texts = new Map<Row, string[]>();
+  return (row) => {
+    let those = texts.get(row);
+    if (!those) {
+      those = columns.map((column) => column.text(row).toLocaleLowerCase());
+      texts.set(row, those);
+    }
+    return those;
+  };
+}
+
+// The rows with a text that holds every word, in whatever order.
+export function found<Row>(rows: Row[], textsOf: (row: Row) => string[], wanted: string): Row[] {
+  const words = wanted.toLocaleLowerCase().split(/\s+/).filter(Boolean);
+  if (words.length === 0) return rows;
+  return rows.filter((row) => textsOf(row).some((text) => words.every((word) => text.includes(word))));
+}
+
+export const rowsBetween = <Row>(rows: Row[], a: number, b: number): Row[] =>
+  rows.slice(Math.min(a, b), Math.max(a, b) + 1);

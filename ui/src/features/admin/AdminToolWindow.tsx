@@ -1,0 +1,38 @@
+import './admin.css';
+import type { ComponentType } from 'react';
+import type { Server } from '../../stores/servers';
+import { t, type TextKey } from '../../texts';
+import type { WindowProps } from '../feature';
+import { ComplaintForm } from './ComplaintForm';
+import { Complaints } from './Complaints';
+import { Inbox } from './Inbox';
+import { OfflineMessageForm } from './OfflineMessageForm';
+import type { Mode } from './open';
+import { PermissionOverview } from './PermissionOverview';
+import { ServerLog } from './ServerLog';
+import { ServerWindow } from './ServerWindow';
+import { TemporaryPasswords } from './TemporaryPasswords';
+
+export interface ToolProps {
+  server: Server;
+  params: URLSearchParams;
+}
+
+const tools: Record<Mode, [TextKey, ComponentType<ToolProps>]> = {
+  inbox: ['adminTools.inbox', Inbox],
+  serverLog: ['adminTools.serverLog', ServerLog],
+  complaints: ['adminTools.complaints', Complaints],
+  tempPasswords: ['adminTools.tempPasswords', TemporaryPasswords],
+  complaintForm: ['adminTools.complaintForm', ComplaintForm],
+  permissionOverview: ['adminTools.permissionOverview', PermissionOverview],
+  offlineMessageForm: ['adminTools.kq.offlineMessageForm', OfflineMessageForm],
+};
+
+export default function AdminToolWindow({ params }: WindowProps) {
+  const [title, Tool] = tools[params.get('mode') as Mode] ?? tools.inbox;
+  return (
+    <ServerWindow params={params} title={t(title)}>
+      {(server) => <Tool server={server} params={params} />}
+    </ServerWindow>
+  );
+}

@@ -1,0 +1,254 @@
+import './admin.css';
+import { ArrowLeft, Ban as BanIcon, History, Pencil, Undo2 } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { quietly, request } from '../../backend/backend';
+import { DataTable, type TableAction } from '../../components/DataTable';
+import type { Column } from '../../components/tableRows';
+import { onServer, type Server } from '../../stores/servers';
+import { namesText, t } from '../../texts';
+import type { WindowProps } from '../feature';
+import { may, useMay } from '../permissions/own';
+import { askBanRule } from './askBan';
+import { askRemoval } from './askRemoval';
+import { banFacts, type Banning, bannings, banText, endOf } from './bans';
+import type { BanTrigger } from './channels';
+import { durationText } from './DurationField';
+import { Facts } from './Facts';
+import { ServerWindow } from './ServerWindow';
+import { useList } from './useList';
+import { momentText } from './words';
+
+export default function BanListWindow({ params }: WindowProps) {
+  return (
+    <ServerWindow params={params} title={t('window.banList')}>
+      {(server) => <BanList server={server} />}
+    </ServerWindow>
+  );
+}
+
+const mayUndo = ['b_client_ban_delete', 'b_client_ban_delete_own'];
+
+// A ban says by what somebody is recognized, not who it is.
+function useNames(server: Server, isNeeded: boolean): ReadonlyMap<string, string> {
+  const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
+  useEffect(() => {
+    if (!isNeeded || !may(server.id, 'b_virtualserver_client_dblist')) return;
+    quietly(
+      request('connection:list-client-db', onServer(server)).then((people) =>
+        setNames(new Map(people.map(({ uniqueId, nickname }) => [uniqueId, nickname]))),
+      ),
+    );
+  }, [server, isNeeded]);
+  return names;
+}
+
+const first = ({ bans }: Banning) => bans[0]!;
+
+function BanList({ server }: { server: Server }) {
+  const may = useMay(server.id);
+  const { rows, failure, reload } = useList(server, async (of) =>
+    bannings(await request('connection:list-bans', of)),
+  );
+  const names = useNames(server, rows?.some(({ bans }) => bans.some(({ uid }) => uid)) ?? false);
+  const [open, setOpen] = useState<Banning | null>(null);
+  const columns = useMemo<Column<Banning>[]>(
+    () => [
+      {
+        title: t('client.name'),
+        width: 'minmax(110px, 1.5fr)',
+        text: ({ bans }) => namesText(bans.flatMap(({ uid = '' }) => names.get(uid) ?? [])),
+        look: () => 'strong',
+      },
+      { title: t('ban.what'), width: 'minmax(160px, 2fr)', text: banText },
+      { title: t('ban.reason'), width: 'minmax(110px, 2fr)', text: (ban) => first(ban).reason },
+      {
+        title: t('ban.until'),
+        width: '120px',
+        text: (ban) => (endOf(first(ban)) ? momentText(endOf(first(ban))) : t('duration.forever')),
+        order: (ban) => endOf(first(ban)) || Infinity,
+      },
+      { title: t('ban.invoker'), width: 'minmax(70px, 1fr)', text: (ban) => first(ban).invokerName ?? '' },
+      {
+        title: t('ban.since'),
+        width: '120px',
+        text: (ban) => momentText(first(ban).created ?? 0),
+        order: (ban) => first(ban).created ?? 0,
+        isExtra: true,
+      },
+    ],
+    [names],
+  );
+
+  const add = () =>
+    askBanRule(server, {
+      title: t('ban.addTitle'),
+      action: t('ban.confirm'),
+      bans: [{}],
+      save: async ([ban = {}]) => {
+        await request('connection:add-ban', { ...onServer(server), ...ban });
+        await reload();
+      },
+    });
+  const edit = ([banning]: Banning[]) =>
+    banning &&
+    askBanRule(server, {
+      title: t('ban.editTitle'),
+      action: t('common.save'),
+      bans: banning.bans,
+      save: async (bans) => {
+        for (const [i, ban] of bans.entries())
+          await request('connection:edit-ban', {
+            ...onServer(server),
+            ...ban,
+            banId: banning.bans[i]!.banId,
+          });
+        await reload();
+      },
+    });
+  const undo = (those: Banning[]) => {
+    const bans = those.flatMap((banning) => banning.bans);
+    askRemoval({
+      items: bans,
+      nameOf: (ban) => banText({ bans: [ban] }),
+      title: t(those.length === 1 ? 'ban.undoTitle' : 'ban.undoManyTitle', { count: those.length }),
+      facts: banFacts({ bans }),
+      confirm: t('ban.undo'),
+      remove: ({ banId }) => request('connection:delete-ban', { ...onServer(server), banId }),
+      after() {
+        setOpen(null);
+        void reload();
+      },
+    });
+  };
+
+  const actions: TableAction<Banning>[] = [
+    { label: t('ban.add'), Icon: BanIcon, takes: 'nothing', needs: ['b_client_ban_create'], run: add },
+    { label: t('common.edit'), Icon: Pencil, takes: 'one', needs: ['b_client_ban_create'], run: edit },
+    {
+      label: t('ban.triggers'),
+      Icon: History,
+      takes: 'one',
+      isMain: true,
+      run: ([banning]) => setOpen(banning ?? null),
+    },
+    { label: t('ban.undo'), Icon: Undo2, takes: 'some', isDanger: true, needs: mayUndo, run: undo },
+  ];
+  return (
+    <>
+      {open && (
+        <OneBanning server={server} banning={open} back={() => setOpen(null)} undo={() => undo([open])} />
+      )}
+      <div className="admin-view" hidden={open !== null}>
+        <DataTable
+          label={t('window.banList')}
+          rows={rows}
+          failure={failure}
+          reload={() => void reload()}
+          idOf={({ id }) => id}
+          columns={columns}
+          actions={actions}
+          empty={t('ban.none')}
+          may={may}
+        />
+      </div>
+    </>
+  );
+}
+
+interface OneBanningProps {
+  server: Server;
+  banning: Banning;
+  back: () => void;
+  undo: () => void;
+}
+
+const pageSize = 100;
+
+// Who it is about, and who ran into it.
+function OneBanning({ server, banning, back, undo }: OneBanningProps) {
+  const [pages, setPages] = useState(1);
+  const [hasMore, setMore] = useState(false);
+  const { rows, failure, reload } = useList(
+    server,
+    async (of) => {
+      const all = new Map<string, BanTrigger>();
+      let hasMore = false;
+      for (const { banId } of banning.bans) {
+        for (let page = 0; page < pages; page++) {
+          const found = await request('connection:list-ban-triggers', {
+            ...of,
+            banId,
+            offset: page * pageSize,
+            limit: pageSize,
+          });
+          // Who is banned twice over also runs into both.
+          for (const trigger of found) all.set(JSON.stringify(trigger), trigger);
+          hasMore ||= page === pages - 1 && found.length === pageSize;
+          if (found.length < pageSize) break;
+        }
+      }
+      setMore(hasMore);
+      return [...all.values()].sort((a, b) => b.timestamp - a.timestamp);
+    },
+    pages,
+  );
+  const [name, setName] = useState('');
+  const uid = banning.bans.find((ban) => ban.uid)?.uid;
+  useEffect(() => {
+    if (!uid) return;
+    quietly(
+      request('connection:find-client-db', { ...onServer(server), pattern: uid, byUniqueId: true }).then(
+        (people) => setName(people.find(({ uniqueId }) => uniqueId === uid)?.nickname ?? ''),
+      ),
+    );
+  }, [uid]);
+  const columns = useMemo<Column<BanTrigger>[]>(
+    () => [
+      {
+        title: t('ban.when'),
+        width: '120px',
+        text: (row) => momentText(row.timestamp),
+        order: (row) => row.timestamp,
+      },
+      { title: t('client.name'), width: '1fr', text: (row) => row.nickname },
+      { title: t('ban.ip'), width: '1fr', text: (row) => row.ip },
+      { title: t('ban.uid'), width: '1fr', text: (row) => row.uniqueId },
+      { title: t('ban.hwid'), width: '1fr', text: (row) => row.hardwareId },
+    ],
+    [],
+  );
+  const { reason, durationSeconds, invokerName = '', created = 0 } = first(banning);
+  return (
+    <div className="admin-view">
+      <div className="button-row start">
+        <button className="kq-btn" onClick={back} autoFocus>
+          <ArrowLeft size={15} aria-hidden />
+          {t('window.banList')}
+        </button>
+        <button className="kq-btn" onClick={undo}>
+          <Undo2 size={15} aria-hidden />
+          {t('ban.undo')}
+        </button>
+      </div>
+      <Facts
+        facts={[
+          [t('client.name'), name],
+          ...banFacts(banning),
+          [t('ban.reason'), reason],
+          [t('duration.label'), durationText(durationSeconds)],
+          [t('ban.invoker'), [invokerName, momentText(created)].filter(Boolean).join(', ')],
+        ]}
+      />
+      <DataTable
+        label={t('ban.triggers')}
+        rows={rows}
+        failure={failure}
+        reload={() => void reload()}
+        idOf={(row) => JSON.stringify(row)}
+        columns={columns}
+        more={hasMore ? { label: t('admin.older'), run: () => setPages(pages + 1) } : undefined}
+        empty={t('ban.noTriggers')}
+      />
+    </div>
+  );
+}

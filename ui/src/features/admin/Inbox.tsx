@@ -1,0 +1,123 @@
+import { ArrowLeft, MailOpen, Reply, Trash2 } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { request } from '../../backend/backend';
+import { Markup } from '../../components/chat/Markup';
+import { DataTable } from '../../components/DataTable';
+import type { Column } from '../../components/tableRows';
+import { run } from '../../stores/dialogs';
+import { onServer } from '../../stores/servers';
+import { t } from '../../texts';
+import type { ToolProps } from './AdminToolWindow';
+import { askRemoval } from './askRemoval';
+import type { OfflineMessage } from './channels';
+import { openAbout } from './open';
+import { useList } from './useList';
+import { momentText } from './words';
+
+export function Inbox({ server }: ToolProps) {
+  const { rows, failure, reload } = useList(server, async (of) =>
+    (await request('connection:list-offline-messages', of)).sort((a, b) => b.timestamp - a.timestamp),
+  );
+  const [open, setOpen] = useState<OfflineMessage | null>(null);
+  const columns = useMemo<Column<OfflineMessage>[]>(() => {
+    const look = ({ read }: OfflineMessage) => (read ? '' : 'strong');
+    return [
+      { title: t('message.from'), width: 'minmax(110px, 1fr)', text: (row) => row.senderName, look },
+      { title: t('message.subject'), width: 'minmax(160px, 3fr)', text: (row) => row.subject, look },
+      {
+        title: t('message.sent'),
+        width: '120px',
+        text: (row) => momentText(row.timestamp),
+        order: (row) => row.timestamp,
+      },
+      {
+        title: t('message.state'),
+        width: '80px',
+        text: ({ read }) => t(read ? 'message.read' : 'message.new'),
+        look,
+      },
+    ];
+  }, []);
+
+  const read = async (message: OfflineMessage) => {
+    setOpen(await request('connection:get-offline-message', { ...onServer(server), id: message.id }));
+    void reload();
+  };
+  const answer = ({ senderUid, senderName, subject }: OfflineMessage) =>
+    openAbout(server, 'offlineMessageForm', [{ uid: senderUid, name: senderName }], {
+      subject: /^re:/i.test(subject) ? subject : `Re: ${subject}`,
+    });
+  const remove = (messages: OfflineMessage[]) =>
+    askRemoval({
+      items: messages,
+      nameOf: ({ subject }) => `„${subject}“`,
+      title:
+        messages.length === 1
+          ? t('message.deleteTitle', { subject: messages[0]!.subject, name: messages[0]!.senderName })
+          : t('message.deleteManyTitle', { count: messages.length }),
+      remove: ({ id }) => request('connection:delete-offline-message', { ...onServer(server), id }),
+      after() {
+        setOpen(null);
+        void reload();
+      },
+    });
+
+  return (
+    <>
+      {open && (
+        <div className="admin-view">
+          <div className="button-row start">
+            <button className="kq-btn" autoFocus onClick={() => setOpen(null)}>
+              <ArrowLeft size={15} aria-hidden />
+              {t('adminTools.inbox')}
+            </button>
+            <button className="kq-btn" disabled={!open.senderUid} onClick={() => answer(open)}>
+              <Reply size={15} aria-hidden />
+              {t('message.answer')}
+            </button>
+            <button className="kq-btn" onClick={() => remove([open])}>
+              <Trash2 size={15} aria-hidden />
+              {t('common.delete')}
+            </button>
+          </div>
+          <article className="kq-card letter">
+            <h2>{open.subject}</h2>
+            <p className="hint">
+              {open.senderName} · {momentText(open.timestamp)}
+            </p>
+            <p>
+              <Markup text={open.message ?? ''} />
+            </p>
+          </article>
+        </div>
+      )}
+      <div className="admin-view" hidden={open !== null}>
+        <DataTable
+          label={t('adminTools.inbox')}
+          rows={rows}
+          failure={failure}
+          reload={() => void reload()}
+          idOf={({ id }) => id}
+          columns={columns}
+          actions={[
+            {
+              label: t('message.open'),
+              Icon: MailOpen,
+              takes: 'one',
+              isMain: true,
+              run: ([message]) => message && run(read(message)),
+            },
+            {
+              label: t('message.answer'),
+              Icon: Reply,
+              takes: 'one',
+              run: ([message]) => message?.senderUid && answer(message),
+            },
+            { label: t('common.delete'), Icon: Trash2, takes: 'some', isDanger: true, run: remove },
+          ]}
+          empty={t('message.none')}
+        />
+      </div>
+    </>
+  );
+}

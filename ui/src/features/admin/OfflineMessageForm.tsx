@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import { request } from '../../backend/backend';
+import { Field } from '../../components/Fields';
+import { onServer } from '../../stores/servers';
+import { t } from '../../texts';
+import type { ToolProps } from './AdminToolWindow';
+import { peopleOf } from './open';
+import { PeopleForm } from './PeopleForm';
+
+export function OfflineMessageForm({ server, params }: ToolProps) {
+  const [subject, setSubject] = useState(params.get('subject') ?? '');
+  const [message, setMessage] = useState('');
+  return (
+    <PeopleForm
+      server={server}
+      people={peopleOf(params)}
+      about={t('message.to')}
+      action={t('message.send')}
+      isReady={subject.trim() !== '' && message.trim() !== ''}
+      send={({ uid }) =>
+        request('connection:send-offline-message', {
+          ...onServer(server),
+          recipientUid: uid,
+          subject: subject.trim(),
+          message,
+        })
+      }
+    >
+      <Field label={t('message.subject')}>
+        <input
+          type="text"
+          autoFocus={!subject}
+          value={subject}
+          maxLength={200}
+          onChange={({ target }) => setSubject(target.value)}
+        />
+      </Field>
+      <label className="field tall">
+        <span>{t('message.text')}</span>
+        <textarea
+          autoFocus={subject !== ''}
+          value={message}
+          maxLength={4096}
+          onChange={({ target }) => setMessage(target.value)}
+        />
+      </label>
+    </PeopleForm>
+  );
+}

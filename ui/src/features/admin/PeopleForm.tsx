@@ -1,0 +1,72 @@
+import { type ReactNode, useRef, useState } from 'react';
+import { oneByOne } from '../../actions/oneByOne';
+import { openAdmin, type Person } from './open';
+import { tellWindow } from '../../backend/backend';
+import { Failure } from '../../components/Failure';
+import { useUnsaved } from '../../components/unsaved';
+import { useWork } from '../../components/useWork';
+import type { Server } from '../../stores/servers';
+import { namesText, t } from '../../texts';
+
+interface PeopleFormProps {
+  server: Server;
+  people: Person[];
+  about: string; // before their names
+  action: string;
+  isReady: boolean;
+  send: (person: Person) => Promise<unknown>;
+  children: ReactNode;
+}
+
+// Something that is written to or about people who need not be there.
+export function PeopleForm({ server, people, about, action, isReady, send, children }: PeopleFormProps) {
+  const { busy, error, work } = useWork();
+  const [isTouched, setTouched] = useState(false);
+  const sendNow = useRef(send);
+  sendNow.current = send;
+  const [sendAll] = useState(() =>
+    oneByOne(
+      people,
+      ({ name }) => name,
+      (person) => sendNow.current(person),
+    ),
+  );
+  useUnsaved(isTouched);
+  if (people.length === 0) {
+    return (
+      <div className="admin-view">
+        <p className="hint">{t('admin.nobodyChosen')}</p>
+        <div className="button-row start">
+          <button className="kq-btn" onClick={() => openAdmin(server, 'client-db')}>
+            {t('window.clientDb')}
+          </button>
+        </div>
+      </div>
+    );
+  }
+  return (
+    <form
+      className="small-form"
+      onInput={() => setTouched(true)}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!isReady || busy) return;
+        void work(sendAll).then((done) => done && tellWindow('plugin:window|close'));
+      }}
+    >
+      <p>
+        <span className="hint">{about}</span> <strong>{namesText(people.map(({ name }) => name))}</strong>
+      </p>
+      {children}
+      <Failure text={error} />
+      <div className="button-row">
+        <button type="button" className="kq-btn" onClick={() => tellWindow('plugin:window|close')}>
+          {t('common.cancel')}
+        </button>
+        <button className="kq-btn kq-btn-primary" disabled={busy || !isReady}>
+          {action}
+        </button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,106 @@
+import { useEffect, useMemo, useState } from 'react';
+import { quietly, request } from '../../backend/backend';
+import { DataTable } from '../../components/DataTable';
+import type { Column } from '../../components/tableRows';
+import type { Server } from '../../stores/servers';
+import { t } from '../../texts';
+import type { ToolProps } from './AdminToolWindow';
+import type { PermissionSource } from './channels';
+import { databaseIdOf, type Groups, noGroups, readGroups, readPermissionNames } from './groups';
+import { peopleOf, type Person } from './open';
+import { useList } from './useList';
+
+// All that gives somebody a permission or takes it, in the channel where he is.
+export function PermissionOverview({ server, params }: ToolProps) {
+  const [person] = peopleOf(params);
+  return person ? (
+    <Overview server={server} person={person} />
+  ) : (
+    <p className="hint">{t('admin.nobodyChosen')}</p>
+  );
+}
+
+function Overview({ server, person }: { server: Server; person: Person }) {
+  const [groups, setGroups] = useState(noGroups);
+  const [names, setNames] = useState<ReadonlyMap<number, string>>(new Map());
+  const { rows, failure, reload } = useList(server, async (of) =>
+    request('connection:get-permission-overview', {
+      ...of,
+      clientDatabaseId: await databaseIdOf(server, person.uid),
+      channelId: server.tree.clientByUid(person.uid)?.meta.cid,
+    }),
+  );
+  useEffect(() => {
+    quietly(readGroups(server).then(setGroups));
+    quietly(readPermissionNames(server).then(setNames));
+  }, [server]);
+
+  const columns = useMemo<Column<PermissionSource>[]>(
+    () => [
+      {
+        title: t('overview.permission'),
+        width: 'minmax(200px, 2fr)',
+        text: ({ permissionId, granted }) => {
+          const name = names.get(permissionId) ?? t('admin.number', { id: permissionId });
+          return granted ? t('overview.grant', { name }) : name;
+        },
+      },
+      {
+        title: t('overview.value'),
+        width: '70px',
+        text: ({ value }) => String(value ?? '–'),
+        order: ({ value }) => value ?? 0,
+        look: () => 'strong',
+      },
+      {
+        title: t('overview.from'),
+        width: 'minmax(160px, 1.5fr)',
+        text: (row) => sourceText(server, groups, row),
+      },
+      {
+        title: t('overview.flags'),
+        width: 'minmax(90px, 1fr)',
+        text: ({ negated, skip }) =>
+          [...(negated ? [t('overview.negated')] : []), ...(skip ? [t('overview.skip')] : [])].join(', '),
+      },
+    ],
+    [names, groups, server],
+  );
+  return (
+    <div className="admin-view">
+      <p>
+        <span className="hint">{t('overview.of')}</span> <strong>{person.name}</strong>
+      </p>
+      <DataTable
+        label={t('adminTools.permissionOverview')}
+        rows={rows}
+        failure={failure}
+        reload={() => void reload()}
+        idOf={({ type, id1, id2, permissionId, granted }) =>
+          [type, id1, id2, permissionId, granted].join(' ')
+        }
+        columns={columns}
+        sorting={{ column: 0, isDown: false }}
+        empty={t('overview.none')}
+      />
+    </div>
+  );
+}
+
+function sourceText(server: Server, groups: Groups, { type, id1, id2 }: PermissionSource): string {
+  const group = (kind: keyof Groups, id: number) =>
+    groups[kind].find((each) => each.id === id)?.name ?? t('admin.number', { id });
+  const channel = (id: number) => server.tree.channel(`ch-${id}`)?.name ?? t('admin.number', { id });
+  switch (type) {
+    case 0:
+      return t('overview.serverGroup', { name: group('server', id1) });
+    case 1:
+      return t('overview.person');
+    case 2:
+      return t('overview.channel', { name: channel(id1) });
+    case 3:
+      return t('overview.channelGroup', { name: group('channel', id2), channel: channel(id1) });
+    default:
+      return t('overview.personInChannel', { channel: channel(id2) });
+  }
+}

@@ -1,0 +1,44 @@
+import { useState } from 'react';
+import { errorText, request } from '../../backend/backend';
+import { Field } from '../../components/Fields';
+import { FormWindow } from '../../components/FormWindow';
+import { connections, onServer } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { WindowProps } from '../feature';
+import { useServer } from './ServerWindow';
+
+export default function PrivilegeKeyUseWindow({ params }: WindowProps) {
+  const server = useServer(params);
+  const { list } = useStore(connections);
+  const [key, setKey] = useState('');
+  const token = key.trim();
+
+  async function use(): Promise<void> {
+    try {
+      await request('connection:use-privilege-key', { ...onServer(server!), token });
+    } catch (error) {
+      throw errorText(error) === 'privilege-key-invalid' ? new Error(t('refusal.tokenUnknown')) : error;
+    }
+  }
+  return (
+    <FormWindow
+      title={t('window.privilegeKeyUse')}
+      action={t('privilegeKey.use')}
+      isReady={token !== '' && server !== null}
+      submit={use}
+    >
+      <p>{t('privilegeKey.useText', { name: list.find(({ id }) => id === server?.id)?.label ?? '' })}</p>
+      <Field label={t('privilegeKey.key')}>
+        <input
+          type="text"
+          value={key}
+          autoFocus
+          spellCheck={false}
+          autoComplete="off"
+          onChange={({ target }) => setKey(target.value)}
+        />
+      </Field>
+    </FormWindow>
+  );
+}

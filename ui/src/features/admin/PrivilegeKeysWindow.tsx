@@ -1,0 +1,243 @@
+import './admin.css';
+import { Copy, KeyRound, Pencil, Trash2 } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { quietly, request } from '../../backend/backend';
+import { Choice } from '../../components/Choice';
+import { DataTable, type TableAction } from '../../components/DataTable';
+import { Field } from '../../components/Fields';
+import type { Column } from '../../components/tableRows';
+import { openDialog, run, showNotice } from '../../stores/dialogs';
+import { onServer, type Server } from '../../stores/servers';
+import { Store, useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { WindowProps } from '../feature';
+import { useMay } from '../permissions/own';
+import { askRemoval } from './askRemoval';
+import type { PrivilegeKey } from './channels';
+import { type Groups, noGroups, readGroups } from './groups';
+import { ServerWindow } from './ServerWindow';
+import { useList } from './useList';
+import { momentText } from './words';
+
+export default function PrivilegeKeysWindow({ params }: WindowProps) {
+  return (
+    <ServerWindow params={params} title={t('window.privilegeKeys')}>
+      {(server) => <PrivilegeKeys server={server} />}
+    </ServerWindow>
+  );
+}
+
+const channelName = (server: Server, id: number): string =>
+  server.tree.channel(`ch-${id}`)?.name ?? t('admin.number', { id });
+
+function PrivilegeKeys({ server }: { server: Server }) {
+  const may = useMay(server.id);
+  const { rows, failure, reload } = useList(server, (of) => request('connection:list-privilege-keys', of));
+  const [groups, setGroups] = useState(noGroups);
+  useEffect(() => quietly(readGroups(server).then(setGroups)), [server]);
+
+  const columns = useMemo<Column<PrivilegeKey>[]>(() => {
+    const groupName = ({ type, groupId }: PrivilegeKey) =>
+      groups[type === 1 ? 'channel' : 'server'].find(({ id }) => id === groupId)?.name ??
+      t('admin.number', { id: groupId });
+    return [
+      {
+        title: t('privilegeKey.group'),
+        width: 'minmax(120px, 1.5fr)',
+        text: groupName,
+        look: () => 'strong',
+      },
+      {
+        title: t('privilegeKey.channel'),
+        width: 'minmax(80px, 1fr)',
+        text: ({ type, channelId }) => (type === 1 ? channelName(server, channelId) : ''),
+      },
+      { title: t('client.description'), width: 'minmax(100px, 1.5fr)', text: (row) => row.description },
+      {
+        title: t('ban.since'),
+        width: '120px',
+        text: (row) => momentText(row.created ?? 0),
+        order: (row) => row.created ?? 0,
+      },
+      { title: t('privilegeKey.key'), width: 'minmax(140px, 2fr)', text: (row) => row.token },
+    ];
+  }, [groups, server]);
+
+  const copy = (token: string) =>
+    run(navigator.clipboard.writeText(token).then(() => showNotice(t('privilegeKey.copied'))));
+  const edit = ({ token, description }: PrivilegeKey) =>
+    openDialog({
+      title: t('privilegeKey.editTitle'),
+      facts: [[t('privilegeKey.key'), token]],
+      input: { label: t('client.description'), initial: description },
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('common.save'),
+          kind: 'primary',
+          run: async (now) => {
+            await request('connection:edit-privilege-key', { ...onServer(server), token, description: now });
+            quietly(reload());
+          },
+        },
+      ],
+    });
+  const remove = (keys: PrivilegeKey[]) =>
+    askRemoval({
+      items: keys,
+      nameOf: ({ token }) => token,
+      title: t(keys.length === 1 ? 'privilegeKey.deleteTitle' : 'privilegeKey.deleteManyTitle', {
+        count: keys.length,
+      }),
+      facts: keys.map((key) => [columns[0]!.text(key), key.description || key.token]),
+      remove: ({ token }) => request('connection:delete-privilege-key', { ...onServer(server), token }),
+      after: reload,
+    });
+
+  const actions: TableAction<PrivilegeKey>[] = [
+    {
+      label: t('privilegeKey.create'),
+      Icon: KeyRound,
+      takes: 'nothing',
+      needs: ['b_virtualserver_token_add'],
+      run: () => askNewKey(server, groups, copy, () => quietly(reload())),
+    },
+    {
+      label: t('common.copy'),
+      Icon: Copy,
+      takes: 'one',
+      isMain: true,
+      run: ([key]) => key && copy(key.token),
+    },
+    {
+      label: t('common.edit'),
+      Icon: Pencil,
+      takes: 'one',
+      needs: ['b_virtualserver_token_add'],
+      run: ([key]) => key && edit(key),
+    },
+    {
+      label: t('common.delete'),
+      Icon: Trash2,
+      takes: 'some',
+      isDanger: true,
+      needs: ['b_virtualserver_token_delete'],
+      run: remove,
+    },
+  ];
+  return (
+    <DataTable
+      label={t('window.privilegeKeys')}
+      rows={rows}
+      failure={failure}
+      reload={() => void reload()}
+      idOf={({ token }) => token}
+      columns={columns}
+      actions={actions}
+      empty={t('privilegeKey.none')}
+      may={may}
+    />
+  );
+}
+
+interface NewKey {
+  type: 0 | 1;
+  groupId: number;
+  channelId: number;
+  description: string;
+}
+
+function askNewKey(server: Server, groups: Groups, copy: (token: string) => void, made: () => void): void {
+  const wish = new Store<NewKey>({
+    type: 0,
+    groupId: groups.server[0]?.id ?? 0,
+    channelId: Number(server.tree.self.get()?.parentId.replace('ch-', '') ?? 0),
+    description: '',
+  });
+  openDialog({
+    title: t('privilegeKey.createTitle'),
+    text: t('privilegeKey.createText'),
+    content: <NewKeyFields server={server} groups={groups} wish={wish} />,
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('privilegeKey.createAction'),
+        kind: 'primary',
+        run: async () => {
+          const { channelId, ...key } = wish.get();
+          const { token } = await request('connection:create-privilege-key', {
+            ...onServer(server),
+            ...key,
+            ...(key.type === 1 && { channelId }),
+          });
+          made();
+          openDialog({
+            title: t('privilegeKey.created'),
+            facts: [[t('privilegeKey.key'), token]],
+            buttons: [
+              { label: t('common.close') },
+              { label: t('common.copy'), kind: 'primary', run: () => copy(token) },
+            ],
+          });
+        },
+      },
+    ],
+  });
+}
+
+function NewKeyFields({ server, groups, wish }: { server: Server; groups: Groups; wish: Store<NewKey> }) {
+  const now = useStore(wish);
+  const choices = groups[now.type === 1 ? 'channel' : 'server'];
+  const choice = (
+    label: string,
+    value: number,
+    options: { id: number; name: string }[],
+    change: (id: number) => void,
+  ) => (
+    <div className="field">
+      <span>{label}</span>
+      <Choice
+        label={label}
+        value={String(value)}
+        options={options.map(({ id, name }) => ({ value: String(id), label: name }))}
+        onChange={(id) => change(Number(id))}
+      />
+    </div>
+  );
+  return (
+    <>
+      <div className="field">
+        <span>{t('privilegeKey.kind')}</span>
+        <Choice
+          label={t('privilegeKey.kind')}
+          value={now.type === 1 ? 'channel' : 'server'}
+          options={[
+            { value: 'server', label: t('privilegeKey.serverGroup') },
+            { value: 'channel', label: t('privilegeKey.channelGroup') },
+          ]}
+          onChange={(kind) =>
+            wish.change({ type: kind === 'channel' ? 1 : 0, groupId: groups[kind][0]?.id ?? 0 })
+          }
+        />
+      </div>
+      {choice(t('privilegeKey.group'), now.groupId, choices, (groupId) => wish.change({ groupId }))}
+      {now.type === 1 &&
+        choice(
+          t('privilegeKey.channel'),
+          now.channelId,
+          server.tree
+            .channels()
+            .filter(({ flags }) => !flags.includes('spacer'))
+            .map(({ id, name }) => ({ id: Number(id.replace('ch-', '')), name })),
+          (channelId) => wish.change({ channelId }),
+        )}
+      <Field label={t('client.description')}>
+        <input
+          type="text"
+          value={now.description}
+          onChange={({ target }) => wish.change({ description: target.value })}
+        />
+      </Field>
+    </>
+  );
+}

@@ -1,0 +1,81 @@
+import { Maximize2 } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { request } from '../../backend/backend';
+import { DataTable } from '../../components/DataTable';
+import type { Column } from '../../components/tableRows';
+import { openDialog } from '../../stores/dialogs';
+import { formatDate, t } from '../../texts';
+import type { ToolProps } from './AdminToolWindow';
+import { type LogLine, readLogLine } from './serverLog';
+import { useList } from './useList';
+
+const pageSize = 500;
+
+export function ServerLog({ server }: ToolProps) {
+  const [pages, setPages] = useState(1);
+  const [hasMore, setMore] = useState(false);
+  const { rows, failure, reload } = useList(
+    server,
+    async (of) => {
+      const lines: string[] = [];
+      let beginPosition: number | undefined;
+      let isFull = true;
+      for (let page = 0; page < pages && isFull; page++) {
+        const found = await request('connection:view-server-log', { ...of, lines: pageSize, beginPosition });
+        // A server that does not know where to go on repeats itself.
+        isFull = found.lines.length > 0 && found.lastPosition > 0 && found.lastPosition !== beginPosition;
+        beginPosition = found.lastPosition;
+        lines.push(...found.lines);
+        isFull &&= found.lines.length >= pageSize;
+      }
+      setMore(isFull);
+      return lines.map(readLogLine).sort((a, b) => b.at - a.at);
+    },
+    pages,
+  );
+  const columns = useMemo<Column<LogLine>[]>(
+    () => [
+      {
+        title: t('ban.when'),
+        width: '150px',
+        text: ({ at }) => (at ? formatDate(at, 'second') : ''),
+        order: ({ at }) => at,
+        look: () => 'muted',
+      },
+      {
+        title: t('serverLog.what'),
+        width: '1fr',
+        text: ({ text }) => text,
+        look: ({ level }) => (level === 'ERROR' ? 'danger' : ''),
+      },
+    ],
+    [],
+  );
+  const show = ({ at, text }: LogLine) =>
+    openDialog({
+      title: at ? formatDate(at, 'everything') : t('adminTools.serverLog'),
+      text,
+      buttons: [{ label: t('common.close'), kind: 'primary' }],
+    });
+  return (
+    <DataTable
+      label={t('adminTools.serverLog')}
+      rows={rows}
+      failure={failure}
+      reload={() => void reload()}
+      idOf={({ id }) => String(id)}
+      columns={columns}
+      actions={[
+        {
+          label: t('serverLog.whole'),
+          Icon: Maximize2,
+          takes: 'one',
+          isMain: true,
+          run: ([line]) => line && show(line),
+        },
+      ]}
+      empty={t('serverLog.empty')}
+      more={hasMore ? { label: t('admin.older'), run: () => setPages(pages + 1) } : undefined}
+    />
+  );
+}

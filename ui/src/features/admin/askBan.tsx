@@ -1,0 +1,220 @@
+import './admin.css';
+import { numberOf } from '../../actions/people';
+import { oneByOne } from '../../actions/oneByOne';
+import { request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
+import { Field } from '../../components/Fields';
+import { openDialog, showNotice } from '../../stores/dialogs';
+import { onServer, type Server } from '../../stores/servers';
+import { Store, useStore } from '../../stores/store';
+import { namesText, t } from '../../texts';
+import { kindText } from './bans';
+import type { Ban, BanForm, BanKind, BanResult } from './channels';
+import { DurationField } from './DurationField';
+
+// Of people who are there: the server knows by what to ban them.
+const firstWish = {
+  banUid: true,
+  banIp: true,
+  banHwid: true,
+  banName: false,
+  durationSeconds: 86_400,
+  reason: '',
+};
+type Wish = typeof firstWish;
+
+const switches: [keyof Wish & `ban${string}`, BanKind][] = [
+  ['banUid', 'uid'],
+  ['banIp', 'ip'],
+  ['banHwid', 'hwid'],
+  ['banName', 'name'],
+];
+
+export function askBan(server: Server, people: ClientNode[]): void {
+  const wish = new Store(firstWish);
+  const results: [string, BanResult][] = [];
+  const ban = oneByOne(
+    people,
+    ({ meta }) => meta.nickname,
+    async (person) => {
+      const result = await request('connection:ban-client', {
+        ...onServer(server),
+        clientId: numberOf(server, person),
+        ...wish.get(),
+      });
+      results.push([person.meta.nickname, result]);
+    },
+  );
+  const names = people.map(({ meta }) => meta.nickname);
+  openDialog({
+    title:
+      names.length === 1
+        ? t('ban.personTitle', { name: names[0]! })
+        : t('ban.peopleTitle', { count: names.length }),
+    text: names.length > 1 ? namesText(names) : undefined,
+    content: <BanPeopleFields wish={wish} />,
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('ban.confirm'),
+        kind: 'danger',
+        run: async () => {
+          const { banUid, banIp, banHwid, banName } = wish.get();
+          if (!banUid && !banIp && !banHwid && !banName) throw new Error(t('ban.needsKind'));
+          await ban().finally(() => tellMissing(results.splice(0)));
+        },
+      },
+    ],
+  });
+}
+
+// A ban holds only by what the server knew of somebody.
+function tellMissing(results: [string, BanResult][]): void {
+  const groups = new Map<string, string[]>();
+  for (const [name, { banned, missing }] of results) {
+    if (missing.length === 0) continue;
+    const key = JSON.stringify([banned.length > 0, missing]);
+    groups.set(key, [...(groups.get(key) ?? []), name]);
+  }
+  for (const [key, names] of groups) {
+    const [isBanned, missing] = JSON.parse(key) as [boolean, BanKind[]];
+    showNotice(
+      t(isBanned ? 'ban.partly' : 'ban.notAtAll', {
+        names: namesText(names),
+        missing: namesText(missing.map(kindText)),
+      }),
+      !isBanned,
+    );
+  }
+}
+
+function BanPeopleFields({ wish }: { wish: Store<Wish> }) {
+  const now = useStore(wish);
+  return (
+    <div className="dialog-columns">
+      <fieldset className="checks wide">
+        <legend>{t('ban.by')}</legend>
+        {switches.map(([name, kind]) => (
+          <label key={name} className="check">
+            <input
+              type="checkbox"
+              checked={now[name]}
+              onChange={({ target }) => wish.change({ [name]: target.checked })}
+            />
+            <span>
+              {kindText(kind)} <span className="hint">{t(`ban.${kind}Hint`)}</span>
+            </span>
+          </label>
+        ))}
+      </fieldset>
+      <DurationField
+        canBeForever
+        seconds={now.durationSeconds}
+        onChange={(durationSeconds) => wish.change({ durationSeconds })}
+      />
+      <Field label={t('ban.reason')}>
+        <input
+          type="text"
+          value={now.reason}
+          maxLength={80}
+          onChange={({ target }) => wish.change({ reason: target.value })}
+        />
+      </Field>
+    </div>
+  );
+}
+
+// Somebody who may be gone.
+export const banKnown = (server: Server, uid: string, name: string): void =>
+  askBanRule(server, {
+    title: t('ban.personTitle', { name }),
+    action: t('ban.confirm'),
+    bans: [{ uid }],
+    save: ([ban = {}]) => request('connection:add-ban', { ...onServer(server), ...ban }),
+  });
+
+interface BanRule {
+  title: string;
+  action: string;
+  bans: (BanForm | Ban)[]; // several: what one banning made, of which only the reason and the end can change
+  save: (bans: BanForm[]) => Promise<unknown>;
+}
+
+// Of anybody, also of people who never were here.
+export function askBanRule(server: Server, { title, action, bans, save }: BanRule): void {
+  const [first = {}] = bans;
+  const wish = new Store<BanForm>({ ...first, durationSeconds: first.durationSeconds ?? 86_400 });
+  openDialog({
+    title,
+    content: <BanRuleFields server={server} wish={wish} hasRule={bans.length === 1} />,
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: action,
+        kind: 'danger',
+        run: () => {
+          const { name, uid, ip, hwid, reason, durationSeconds } = wish.get();
+          if (bans.length > 1) return save(bans.map((ban) => ({ ...ban, reason, durationSeconds })));
+          if (![name, uid, ip, hwid].some((each) => each?.trim())) throw new Error(t('ban.needsOne'));
+          return save([{ name, uid, ip, hwid, reason, durationSeconds }]);
+        },
+      },
+    ],
+  });
+}
+
+const ruleFields: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
+
+function BanRuleFields({
+  server,
+  wish,
+  hasRule,
+}: {
+  server: Server;
+  wish: Store<BanForm>;
+  hasRule: boolean;
+}) {
+  const now = useStore(wish);
+  const text = (kind: BanKind | 'reason') => (
+    <input
+      type="text"
+      value={now[kind] ?? ''}
+      spellCheck={kind === 'reason'}
+      onChange={({ target }) => wish.change({ [kind]: target.value })}
+    />
+  );
+  return (
+    <div className="dialog-columns">
+      {hasRule &&
+        ruleFields.map((kind) => (
+          <Field key={kind} label={t(kind === 'name' ? 'ban.pattern' : `ban.${kind}`)}>
+            {text(kind)}
+          </Field>
+        ))}
+      {hasRule && <p className="hint wide">{patternHint(server, now.name ?? '')}</p>}
+      <DurationField
+        canBeForever
+        seconds={now.durationSeconds ?? 0}
+        onChange={(durationSeconds) => wish.change({ durationSeconds })}
+      />
+      <Field label={t('ban.reason')}>{text('reason')}</Field>
+    </div>
+  );
+}
+
+// A pattern may hit more people than the user thinks of.
+function patternHint(server: Server, pattern: string): string {
+  if (!pattern.trim()) return t('ban.patternHint');
+  let rule: RegExp;
+  try {
+    rule = new RegExp(pattern.trim());
+  } catch {
+    return t('ban.patternInvalid');
+  }
+  const hit = server.tree.clients().filter(({ meta }) => rule.test(meta.nickname));
+  return hit.length === 0
+    ? t('ban.patternHitsNobody')
+    : t(hit.some(({ meta }) => meta.isSelf) ? 'ban.patternHitsYou' : 'ban.patternHits', {
+        names: namesText(hit.map(({ meta }) => meta.nickname)),
+      });
+}

@@ -1,0 +1,33 @@
+import { oneByOne } from '../../actions/oneByOne';
+import { openDialog } from '../../stores/dialogs';
+import { namesText, t } from '../../texts';
+import { Facts } from './Facts';
+
+interface Removal<T> {
+  items: T[];
+  nameOf: (item: T) => string;
+  title: string;
+  text?: string;
+  facts?: [string, string][]; // in place of the names, where those say too little
+  confirm?: string;
+  remove: (item: T) => Promise<unknown>;
+  after: () => unknown; // also when some of it has failed
+}
+
+// Names all that will go, and takes away just that.
+export function askRemoval<T>(removal: Removal<T>): void {
+  const { items, nameOf, title, text, facts, confirm = t('common.delete'), remove, after } = removal;
+  const removeAll = oneByOne(items, nameOf, remove);
+  openDialog({
+    title,
+    text: [
+      ...(items.length > 1 && !facts ? [namesText(items.map(nameOf))] : []),
+      ...(text ? [text] : []),
+    ].join('\n\n'),
+    content: facts && <Facts facts={facts} />,
+    buttons: [
+      { label: t('common.cancel') },
+      { label: confirm, kind: 'danger', run: () => removeAll().finally(() => void after()) },
+    ],
+  });
+}

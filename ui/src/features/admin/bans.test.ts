@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { bannings, patternText } from './bans';
+import type { Ban } from './channels';
+
+const ban = (banId: number, by: Partial<Ban>): Ban => ({
+  banId,
+  reason: 'Too loud',
+  durationSeconds: 3600,
+  created: 1000,
+  invokerUid: 'mira',
+  ...by,
+});
+const grouped = (bans: Ban[]) => bannings(bans).map((each) => each.bans.map(({ banId }) => banId));
+
+test('what one banning made stands together, and what hits others does not', () => {
+  const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { hwid: 'a' }), ban(3, { uid: 'ana' })];
+  // The server knew neither the address nor the device of the next one.
+  const bo = [ban(4, { uid: 'bo' })];
+  const cem = [ban(5, { hwid: 'c' }), ban(6, { uid: 'cem' })];
+  expect(grouped([...cem, ...ana, ...bo])).toEqual([[1, 2, 3], [4], [5, 6]]);
+
+  for (const other of [{ created: 1010 }, { reason: 'Spam' }, { durationSeconds: 0 }, { invokerUid: 'bo' }]) {
+    expect(grouped([ban(1, { ip: '1.1.1.1' }), ban(2, { uid: 'ana', ...other })])).toEqual([[1], [2]]);
+  }
+  expect(
+    grouped([ban(1, { ip: '1.1.1.1', created: undefined }), ban(2, { uid: 'ana', created: undefined })]),
+  ).toEqual([[1], [2]]);
+});
+
+test('a rule for just one name reads like that name', () => {
+  expect(patternText('^gast\\.7$')).toBe('gast.7');
+  for (const pattern of ['gast', '^gast.7$', '^(a|b)$', '^gast']) expect(patternText(pattern)).toBe(pattern);
+});

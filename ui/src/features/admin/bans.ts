@@ -1,0 +1,65 @@
+import { t } from '../../texts';
+import type { Ban, BanForm, BanKind } from './channels';
+
+// In the order in which one banning makes its entries.
+export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
+
+// What one banning made: the server has an entry for each thing by which it knows somebody.
+export interface Banning {
+  id: string;
+  bans: Ban[];
+}
+
+const madeTogether = 5; // seconds, at most
+
+function belongs(ban: Ban, { bans }: Banning): boolean {
+  const last = bans.at(-1)!;
+  const rank = (each: Ban) => Math.max(...kinds.map((kind, i) => (each[kind] ? i : -1)));
+  return (
+    // After the identity comes the next person.
+    rank(ban) > rank(last) &&
+    ban.reason === last.reason &&
+    ban.durationSeconds === last.durationSeconds &&
+    ban.invokerUid === last.invokerUid &&
+    Boolean(ban.created && last.created) &&
+    Math.abs(ban.created! - last.created!) <= madeTogether
+  );
+}
+
+export function bannings(bans: Ban[]): Banning[] {
+  const all: Banning[] = [];
+  for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
+    const last = all.at(-1);
+    if (last && belongs(ban, last)) last.bans.push(ban);
+    else all.push({ id: String(ban.banId), bans: [ban] });
+  }
+  return all;
+}
+
+// A rule that means just one name reads like that name.
+export function patternText(pattern: string): string {
+  const [, inside] = /^\^((?:[^\\^$.|?*+()[\]{}]|\\.)*)\$$/su.exec(pattern) ?? [];
+  return inside === undefined ? pattern : inside.replace(/\\(.)/gsu, '$1');
+}
+
+const valueText = (kind: BanKind, value: string) => (kind === 'name' ? patternText(value) : value);
+
+export const kindText = (kind: BanKind): string => t(`ban.${kind}`);
+
+export const banFacts = ({ bans }: { bans: BanForm[] }): [string, string][] =>
+  [...kinds]
+    .reverse()
+    .flatMap((kind) =>
+      bans.flatMap((ban): [string, string][] =>
+        ban[kind] ? [[kindText(kind), valueText(kind, ban[kind])]] : [],
+      ),
+    );
+
+export const banText = (banning: { bans: BanForm[] }): string =>
+  banFacts(banning)
+    .map(([label, value]) => `${label} ${value}`)
+    .join(' · ');
+
+// 0 = never.
+export const endOf = ({ created = 0, durationSeconds }: Ban): number =>
+  durationSeconds ? created + durationSeconds : 0;

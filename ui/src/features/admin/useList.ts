@@ -1,0 +1,38 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { errorText } from '../../backend/backend';
+import { onServer, type Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+
+export interface List<Row> {
+  rows: Row[] | null;
+  failure: string;
+  reload: () => Promise<void>;
+}
+
+// What a server answers to a question, asked anew after each login. Only the last answer counts.
+export function useList<Row>(
+  server: Server,
+  read: (of: { connectionId: string }) => Promise<Row[]>,
+  wish?: unknown, // another one asks anew
+): List<Row> {
+  const [rows, setRows] = useState<Row[] | null>(null);
+  const [failure, setFailure] = useState('');
+  const asked = useRef(0);
+  const readNow = useRef(read);
+  readNow.current = read;
+  const state = useStore(server.status, (status) => status.state);
+
+  const reload = useCallback(async () => {
+    const mine = ++asked.current;
+    try {
+      const now = await readNow.current(onServer(server));
+      if (mine !== asked.current) return;
+      setRows(now);
+      setFailure('');
+    } catch (error) {
+      if (mine === asked.current) setFailure(errorText(error));
+    }
+  }, [server]);
+  useEffect(() => void reload(), [reload, state, wish]);
+  return { rows, failure, reload };
+}
