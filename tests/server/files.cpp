@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "runtime/blocking_tcp.h"
 #include "server/commands.h"
+#include "server/rights.h"
 
 namespace kq {
 namespace {
@@ -41,17 +42,22 @@ std::string avatar_of(const std::string& unique_id) {
     return name;
 }
 
-// The files of a channel are as closed as the channel.
-Refusal admit_to_files(CommandCall& call) {
+// The files of a channel are as closed as the channel, and take the power that it asks for. Everybody may
+// look at icons and avatars; he changes his own.
+Refusal admit_to_files(const CommandCall& call, std::string_view power) {
     auto id = number_of(call.params, "cid");
-    if (!id) return ok;
+    if (!id) {
+        auto file = usual_path(text_of(call.params, "path") + "/" + text_of(call.params, "name"));
+        bool looks = power == "i_ft_file_browse_power" || power == "i_ft_file_download_power";
+        return looks || file == "/avatar" || file == "/avatar_" ? ok : may(call, "b_icon_manage");
+    }
     auto channel = call.server.world.channels.find(id);
     if (channel == call.server.world.channels.end()) return no_channel;
     auto& properties = channel->second.properties;
     if (text_of(properties, "channel_flag_password") == "1" &&
         text_of(properties, "channel_password") != text_of(call.params, "cpw"))
         return {781, "invalid channel password"};
-    return ok;
+    return may_in(call, power, id);
 }
 
 std::optional<fs::path> place_in(CommandCall& call, const char* name = "name") {
@@ -70,7 +76,7 @@ std::int64_t changed_at(const fs::directory_entry& file) {
 }
 
 Refusal file_list(CommandCall& call) {
-    if (auto refusal = admit_to_files(call); refusal.id) return refusal;
+    if (auto refusal = admit_to_files(call, "i_ft_file_browse_power"); refusal.id) return refusal;
     auto cid = number_of(call.params, "cid");
     auto path = usual_path(text_of(call.params, "path"));
     // Icons lie in the top folder and are listed as if they had one of their own.
@@ -100,7 +106,7 @@ Refusal file_list(CommandCall& call) {
 }
 
 Refusal create_directory(CommandCall& call) {
-    if (auto refusal = admit_to_files(call); refusal.id) return refusal;
+    if (auto refusal = admit_to_files(call, "i_ft_directory_create_power"); refusal.id) return refusal;
     auto folder = place_in(call, "dirname");
     std::error_code error;
     if (!folder) return invalid_path;
@@ -109,7 +115,7 @@ Refusal create_directory(CommandCall& call) {
 }
 
 Refusal delete_file(CommandCall& call) {
-    if (auto refusal = admit_to_files(call); refusal.id) return refusal;
+    if (auto refusal = admit_to_files(call, "i_ft_file_delete_power"); refusal.id) return refusal;
     auto file = place_in(call);
     std::error_code error;
     if (!file) return invalid_path;
@@ -117,7 +123,7 @@ Refusal delete_file(CommandCall& call) {
 }
 
 Refusal rename_file(CommandCall& call) {
-    if (auto refusal = admit_to_files(call); refusal.id) return refusal;
+    if (auto refusal = admit_to_files(call, "i_ft_file_rename_power"); refusal.id) return refusal;
     auto from = place_in(call, "oldname"), to = place_in(call, "newname");
     std::error_code error;
     if (!from || !to) return invalid_path;
@@ -136,7 +142,8 @@ std::uint64_t bytes_in(const fs::path& folder) {
 }
 
 Refusal start_transfer(CommandCall& call, std::optional<std::uint64_t> upload_size) {
-    if (auto refusal = admit_to_files(call); refusal.id) return refusal;
+    auto power = upload_size ? "i_ft_file_upload_power" : "i_ft_file_download_power";
+    if (auto refusal = admit_to_files(call, power); refusal.id) return refusal;
     auto& store = call.server.files;
     if (!store.listener) return no_transfers;
     auto file = place_in(call);
@@ -147,6 +154,9 @@ Refusal start_transfer(CommandCall& call, std::optional<std::uint64_t> upload_si
     if (upload_size && store.quota != FileStore::endless &&
         bytes_in(store.root()) + *upload_size > store.quota)
         return quota_reached;
+    if (upload_size && !number_of(call.params, "cid") && file->filename().string().starts_with("avatar_") &&
+        *upload_size > std::uint64_t(permission_of(call.server, call.client, "i_client_max_avatar_filesize")))
+        return missing(call.server, "i_client_max_avatar_filesize");
     auto number = text_of(call.params, "clientftfid");
     PropertyMap ticket{{"clientftfid", number},
                        {"serverftfid", "1"},

@@ -19,25 +19,13 @@ std::unexpected<Error> broken(const Error& error) {
                 failure::transfer);
 }
 
-std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size) {
-    return fail("file transfer incomplete (" + std::to_string(moved) + "/" + std::to_string(size) + " bytes)",
-                failure::transfer);
-}
-
-// A server on the internet must not lead us to machines in the user's own network.
-Result<std::vector<std::string>> addresses_of(const TransferRoute& route) {
-    auto own = look_up_host(route.server);
-    if (route.announced.empty() || route.announced == route.server) return own;
-    auto announced = look_up_host(route.announced);
-    if (!announced) return own;
-    auto nearest = own ? reach_of(own->front()) : Reach::internet;
-    std::erase_if(*announced, [&](auto& address) { return reach_of(address) < nearest; });
-    return announced->empty() ? own : announced;
+std::string incomplete(std::uint64_t moved, std::uint64_t size) {
+    return "file transfer incomplete (" + std::to_string(moved) + "/" + std::to_string(size) + " bytes)";
 }
 
 Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
     auto end = Clock::now() + route.patience;
-    auto addresses = addresses_of(route);
+    auto addresses = transfer_addresses(route);
     if (!addresses) return broken({"could not resolve to any address"});
     Error error;
     for (auto& address : *addresses) {
@@ -57,6 +45,16 @@ Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
 
 }  // namespace
 
+Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) {
+    auto own = look_up_host(route.server);
+    if (route.announced.empty() || route.announced == route.server) return own;
+    auto announced = look_up_host(route.announced);
+    if (!announced) return own;
+    auto nearest = own ? reach_of(own->front()) : Reach::internet;
+    std::erase_if(*announced, [&](auto& address) { return reach_of(address) < nearest; });
+    return announced->empty() ? own : announced;
+}
+
 Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSource& source,
                    const ByteCounter& count) {
     auto stream = TRY(open_transfer_stream(route));
@@ -65,7 +63,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
     while (sent < size) {
         auto wanted = std::min<std::uint64_t>(size - sent, piece.size());
         auto got = TRY(source(std::span(piece).first(wanted)));
-        if (got == 0) return incomplete(sent, size);
+        if (got == 0) return fail(incomplete(sent, size));
         if (auto written = stream.write({piece.data(), got}); !written) return broken(written.error());
         count(sent += got);
     }
@@ -86,7 +84,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
         auto wanted = std::min<std::uint64_t>(size - received, piece.size());
         auto got = stream.read(std::span(piece).first(wanted));
         if (!got) return broken(got.error());
-        if (*got == 0) return incomplete(received, size);
+        if (*got == 0) return fail(incomplete(received, size), failure::transfer);
         TRY(sink({piece.data(), *got}));
         count(received += *got);
     }

@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
@@ -25,6 +26,10 @@ struct TransferRoute {
     std::string key;
     std::chrono::milliseconds patience{30'000};  // for each step
 };
+
+// Where to connect, in numbers. A server on the internet cannot lead us to machines in the user's own
+// network.
+Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route);
 
 using ByteSource = std::function<Result<std::size_t>(std::span<char> piece)>;  // 0 = there is no more
 using ByteSink = std::function<Result<>(std::string_view piece)>;

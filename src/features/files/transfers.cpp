@@ -228,6 +228,8 @@ Task<Grant> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file) {
 // The bytes have passed, or the connection broke off. Whether the server has kept them, and why not, it says
 // beside it; not every server says that all is well.
 Task<> hear_verdict(Runtime& runtime, std::shared_ptr<Talk> talk, Result<> moved) {
+    if (!moved && moved.error().kind != failure::transfer)
+        co_return moved;  // it is not to do with the server
     auto end = runtime.now() + verdict_patience;
     while (!talk->refusal && !talk->complete)
         if (!co_await talk->news.wait(end)) break;
@@ -340,9 +342,8 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
         [&, route = grant.route, count = report_to(runtime, observer, *grant.size)] {
             return save(route, *grant.size, destination, count);
         });
-    if (!saved && saved.error().kind == failure::transfer)
-        co_return co_await hear_verdict(runtime, grant.talk, std::move(saved));
-    co_return saved;
+    if (!saved) CO_TRY(co_await hear_verdict(runtime, grant.talk, std::move(saved)));
+    co_return Result<>();
 }
 
 Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience) {

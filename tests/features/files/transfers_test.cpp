@@ -12,6 +12,7 @@
 #include "features/files/channel_files.h"
 #include "features/files/channel_paths.h"
 #include "server/test_server.h"
+#include "session/notifications.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -81,10 +82,9 @@ TEST_F(Transfers, AFileGoesUpAndComesDownAndPagesSeeHow) {
     EXPECT_EQ(listed[0],
               Json({{"name", "song.ogg"}, {"path", "/docs"}, {"size", 300'001}, {"type", "file"}}));
 
-    EXPECT_EQ(
-        ask_for("connection:download-channel-file",
-                {{"path", "/docs"}, {"name", "song.ogg"}, {"destinationPath", home.path / "copy.ogg"}}),
-        nullptr);
+    EXPECT_EQ(ask_for("connection:download-channel-file",
+                      {{"path", "/docs"}, {"name", "song.ogg"}, {"destinationPath", home.path / "copy.ogg"}}),
+              nullptr);
     EXPECT_EQ(text_of_file("copy.ogg"), content);
     std::string course;
     for (const Json& progress : events_named("connection:on-file-transfer-progress")) {
@@ -158,6 +158,125 @@ TEST_F(Transfers, SmallFilesTravelAsBytesAndTheOwnAvatarIsFiledUnderItsOwner) {
     EXPECT_EQ(prop_text(icons->front(), "name"), "icon_7");
     EXPECT_TRUE(wait_for(delete_file(tab, {.path = "/icon_7"})));
     EXPECT_TRUE(wait_for(list_files(tab, {.path = "/icons"}))->empty());
+}
+
+TEST_F(Transfers, ADownloadKeepsTheLinkAndTheRightsOfTheFileThatItReplaces) {
+    host->files.put(1, "/there", content);
+    write_file(home.path / "real", "old").value();
+    fs::permissions(home.path / "real", fs::perms(0640));
+    fs::create_symlink("real", home.path / "link");
+    EXPECT_TRUE(wait_for(download_file(tab, {1, "", "/there"}, home.path / "link")));
+    EXPECT_EQ(text_of_file("real"), content);
+    EXPECT_EQ(fs::status(home.path / "real").permissions(), fs::perms(0640));
+    EXPECT_THAT(local_files(), ElementsAre("link", "real"));
+    EXPECT_TRUE(fs::is_symlink(home.path / "link"));
+}
+
+TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {
+    write_file(home.path / "log", content).value();
+    auto shrink = [&](auto) { fs::resize_file(home.path / "log", 1000); };
+    EXPECT_EQ(wait_for(upload_file(tab, {1, "", "/log"}, home.path / "log", {.started = shrink})),
+              fail("file transfer incomplete (1000/300001 bytes)"));
+    EXPECT_FALSE(host->files.read(1, "/log"));
+    EXPECT_EQ(wait_for(upload_file(tab, {1, "", "/log"}, home.path)).error().text, "Is a directory");
+}
+
+TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetwork) {
+    for (auto [server, announced, taken] : {std::tuple("203.0.113.5", "203.0.113.6", "203.0.113.6"),
+                                            {"203.0.113.5", "192.168.0.1", "203.0.113.5"},
+                                            {"203.0.113.5", "localhost", "203.0.113.5"},
+                                            {"2001:db8::5", "::1", "2001:db8::5"},
+                                            {"192.168.0.2", "192.168.0.1", "192.168.0.1"},
+                                            {"127.0.0.1", "127.0.0.2", "127.0.0.2"}})
+        EXPECT_EQ(transfer_addresses({.server = server, .announced = announced})->front(), taken)
+            << announced;
+}
+
+// A server made of one function, which says what it likes.
+struct Tickets : testing::Test, TestProgram {
+    std::shared_ptr<Tab> tab = open_tab("tab-1");
+    Tickets() {
+        add_channel_files(router, registry);
+        tab->session.found_at = "127.0.0.1:9987";
+    }
+    void say(std::string_view text) {
+        for (const Command& command : parse_commands(text)) handle_notification(*tab, command);
+    }
+    Error download() {
+        return ask("connection:download-channel-file", {{"channelId", "ch-7"},
+                                                        {"path", "/a"},
+                                                        {"name", "b"},
+                                                        {"destinationPath", folder.path / "c"}})
+            .error();
+    }
+};
+
+TEST_F(Tickets, AreLookedAtBeforeAnybodyConnects) {
+    for (auto [answer, error] : {std::pair("ftkey=a\\nb size=1", "Datei-Transfer fehlgeschlagen"),
+                                 {"ftkey=k size=-1", "Der Server sagt nicht, wie groß die Datei ist"},
+                                 {"ftkey=k port=1 size=1", "file transfer: Connection refused"},
+                                 {"nothing", "file transfer: keine Antwort auf ftinitdownload"}}) {
+        server = [&](auto&) { return std::vector{parse_commands("x " + std::string(answer))[0].params}; };
+        EXPECT_EQ(download().text, error) << answer;
+    }
+    server = [&](auto&) {
+        return std::vector<PropertyMap>{{{"ftkey", std::string(10'000, 'k')}, {"size", "1"}}};
+    };
+    EXPECT_EQ(download().text, "Datei-Transfer fehlgeschlagen");
+    EXPECT_FALSE(fs::exists(folder.path / "c"));
+}
+
+TEST_F(Tickets, AreAskedForInTheOtherFormOfTheFolderOnlyWhenThereIsNoSuchFile) {
+    server = [](auto&) { return std::unexpected(Error{"no such thing", 2051}); };
+    EXPECT_EQ(download().server_code, 2051);
+    EXPECT_THAT(commands,
+                ElementsAre("ftinitdownload path=\\/a name=b cid=7 cpw seekpos=0 proto=1 clientftfid=1",
+                            "ftinitdownload path=\\/a\\/ name=b cid=7 cpw seekpos=0 proto=1 clientftfid=2"));
+    server = [](auto&) { return std::unexpected(Error{"not you", 2568}); };
+    EXPECT_EQ(download().server_code, 2568);
+    EXPECT_EQ(commands.size(), 3u);
+}
+
+TEST_F(Tickets, AlsoComeAsNews) {
+    server = [&](auto&) {
+        say("notifystartdownload clientftfid=1 ftkey=k port=1 size=1");
+        return std::vector<PropertyMap>();
+    };
+    EXPECT_EQ(download().text, "file transfer: Connection refused");
+    server = [&](auto&) {
+        say("notifystatusfiletransfer clientftfid=2 status=781 msg=locked");
+        return std::vector<PropertyMap>();
+    };
+    EXPECT_EQ(download(), (Error{"locked", 781}));
+}
+
+TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {
+    std::vector<std::string> lists(3);
+    server = [](auto&) { return std::vector<PropertyMap>(); };
+    for (auto [folder, list] : {std::pair("/a", &lists[0]), {"\\b\\", &lists[1]}, {"/a", &lists[2]}})
+        runtime.spawn([this, list, path = std::string(folder)]() -> Task<> {
+            auto answer = CO_TRY(co_await router.dispatch("connection:list-channel-files",
+                                                          {{"channelId", 7}, {"path", path}}, "main"));
+            for (const Json& file : answer) {
+                *list += file["name"].get<std::string>() + " " + file["type"].get<std::string>() + " " +
+                         std::to_string(file["size"].get<int>()) + " " +
+                         (file.contains("datetime") ? file["datetime"].dump() : "-") + ", ";
+            }
+            co_return Result<>();
+        });
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(commands.size(), 2u);
+    say("notifyfilelist cid=7 path=\\/b name=x size=1.9e3 type=1 datetime=5|name=x size=9 type=0"
+        "|name=sub size=-5 type=0 datetime=0 mtime=9|name=ICON_7|name=.. type=0|name=y\xe2\x80\x8b mtime=8");
+    say("notifyfilelist cid=7 path=\\/a\\/ name=z");
+    say("notifyfilelist cid=8 path=\\/a name=foreign");
+    say("notifyfilelistfinished cid=7 path=\\/b");
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(lists[1], "x file 1900 5, sub directory 0 -, y file 0 8, ");
+    EXPECT_EQ(lists[0], "");
+    runtime.run_for(seconds(12));  // the other never ends
+    EXPECT_EQ(lists[0], "z file 0 -, ");
+    EXPECT_EQ(lists[2], lists[0]);
 }
 
 }  // namespace
