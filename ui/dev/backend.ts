@@ -3,6 +3,7 @@ import { bigServer } from './world';
 
 // The dev server's backend. The page's address tells what is played:
 // ?people=2000, ?alone (no connection), ?empty (nothing to administrate), ?label=settings (another window), ?language=en
+// ?people=2000, ?groups=50, ?alone (no connection), ?label=settings (another window), ?language=en
 const wishes = new URLSearchParams(location.search);
 const people = Number(wishes.get('people'));
 const backend = playBackend({
@@ -10,6 +11,7 @@ const backend = playBackend({
   language: wishes.get('language') ?? 'de',
   connected: !wishes.has('alone'),
   isEmpty: wishes.has('empty'),
+  groups: Number(wishes.get('groups') ?? 5),
   ...(people ? { tree: bigServer(people, 500) } : {}),
 });
 window.kq = backend.door;

@@ -5,6 +5,7 @@ import type { ConnectionSummary } from '../src/backend/connection';
 import type { ServerNode } from '../src/backend/tree';
 import { playFiles } from './playedFiles';
 import { playAdministration } from './administration';
+import { playPermissions } from './playedPermissions';
 import * as world from './world';
 
 export type Answers = {
@@ -25,6 +26,7 @@ export interface Script {
   connected?: boolean;
   isEmpty?: boolean; // a server that has just been set up
   tree?: ServerNode[];
+  groups?: number; // of the server
 }
 
 export function playBackend({
@@ -33,6 +35,7 @@ export function playBackend({
   connected = true,
   isEmpty = false,
   tree = world.smallServer(),
+  groups = 5,
 }: Script = {}): PlayedBackend {
   const listeners = new Set<(event: EventRecord) => void>();
   const emit: PlayedBackend['emit'] = (event, value) =>
@@ -67,6 +70,7 @@ export function playBackend({
     emit('chat:on-message', message(text, channelId, author, own, timestamp));
 
   const answers: Answers = {
+    ...playPermissions(groups, emit),
     ...playFiles(emit),
     ...playAdministration(isEmpty),
     'app:sync-application-language': (payload) => ({ ok: true, language: payload.language ?? language }),

@@ -113,6 +113,44 @@ const administration = [
   tool('complaintForm', [620, 520]),
   tool('offlineMessageForm', [620, 520]),
   view('admin-key-use', 'dialog/privilege-key-use?connectionId=c1', [520, 340], [440, 280]),
+const permissions = (name, hash, more = {}) => ({
+  ...view(`permissions-${name}`, `permission-editor?connectionId=c1&${hash}`, [1000, 700], [800, 520]),
+  ...more,
+});
+const search = (text) => async (page) => {
+  await page.type('.permission-tools input[type=search]', text);
+  await shown();
+const permissionViews = [
+  permissions('groups', ''),
+  permissions('many-groups', 'tab=server-group&groupId=9', { query: 'groups=50' }),
+  permissions('no-groups', '', { query: 'groups=0' }),
+  permissions('search', '', { act: search('kanal ändern') }),
+  permissions('only-set', 'groupId=7&tab=server-group', { act: click('.permission-tools .check') }),
+  permissions('members', '', { act: click('.permission-head .kq-btn') }),
+  permissions('channel', 'tab=channel&channelId=ch-4'),
+  permissions('person', 'tab=client&clientId=2', { act: click('.permission-tools .check') }),
+  permissions('alone', '', { query: 'alone' }),
+  view(
+    'permission-group-create',
+    'permission-group-create?target=server&connectionId=c1',
+    [420, 320],
+    [360, 260],
+  ),
+  view(
+    'permission-group-rename',
+    'permission-group-rename?target=server&groupId=7&name=Gast&connectionId=c1',
+    [400, 220],
+    [340, 180],
+  ),
+  ...['2', '2,3,4'].map((clientId) => ({
+    ...view(
+      `server-group-assignment-${clientId.length}`,
+      `server-group-assignment?clientId=${clientId}&connectionId=c1`,
+      [420, 480],
+      [360, 320],
+    ),
+    query: 'groups=30',
+  })),
 ];
 
 export const views = [
@@ -222,6 +260,7 @@ export const views = [
   view('server-connection', 'dialog/server-connection-info', [560, 600], [460, 360]),
   view('client-connection', 'dialog/client-connection-info?clientId=2', [560, 620], [460, 360]),
   ...administration,
+  ...permissionViews,
   view('about', 'dialog/about', [680, 640], [560, 480]),
   view('changelog', 'dialog/changelog', [780, 680], [560, 420]),
 ];

@@ -101,15 +101,19 @@ function channelEntries(server: Server, channel: FlatChannel, together: string[]
     },
     ...features.flatMap(({ menus }) => menus?.channel?.(server, channel) ?? []),
     '-',
-    { label: t('context.editChannel'), needs: needed.editChannel, run: () => editChannel(server, channel) },
+    {
+      label: t('context.editChannel'),
+      needs: ['b_channel_modify_settings'],
+      run: () => editChannel(server, channel),
+    },
     {
       label: t('context.editDescription'),
-      needs: ['b_channel_modify_description'],
+      needs: ['b_channel_modify_settings'],
       run: () => editDescription(server, channel),
     },
     {
       label: t(together.length > 1 ? 'context.moveChannels' : 'context.moveChannel'),
-      needs: ['b_channel_modify_parent', 'b_channel_modify_sortorder'],
+      needs: ['b_channel_modify_parent'],
       submenu: moveEntries(server, together),
     },
     {

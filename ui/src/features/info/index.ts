@@ -21,7 +21,7 @@ export const info: Feature = {
           ? [
               {
                 label: t('talkPower.grant'),
-                needs: ['b_client_set_flag_talker'],
+                needs: ['b_client_set_talker'],
                 run: () => letTalk(server, silent, true),
               },
             ]
@@ -30,7 +30,7 @@ export const info: Feature = {
           ? [
               {
                 label: t('talkPower.revoke'),
-                needs: ['b_client_set_flag_talker'],
+                needs: ['b_client_set_talker'],
                 run: () => letTalk(server, talkers, false),
               },
             ]

@@ -71,7 +71,7 @@ export function ownEntries(server: Server | null): MenuEntries {
     ? [{ label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }]
     : self.meta.canTalk
       ? []
-      : [{ label: t('talkPower.menu'), needs: ['b_client_request_talker'], run: () => askTalkPower(server) }];
+      : [{ label: t('talkPower.menu'), run: () => askTalkPower(server) }];
   return [
     '-',
     isAway
@@ -83,7 +83,6 @@ export function ownEntries(server: Server | null): MenuEntries {
     ...talkPower,
     {
       label: t('person.commander'),
-      needs: ['b_client_use_channel_commander'],
       checked: isCommander,
       run: () =>
         run(

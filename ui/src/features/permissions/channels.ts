@@ -109,7 +109,8 @@ declare module '../../backend/channels' {
       Ok,
     ];
     'app:open-server-group-assignment-window': [
-      OnServer<{ clientId: number; clientDatabaseId?: number; nickname: string; isSelf?: boolean }>,
+      // Of several people their numbers stand one after another: '4,17'.
+      OnServer<{ clientId: string; clientDatabaseId?: number; nickname: string; isSelf?: boolean }>,
       Ok,
     ];
   }

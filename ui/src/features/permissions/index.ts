@@ -1,6 +1,50 @@
-import type { Feature } from '../feature';
+import { request } from '../../backend/backend';
+import { run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { t } from '../../texts';
+import type { Feature, MenuEntry } from '../feature';
+import { assignmentEntries } from './assign';
 import { followOwn } from './own';
 
 followOwn();
 
-export const permissions: Feature = {};
+const editorEntry = (server: Server, needs: string[], of: object): MenuEntry => ({
+  label: t('permissions.menu'),
+  needs,
+  run: () => run(request('app:open-permission-editor-window', { connectionId: server.id, ...of })),
+});
+
+const groupLists = [
+  'b_virtualserver_servergroup_permission_list',
+  'b_virtualserver_channelgroup_permission_list',
+];
+
+export const permissions: Feature = {
+  windows: {
+    'permission-editor': () => import('./EditorWindow'),
+    'permission-group-create': () => import('./CreateGroupWindow'),
+    'permission-group-rename': () => import('./RenameGroupWindow'),
+    'server-group-assignment': () => import('./AssignmentWindow'),
+  },
+  menus: {
+    people: (server, people) => [
+      ...assignmentEntries(server, people),
+      ...(people.length === 1
+        ? [
+            editorEntry(
+              server,
+              ['b_client_permissionoverview_view', 'b_virtualserver_client_permission_list'],
+              {
+                tab: 'client',
+                clientId: people[0]!.meta.clid,
+              },
+            ),
+          ]
+        : []),
+    ],
+    channel: (server, { id }) => [
+      editorEntry(server, ['b_virtualserver_channel_permission_list'], { tab: 'channel', channelId: id }),
+    ],
+    server: (server) => [editorEntry(server, groupLists, {})],
+  },
+};

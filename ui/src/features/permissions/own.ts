@@ -10,14 +10,13 @@ export type May = (...anyOf: string[]) => boolean;
 const everything: May = () => true;
 const pause = 200; // milliseconds: the server tells each permission by itself
 
-// A permission that the server does not know at all cannot be missing.
+// Permissions that the server does not know at all cannot be missing.
 const mayBy =
   (values: Record<string, number>, known: ReadonlySet<string>): May =>
-  (...anyOf) =>
-    anyOf.some((name) => {
-      const value = values[name] ?? 0;
-      return value > 0 || value === -1 || !known.has(name);
-    });
+  (...anyOf) => {
+    const asked = anyOf.filter((name) => known.has(name));
+    return asked.length === 0 || asked.some((name) => (values[name] ?? 0) > 0 || values[name] === -1);
+  };
 
 class Own {
   readonly may = new Store<May>(everything);
@@ -88,19 +87,15 @@ export const offered = (connectionId: string | undefined, entries: MenuEntries):
 
 // What one of several permissions lets one do.
 export const needed = {
-  editServer: ['name', 'password', 'maxclients', 'welcomemessage', 'hostmessage', 'hostbanner', 'hostbutton']
-    .concat([
-      'default_servergroup',
-      'default_channelgroup',
-      'complain',
-      'antiflood',
-      'log_settings',
-      'ft_settings',
-    ])
-    .map((part) => `b_virtualserver_modify_${part}`),
-  editChannel: ['name', 'topic', 'description', 'password', 'codec', 'codec_quality', 'maxclients']
-    .concat(['make_permanent', 'make_temporary', 'needed_talk_power'])
-    .map((part) => `b_channel_modify_${part}`),
+  editServer: [
+    'name',
+    'password',
+    'maxclients',
+    'welcomemessage',
+    'host',
+    'default_groups',
+    'other_settings',
+  ].map((part) => `b_virtualserver_modify_${part}`),
   createChannel: ['permanent', 'semi_permanent', 'temporary'].map((kind) => `b_channel_create_${kind}`),
   deleteChannel: ['permanent', 'semi_permanent', 'temporary'].map((kind) => `b_channel_delete_${kind}`),
 };

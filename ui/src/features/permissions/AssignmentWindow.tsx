@@ -1,0 +1,111 @@
+import './permissions.css';
+import { useEffect, useMemo, useReducer, useState } from 'react';
+import { WindowFrame } from '../../components/WindowFrame';
+import { run } from '../../stores/dialogs';
+import { connections, type Server, serverById, startServers } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { WindowProps } from '../feature';
+import { setMembers, type Share, shareOf } from './assign';
+import type { Group } from './channels';
+import { GroupIcon } from './GroupIcon';
+import { useGroups } from './groups';
+import { SearchField } from './PickList';
+
+startServers();
+
+export default function AssignmentWindow({ params }: WindowProps) {
+  useStore(connections);
+  const server = serverById(params.get('connectionId') ?? '');
+  return server ? (
+    <Assignment server={server} clientIds={(params.get('clientId') ?? '').split(',')} />
+  ) : (
+    <WindowFrame title={t('serverGroups.title')} onlyClose>
+      <p className="hint">{t('status.none')}</p>
+    </WindowFrame>
+  );
+}
+
+// Numbers change with each login, so they only say who is meant at first.
+function usePeopleBehind(server: Server, clientIds: string[]) {
+  const { tree } = server;
+  const [, wake] = useReducer((n: number) => n + 1, 0);
+  const shape = useStore(tree.shape);
+  const [uids, setUids] = useState<string[]>([]);
+  useEffect(() => {
+    if (uids.length > 0) return;
+    setUids(clientIds.flatMap((id) => tree.client(`u-${id}`)?.meta.uid ?? []));
+  }, [shape]);
+  const people = uids.flatMap((uid) => tree.clientByUid(uid) ?? []);
+  const ids = people.map(({ id }) => id).join();
+  useEffect(() => {
+    const leave = people.map(({ id }) => tree.watch(id, wake));
+    return () => leave.forEach((each) => each());
+  }, [tree, ids]);
+  return people;
+}
+
+function Assignment({ server, clientIds }: { server: Server; clientIds: string[] }) {
+  const groups = useGroups(server.id, 'server');
+  const people = usePeopleBehind(server, clientIds);
+  const [search, setSearch] = useState('');
+  // What was asked for counts until the server's news says the same.
+  const [wanted, setWanted] = useState<ReadonlyMap<number, Share>>(new Map());
+  const drop = (id: number) => setWanted((now) => new Map([...now].filter(([each]) => each !== id)));
+  const [person] = people;
+  const title =
+    people.length > 1
+      ? t('serverGroups.ofMany', { count: people.length })
+      : person
+        ? t('serverGroups.of', { name: person.meta.nickname })
+        : t('serverGroups.title');
+
+  const set = async (group: Group, isMember: boolean) => {
+    setWanted((now) => new Map(now).set(group.id, isMember ? 'all' : 'none'));
+    try {
+      await setMembers(server, people, group, isMember);
+    } catch (error) {
+      drop(group.id);
+      throw error;
+    }
+  };
+  const text = search.trim().toLocaleLowerCase();
+  const found = useMemo(
+    () => (groups ?? []).filter(({ type, name }) => type === 1 && name.toLocaleLowerCase().includes(text)),
+    [groups, text],
+  );
+  useEffect(() => {
+    for (const [id, share] of wanted) {
+      const group = groups?.find((each) => each.id === id);
+      if (group && shareOf(people, group) === share) drop(id);
+    }
+  });
+  return (
+    <WindowFrame title={title} onlyClose className="assignment-window">
+      <SearchField label={t('serverGroups.find')} value={search} onChange={setSearch} isFirst />
+      {people.length === 0 && <p className="hint">{t('serverGroups.gone')}</p>}
+      {people.length > 0 && (
+        <ul className="assignment" aria-label={t('serverGroups.title')}>
+          {found.map((group) => {
+            const share = wanted.get(group.id) ?? shareOf(people, group);
+            return (
+              <li key={group.id}>
+                <label className="check">
+                  <input
+                    type="checkbox"
+                    checked={share === 'all'}
+                    ref={(box) => void (box && (box.indeterminate = share === 'some'))}
+                    onChange={({ target }) => run(set(group, target.checked))}
+                  />
+                  <GroupIcon connectionId={server.id} iconId={group.iconId} />
+                  <span dir="auto">{group.name}</span>
+                </label>
+              </li>
+            );
+          })}
+        </ul>
+      )}
+      {groups && found.length === 0 && <p className="hint">{t('permissions.nothing')}</p>}
+    </WindowFrame>
+  );
+}

@@ -1,0 +1,76 @@
+import { Hash } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { visibleRows } from '../../stores/channelTree';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { Editing } from './editing';
+import { type Pick, PickList, SearchField } from './PickList';
+import { ValuesPane } from './ValuesPane';
+
+const none: ReadonlySet<string> = new Set();
+
+export const channelNumber = (nodeId: string): number => Number(nodeId.replace('ch-', ''));
+
+export const channelPicks = ({ tree }: Server): Pick[] =>
+  visibleRows(tree, none).flatMap(({ id, depth }) => {
+    const channel = tree.channel(id);
+    return channel
+      ? [{ id, name: channel.name, depth: depth - 1, icon: <Hash size={14} aria-hidden /> }]
+      : [];
+  });
+
+export function ChannelsPage({ editing }: { editing: Editing }) {
+  const { server, pages, params } = editing;
+  const values = pages.channel;
+  const shape = useStore(server.tree.shape);
+  const [search, setSearch] = useState('');
+  const id = useStore(values.held, (held) =>
+    held && 'channelId' in held.subject ? held.subject.channelId : null,
+  );
+  const channels = useMemo(() => channelPicks(server), [server, shape]);
+  const show = (nodeId: string) =>
+    values.show(
+      { kind: 'channel', channelId: channelNumber(nodeId) },
+      server.tree.channel(nodeId)?.name ?? '',
+    );
+  const chosen = channels.find((channel) => channelNumber(channel.id) === id);
+
+  useEffect(() => {
+    if (chosen) return;
+    const wanted = params.get('tab') === 'channel' ? params.get('channelId') : null;
+    const first = (id === null && channels.find((channel) => channel.id === wanted)) || channels[0];
+    if (first) show(first.id);
+  }, [channels, chosen]);
+
+  const text = search.trim().toLocaleLowerCase();
+  const found = text
+    ? channels
+        .filter(({ name }) => name.toLocaleLowerCase().includes(text))
+        .map((each) => ({ ...each, depth: 0 }))
+    : channels;
+  return (
+    <>
+      <div className="side-list">
+        <SearchField label={t('permissions.findChannel')} value={search} onChange={setSearch} />
+        <PickList
+          label={t('permissions.page.channel')}
+          picks={found}
+          chosen={chosen?.id ?? null}
+          onPick={show}
+        />
+      </div>
+      {chosen && (
+        <section className="editor" aria-label={chosen.name}>
+          <header className="permission-head">
+            <Hash size={15} aria-hidden />
+            <h2 title={chosen.name} dir="auto">
+              {chosen.name}
+            </h2>
+          </header>
+          <ValuesPane editing={editing} values={values} />
+        </section>
+      )}
+    </>
+  );
+}

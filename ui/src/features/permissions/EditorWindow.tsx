@@ -1,0 +1,161 @@
+import '../../components/sideList.css';
+import '../../components/fields.css';
+import './permissions.css';
+import { Undo2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
+import { errorText, request } from '../../backend/backend';
+import { Failure } from '../../components/Failure';
+import { WindowFrame } from '../../components/WindowFrame';
+import { connections, type Server, serverById, startServers } from '../../stores/servers';
+import { Store, useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { WindowProps } from '../feature';
+import { permissionTitle, type Section, sectionsOf } from './catalog';
+import { ChannelsPage } from './ChannelsPage';
+import { type Editing, pageNames, type PageName } from './editing';
+import { GroupsPage } from './GroupsPage';
+import { PeoplePage } from './PeoplePage';
+import { SearchField } from './PickList';
+import { Values } from './values';
+
+startServers();
+
+export default function EditorWindow({ params }: WindowProps) {
+  const { list, active } = useStore(connections);
+  // The window stays with the server for which it was opened, whichever tab is in front.
+  const [opened, setOpened] = useState(params.get('connectionId') ?? '');
+  useEffect(() => void (!opened && active && setOpened(active.id)), [opened, active]);
+  const server = serverById(opened);
+  const name = list.find(({ id }) => id === opened)?.label;
+  return (
+    <WindowFrame
+      title={name ? t('permissions.windowOf', { name }) : t('permissions.windowTitle')}
+      className="permission-window"
+    >
+      {server ? <Editor server={server} params={params} /> : <p className="hint">{t('status.none')}</p>}
+    </WindowFrame>
+  );
+}
+
+function Editor({ server, params }: { server: Server; params: URLSearchParams }) {
+  const [sections, setSections] = useState<Section[]>();
+  const [failure, setFailure] = useState('');
+  const read = () =>
+    void request('permissions:get-catalog', { connectionId: server.id }).then(
+      (catalog) => (setSections(sectionsOf(catalog)), setFailure('')),
+      (error: unknown) => setFailure(errorText(error)),
+    );
+  useEffect(read, [server]);
+  if (sections) return <Pages key={server.id} server={server} sections={sections} params={params} />;
+  if (!failure) return <p className="hint">{t('form.loading')}</p>;
+  return (
+    <div className="permission-unread">
+      <Failure text={failure} />
+      <button className="kq-btn" onClick={read}>
+        {t('common.tryAgain')}
+      </button>
+    </div>
+  );
+}
+
+interface PagesProps {
+  server: Server;
+  sections: Section[];
+  params: URLSearchParams;
+}
+
+function Pages({ server, sections, params }: PagesProps) {
+  const [page, setPage] = useState<PageName>(
+    () => pageNames.find((name) => name === params.get('tab')) ?? 'server-group',
+  );
+  const [editing] = useState<Editing>(() => ({
+    server,
+    sections,
+    params,
+    filter: new Store({ search: '', onlySet: false }),
+    person: new Store(null),
+    pages: {
+      'server-group': new Values(server.id),
+      'channel-group': new Values(server.id),
+      channel: new Values(server.id),
+      client: new Values(server.id),
+    },
+    open: setPage,
+  }));
+  const values = editing.pages[page];
+  // Other administrators change things, too.
+  useEffect(() => {
+    const read = () => void values.read();
+    window.addEventListener('focus', read);
+    return () => window.removeEventListener('focus', read);
+  }, [values]);
+  return (
+    <Tabs
+      className="form-tabs permission-editor"
+      selectedKey={page}
+      onSelectionChange={(key) => setPage(key as PageName)}
+    >
+      <div className="permission-tools">
+        <TabList aria-label={t('permissions.whose')}>
+          {pageNames.map((each) => (
+            <Tab key={each} id={each}>
+              {t(`permissions.page.${each}`)}
+            </Tab>
+          ))}
+        </TabList>
+        <Tools editing={editing} values={values} />
+      </div>
+      {pageNames.map((each) => (
+        <TabPanel key={each} id={each} className="permission-page">
+          {each === 'server-group' && <GroupsPage editing={editing} target="server" />}
+          {each === 'channel-group' && <GroupsPage editing={editing} target="channel" />}
+          {each === 'channel' && <ChannelsPage editing={editing} />}
+          {each === 'client' && <PeoplePage editing={editing} />}
+        </TabPanel>
+      ))}
+    </Tabs>
+  );
+}
+
+function Tools({ editing: { filter }, values }: { editing: Editing; values: Values }) {
+  const { search, onlySet } = useStore(filter);
+  const last = useStore(values.done, (done) => done.at(-1));
+  useEffect(() => {
+    // In a field the keys undo what was written there.
+    const undo = (event: KeyboardEvent) => {
+      if (event.ctrlKey && event.key === 'z' && !(event.target as Element).matches('input'))
+        void values.undo();
+    };
+    window.addEventListener('keydown', undo);
+    return () => window.removeEventListener('keydown', undo);
+  }, [values]);
+  const undone =
+    last && t('permissions.undoOf', { name: last.holder.name, what: permissionTitle(last.permission) });
+  return (
+    <>
+      <button
+        className="icon-btn"
+        disabled={!last}
+        title={undone ?? t('permissions.undo')}
+        aria-label={undone ?? t('permissions.undo')}
+        onClick={() => void values.undo()}
+      >
+        <Undo2 size={16} />
+      </button>
+      <label className="check">
+        <input
+          type="checkbox"
+          checked={onlySet}
+          onChange={({ target }) => filter.change({ onlySet: target.checked })}
+        />
+        {t('permissions.onlySet')}
+      </label>
+      <SearchField
+        label={t('permissions.search')}
+        value={search}
+        onChange={(next) => filter.change({ search: next })}
+      />
+    </>
+  );
+}

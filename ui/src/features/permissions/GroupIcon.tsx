@@ -1,0 +1,10 @@
+import { Shield } from 'lucide-react';
+import { ServerIcon } from '../icons/ServerIcon';
+
+interface GroupIconProps {
+  connectionId: string;
+  iconId: number;
+}
+
+export const GroupIcon = ({ connectionId, iconId }: GroupIconProps) =>
+  iconId ? <ServerIcon iconId={iconId} connectionId={connectionId} /> : <Shield size={16} aria-hidden />;

@@ -1,0 +1,214 @@
+import { Copy, Pencil, Plus, Trash2, Users } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { onEvent, quietly, request } from '../../backend/backend';
+import { Choice } from '../../components/Choice';
+import { openDialog, run } from '../../stores/dialogs';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { Group, GroupTarget } from './channels';
+import type { Editing } from './editing';
+import { GroupIcon } from './GroupIcon';
+import { readGroups, useGroups } from './groups';
+import { Members } from './Members';
+import { PickList } from './PickList';
+import { ValuesPane } from './ValuesPane';
+
+interface GroupsPageProps {
+  editing: Editing;
+  target: GroupTarget;
+}
+
+export function GroupsPage({ editing, target }: GroupsPageProps) {
+  const { server, pages, params } = editing;
+  const kind = `${target}-group` as const;
+  const values = pages[kind];
+  const groups = useGroups(server.id, target);
+  // The list, the title and the values all follow this one: none of them can speak of another group.
+  const id = useStore(values.held, (held) =>
+    held && 'groupId' in held.subject ? held.subject.groupId : null,
+  );
+  const [showsMembers, setShowsMembers] = useState(false);
+  const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
+  const group = groups?.find((each) => each.id === id);
+
+  useEffect(() => {
+    if (!groups || group) return;
+    const wanted = params.get('tab') === kind ? Number(params.get('groupId')) : 0;
+    const first = (id === null && groups.find((each) => each.id === wanted)) || groups[0];
+    if (first) show(first);
+  }, [groups, group]);
+  useEffect(() => {
+    quietly(readGroups(server.id, target, true));
+    // Whoever makes a group wants to fill it.
+    const showNew = async (groupId: number | undefined) => {
+      const made = (await readGroups(server.id, target)).find((each) => each.id === groupId);
+      if (made) show(made);
+    };
+    return onEvent('permissions:on-groups-changed', ({ connectionId, target: where, reason, groupId }) => {
+      const isNew = reason === 'create' || reason === 'copy';
+      if (connectionId === server.id && where === target && isNew) quietly(showNew(groupId));
+    });
+  }, [server, target]);
+
+  return (
+    <>
+      <div className="side-list">
+        <PickList
+          label={t(`permissions.page.${kind}`)}
+          picks={(groups ?? []).map((each) => ({
+            id: String(each.id),
+            name: each.name,
+            icon: <GroupIcon connectionId={server.id} iconId={each.iconId} />,
+            detail:
+              each.type === 1
+                ? undefined
+                : t(each.type === 0 ? 'permissionGroup.template' : 'permissionGroup.query'),
+          }))}
+          chosen={String(id)}
+          onPick={(picked) => show(groups!.find((each) => String(each.id) === picked)!)}
+        />
+        <div className="side-buttons">
+          <button
+            className="kq-btn"
+            onClick={() =>
+              run(request('app:open-permission-group-create-window', { connectionId: server.id, target }))
+            }
+          >
+            <Plus size={15} />
+            {t('permissionGroup.create')}
+          </button>
+        </div>
+      </div>
+      {groups?.length === 0 && <p className="hint">{t('permissions.noGroups')}</p>}
+      {group && (
+        <section className="editor" aria-label={group.name}>
+          <GroupHead
+            editing={editing}
+            target={target}
+            group={group}
+            groups={groups!}
+            showsMembers={showsMembers}
+            toggleMembers={() => setShowsMembers(!showsMembers)}
+          />
+          {showsMembers && target === 'server' ? (
+            <Members key={group.id} server={server} group={group} />
+          ) : (
+            <ValuesPane editing={editing} values={values} />
+          )}
+        </section>
+      )}
+    </>
+  );
+}
+
+interface GroupHeadProps extends GroupsPageProps {
+  group: Group;
+  groups: Group[];
+  showsMembers: boolean;
+  toggleMembers: () => void;
+}
+
+function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers }: GroupHeadProps) {
+  const of = { connectionId: editing.server.id, target };
+  const { id: groupId, name } = group;
+
+  function askCopy(source: Group): void {
+    openDialog({
+      title: t('permissions.copyTitle', { from: source.name, to: name }),
+      text: t('permissions.copyText', { to: name }),
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('permissions.copyConfirm'),
+          kind: 'danger',
+          run: async () => {
+            await request('permissions:copy-values', {
+              ...of,
+              sourceGroupId: source.id,
+              targetGroupId: groupId,
+            });
+            await editing.pages[`${target}-group`].read();
+          },
+        },
+      ],
+    });
+  }
+  function askDelete(): void {
+    openDialog({
+      title: t('permissionGroup.deleteTitle', { name }),
+      text: t('permissionGroup.deleteText'),
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('common.delete'),
+          kind: 'danger',
+          run: () => request('permissions:delete-group', { ...of, groupId }),
+        },
+      ],
+    });
+  }
+  function askDuplicate(): void {
+    openDialog({
+      title: t('permissionGroup.copyTitle', { name }),
+      input: { label: t('permissionGroup.name'), required: true, maxLength: 30 },
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('permissionGroup.copy'),
+          kind: 'primary',
+          run: (input) => {
+            const next = input.trim();
+            if (groups.some((each) => each.name === next)) throw new Error(t('permissionGroup.taken'));
+            return request('permissions:copy-group', {
+              ...of,
+              sourceGroupId: groupId,
+              name: next,
+              type: group.type,
+            });
+          },
+        },
+      ],
+    });
+  }
+  const rename = () => run(request('app:open-permission-group-rename-window', { ...of, groupId, name }));
+  const others = groups.filter((each) => each !== group);
+  return (
+    <header className="permission-head">
+      <GroupIcon connectionId={editing.server.id} iconId={group.iconId} />
+      <h2 title={name} dir="auto">
+        {name}
+      </h2>
+      {target === 'server' && (
+        <button className="kq-btn" aria-pressed={showsMembers} onClick={toggleMembers}>
+          <Users size={15} />
+          {t('permissions.members')}
+        </button>
+      )}
+      {others.length > 0 && (
+        <Choice
+          label={t('permissions.copyFrom')}
+          value=""
+          options={[
+            { value: '', label: t('permissions.copyFrom') },
+            ...others.map((each) => ({ value: String(each.id), label: each.name })),
+          ]}
+          onChange={(picked) => {
+            const source = others.find((each) => String(each.id) === picked);
+            if (source) askCopy(source);
+          }}
+        />
+      )}
+      {(
+        [
+          [t('permissionGroup.rename'), Pencil, rename],
+          [t('permissionGroup.copy'), Copy, askDuplicate],
+          [t('permissionGroup.delete'), Trash2, askDelete],
+        ] as const
+      ).map(([label, Icon, act]) => (
+        <button key={label} className="icon-btn" title={label} aria-label={label} onClick={act}>
+          <Icon size={16} />
+        </button>
+      ))}
+    </header>
+  );
+}

@@ -1,0 +1,88 @@
+import { UserMinus, UserPlus } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { errorText, request } from '../../backend/backend';
+import { Failure } from '../../components/Failure';
+import { run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { t } from '../../texts';
+import type { Group, GroupMember } from './channels';
+import { databaseIdOf, type Person, usePeople } from './peopleSearch';
+import { SearchField } from './PickList';
+
+interface MembersProps {
+  server: Server;
+  group: Group;
+}
+
+// Who is in a group: taken out with one click, taken in by searching.
+export function Members({ server, group }: MembersProps) {
+  const of = { connectionId: server.id, groupId: group.id };
+  const [members, setMembers] = useState<GroupMember[]>();
+  const [failure, setFailure] = useState('');
+  const [search, setSearch] = useState('');
+  const found = usePeople(server, search);
+
+  const read = useCallback(async () => {
+    try {
+      setMembers(await request('permissions:list-group-clients', of));
+      setFailure('');
+    } catch (error) {
+      setFailure(errorText(error));
+    }
+  }, [server, group.id]);
+  useEffect(() => void read(), [read]);
+
+  const nameOf = ({ nickname, uniqueId, clientDatabaseId }: GroupMember) =>
+    nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;
+  const remove = async ({ clientDatabaseId }: GroupMember) => {
+    await request('permissions:remove-group-client', { ...of, clientDatabaseId });
+    await read();
+  };
+  const add = async (person: Person) => {
+    const clientDatabaseId = await databaseIdOf(server, person);
+    await request('permissions:add-group-client', { ...of, clientDatabaseId });
+    await read();
+  };
+  const isMember = ({ uniqueId, clientDatabaseId }: Person) =>
+    members?.some(
+      (each) => each.clientDatabaseId === clientDatabaseId || Boolean(uniqueId && each.uniqueId === uniqueId),
+    );
+  const newcomers = search.trim() ? found.people.filter((person) => !isMember(person)) : [];
+  return (
+    <div className="group-members">
+      <SearchField label={t('permissions.addMember')} value={search} onChange={setSearch} />
+      <Failure text={failure || found.failure} />
+      <ul aria-label={t('permissions.members')}>
+        {newcomers.map((person) => (
+          <li key={person.key}>
+            <span title={person.uniqueId} dir="auto">
+              {person.name}
+            </span>
+            <button className="kq-btn" onClick={() => run(add(person))}>
+              <UserPlus size={15} />
+              {t('permissions.add')}
+            </button>
+          </li>
+        ))}
+        {!search.trim() &&
+          members?.map((member) => (
+            <li key={member.clientDatabaseId}>
+              <span title={member.uniqueId} dir="auto">
+                {nameOf(member)}
+              </span>
+              <button
+                className="icon-btn"
+                title={t('permissions.removeMember', { name: nameOf(member) })}
+                aria-label={t('permissions.removeMember', { name: nameOf(member) })}
+                onClick={() => run(remove(member))}
+              >
+                <UserMinus size={16} />
+              </button>
+            </li>
+          ))}
+      </ul>
+      {members?.length === 0 && !search.trim() && <p className="hint">{t('permissions.noMembers')}</p>}
+      {search.trim() && newcomers.length === 0 && <p className="hint">{t('permissions.nobodyFound')}</p>}
+    </div>
+  );
+}

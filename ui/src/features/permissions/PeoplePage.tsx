@@ -1,0 +1,152 @@
+import { User } from 'lucide-react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { errorText, request } from '../../backend/backend';
+import { Choice } from '../../components/Choice';
+import { Failure } from '../../components/Failure';
+import { run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { channelNumber, channelPicks } from './ChannelsPage';
+import type { Editing } from './editing';
+import { type Effective, effectiveValues, type Source } from './effective';
+import { useGroups } from './groups';
+import { databaseIdOf, type Person, usePeople } from './peopleSearch';
+import { PickList, SearchField } from './PickList';
+import { ValuesPane } from './ValuesPane';
+
+export function PeoplePage({ editing }: { editing: Editing }) {
+  const { server, params } = editing;
+  const [search, setSearch] = useState('');
+  const { people, isMore, failure } = usePeople(server, search);
+  const person = useStore(editing.person);
+
+  // Whoever was clicked last is shown, however long the answer for another one takes.
+  const show = async (picked: Person) => {
+    editing.person.set({ ...picked, clientDatabaseId: picked.clientDatabaseId ?? 0 });
+    const clientDatabaseId = await databaseIdOf(server, picked);
+    const now = editing.person.get();
+    if (now?.key !== picked.key) return;
+    editing.pages.client.show({ kind: 'client', clientDatabaseId }, picked.name);
+    editing.person.set({ ...picked, clientDatabaseId });
+  };
+  useEffect(() => {
+    if (person) return;
+    const wanted = params.get('tab') === 'client' ? Number(params.get('clientId')) : 0;
+    const first = people.find(({ clientId }) => clientId === wanted) ?? people[0];
+    if (first) run(show(first));
+  }, [person, people]);
+
+  return (
+    <>
+      <div className="side-list">
+        <SearchField label={t('permissions.findPerson')} value={search} onChange={setSearch} />
+        <Failure text={failure} />
+        <PickList
+          label={t('permissions.page.client')}
+          picks={people.map(({ key, name, clientId }) => ({
+            id: key,
+            name,
+            icon: <User size={15} aria-hidden />,
+            detail: clientId === null ? t('permissions.notThere') : undefined,
+          }))}
+          chosen={person?.key ?? null}
+          onPick={(key) => run(show(people.find((each) => each.key === key)!))}
+        />
+        {isMore && <p className="hint">{t('permissions.morePeople')}</p>}
+      </div>
+      {person && person.clientDatabaseId > 0 && (
+        <PersonValues key={person.key} editing={editing} person={person} />
+      )}
+    </>
+  );
+}
+
+interface PersonValuesProps {
+  editing: Editing;
+  person: Person & { clientDatabaseId: number };
+}
+
+function PersonValues({ editing, person }: PersonValuesProps) {
+  const { server, pages } = editing;
+  const values = pages.client;
+  const held = useStore(values.held);
+  const channels = useMemo(() => channelPicks(server), [server]);
+  const scope = held && 'channelId' in held.subject ? `ch-${held.subject.channelId}` : '';
+  const { clientDatabaseId, name } = person;
+  // What holds depends on the channel: the chosen one, else the one he is in, else the first.
+  const channelId = scope || person.channelId || channels[0]?.id;
+  const { effective, failure } = useEffective(server, clientDatabaseId, channelId, held?.entries);
+  const nameSource = useSourceNames(server);
+
+  const chooseScope = (channel: string) =>
+    channel
+      ? values.show({ kind: 'client-channel', clientDatabaseId, channelId: channelNumber(channel) }, name)
+      : values.show({ kind: 'client', clientDatabaseId }, name);
+  return (
+    <section className="editor" aria-label={name}>
+      <header className="permission-head">
+        <User size={15} aria-hidden />
+        <h2 title={name} dir="auto">
+          {name}
+        </h2>
+        <Choice
+          label={t('permissions.where')}
+          value={scope}
+          options={[
+            { value: '', label: t('permissions.everywhere') },
+            ...channels.map((channel) => ({
+              value: channel.id,
+              label: t('permissions.onlyIn', { name: channel.name }),
+            })),
+          ]}
+          onChange={chooseScope}
+        />
+      </header>
+      <Failure text={failure} />
+      <ValuesPane editing={editing} values={values} effective={effective} nameSource={nameSource} />
+    </section>
+  );
+}
+
+// Read again whenever his own values have changed.
+function useEffective(
+  server: Server,
+  clientDatabaseId: number,
+  channel: string | undefined,
+  changed: unknown,
+): { effective?: ReadonlyMap<number, Effective>; failure: string } {
+  const [answer, setAnswer] = useState<{
+    of: string;
+    effective?: ReadonlyMap<number, Effective>;
+    failure: string;
+  }>();
+  const of = `${clientDatabaseId} ${channel}`;
+  useEffect(() => {
+    let isWanted = true;
+    request('connection:get-permission-overview', {
+      connectionId: server.id,
+      clientDatabaseId,
+      channelId: channel ? channelNumber(channel) : undefined,
+    }).then(
+      (overview) => isWanted && setAnswer({ of, effective: effectiveValues(overview ?? []), failure: '' }),
+      (error: unknown) => isWanted && setAnswer({ of, failure: errorText(error) }),
+    );
+    return () => void (isWanted = false);
+  }, [server, of, changed]);
+  return answer?.of === of ? answer : { failure: '' };
+}
+
+function useSourceNames(server: Server): (source: Source) => string {
+  const serverGroups = useGroups(server.id, 'server');
+  const channelGroups = useGroups(server.id, 'channel');
+  return useCallback(
+    ({ kind, groupId }) => {
+      const groups = kind === 'server-group' ? serverGroups : channelGroups;
+      return groupId
+        ? (groups?.find(({ id }) => id === groupId)?.name ?? t('permissions.hiddenGroup', { id: groupId }))
+        : t(`permissions.source.${kind as 'client' | 'channel' | 'client-channel'}`);
+    },
+    [serverGroups, channelGroups],
+  );
+}

@@ -1,0 +1,72 @@
+import type { ReactNode } from 'react';
+import { t } from '../../texts';
+
+export interface Pick {
+  id: string;
+  name: string;
+  icon: ReactNode;
+  detail?: string;
+  depth?: number;
+}
+
+interface PickListProps {
+  label: string;
+  picks: Pick[];
+  chosen: string | null;
+  onPick: (id: string) => void;
+}
+
+// One of many, on the side.
+export function PickList({ label, picks, chosen, onPick }: PickListProps) {
+  return (
+    <ul className="pick-list" aria-label={label}>
+      {picks.map(({ id, name, icon, detail, depth = 0 }) => (
+        <li key={id}>
+          <button
+            className="side-item"
+            aria-current={id === chosen}
+            style={{ paddingInlineStart: 12 + depth * 14 }}
+            onClick={() => onPick(id)}
+          >
+            {icon}
+            <span title={name} dir="auto">
+              {name}
+              {detail && <small>{detail}</small>}
+            </span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+interface SearchFieldProps {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  isFirst?: boolean;
+}
+
+// Escape empties it before it closes the window.
+export function SearchField({ label, value, onChange, isFirst }: SearchFieldProps) {
+  return (
+    <input
+      type="search"
+      aria-label={label}
+      placeholder={label}
+      value={value}
+      autoFocus={isFirst}
+      spellCheck={false}
+      onChange={({ target }) => onChange(target.value)}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || !value) return;
+        event.preventDefault();
+        onChange('');
+      }}
+    />
+  );
+}
+
+export const Nothing = ({ isLoading }: { isLoading: boolean }) => (
+  <p className="hint">{t(isLoading ? 'form.loading' : 'permissions.nothing')}</p>
+);

@@ -1,0 +1,41 @@
+import { useState } from 'react';
+import { request } from '../../backend/backend';
+import { Field } from '../../components/Fields';
+import { FormWindow } from '../../components/FormWindow';
+import { t } from '../../texts';
+import type { WindowProps } from '../feature';
+import { isTaken, targetOf, useGroups } from './groups';
+
+export default function RenameGroupWindow({ params }: WindowProps) {
+  const connectionId = params.get('connectionId') ?? '';
+  const target = targetOf(params);
+  const groupId = Number(params.get('groupId'));
+  const before = params.get('name') ?? '';
+  const groups = useGroups(connectionId, target);
+  const [name, setName] = useState(before);
+  const taken = isTaken(
+    groups?.filter(({ id }) => id !== groupId),
+    name,
+  );
+  return (
+    <FormWindow
+      title={t('permissionGroup.renameTitle')}
+      action={t('common.save')}
+      isReady={Boolean(name.trim()) && name.trim() !== before && !taken}
+      isChanged={name !== before}
+      submit={() => request('permissions:rename-group', { connectionId, target, groupId, name: name.trim() })}
+    >
+      <Field label={t('permissionGroup.newName', { name: before })}>
+        <input
+          type="text"
+          autoFocus
+          maxLength={30}
+          value={name}
+          onFocus={({ target: field }) => field.select()}
+          onChange={({ target: field }) => setName(field.value)}
+        />
+      </Field>
+      {taken && <p className="failure">{t('permissionGroup.taken')}</p>}
+    </FormWindow>
+  );
+}

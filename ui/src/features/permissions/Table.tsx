@@ -1,0 +1,191 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { X } from 'lucide-react';
+import { memo, useMemo, useRef } from 'react';
+import { t } from '../../texts';
+import type { Permission, Row } from './catalog';
+import type { Effective, Source } from './effective';
+import { IconCell } from './IconCell';
+import { NumberCell } from './NumberCell';
+import { type Change, type Entry, type Held, isSet, unset, type Values } from './values';
+
+const headingHeight = 34;
+const rowHeight = 46;
+
+interface TableProps {
+  rows: Row[];
+  held: Held;
+  values: Values;
+  // For people: what holds for them in the end, by permission id.
+  effective?: ReadonlyMap<number, Effective>;
+  nameSource?: (source: Source) => string;
+}
+
+// All permissions of a holder, each changed in its place.
+export function Table({ rows, held, values, effective, nameSource }: TableProps) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: (i) => ('heading' in rows[i]! ? headingHeight : rowHeight),
+    getItemKey: (i) => {
+      const row = rows[i]!;
+      return 'heading' in row ? `=${row.heading}` : row.permission.name;
+    },
+    overscan: 4,
+  });
+  const { subject, name, entries } = held;
+  const holder = useMemo(() => ({ subject, name }), [subject, name]);
+  return (
+    <div className="permission-table">
+      <div className="permission-columns" aria-hidden>
+        <span />
+        <span>{t('permissions.value')}</span>
+        <span title={t('permissions.negatedTip')}>{t('permissions.negated')}</span>
+        <span title={t('permissions.skipTip')}>{t('permissions.skip')}</span>
+        <span title={t('permissions.grantTip')}>{t('permissions.grant')}</span>
+        <span />
+      </div>
+      <div ref={scroller} className="permission-rows">
+        <div
+          role="list"
+          aria-label={t('permissions.of', { name })}
+          style={{ height: virtualizer.getTotalSize(), position: 'relative' }}
+        >
+          {virtualizer.getVirtualItems().map(({ index, key, start }) => {
+            const row = rows[index]!;
+            return (
+              <div
+                key={key}
+                role="listitem"
+                aria-setsize={rows.length}
+                aria-posinset={index + 1}
+                className="permission-place"
+                style={{ transform: `translateY(${start}px)` }}
+              >
+                {'heading' in row ? (
+                  <h2 className="permission-heading">{row.heading}</h2>
+                ) : (
+                  <PermissionRow
+                    permission={row.permission}
+                    entry={entries?.get(row.permission.name) ?? unset}
+                    holder={holder}
+                    values={values}
+                    effective={effective?.get(row.permission.id)}
+                    nameSource={nameSource}
+                  />
+                )}
+              </div>
+            );
+          })}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+export const valueText = ({ isSwitch }: Permission, value: number): string =>
+  isSwitch ? t(value === 0 ? 'permissions.no' : 'permissions.yes') : String(value);
+
+interface PermissionRowProps {
+  permission: Permission;
+  entry: Entry;
+  holder: Change['holder'];
+  values: Values;
+  effective?: Effective;
+  nameSource?: (source: Source) => string;
+}
+
+const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
+  const { permission, entry, holder, values, effective, nameSource } = props;
+  const { name, title, description, isSwitch } = permission;
+  const { value, negated, skip, granted } = entry;
+  const change = (part: Partial<Entry>) =>
+    void values.change({ holder, permission: name, before: entry, after: { ...entry, ...part } });
+  const setValue = (next: number | undefined) =>
+    change(next === undefined ? { value: next, negated: false, skip: false } : { value: next });
+  const label = (part: string) => `${title}: ${part}`;
+  const tip = [title, description, name];
+  if (effective && nameSource) {
+    tip.push('', ...effective.all.map((each) => `${nameSource(each)}: ${valueText(permission, each.value)}`));
+  }
+  const valueLabel = label(t('permissions.value'));
+  return (
+    <div className={isSet(entry) ? 'permission is-set' : 'permission'}>
+      <div className="permission-name" title={tip.filter(Boolean).join('\n')}>
+        <span>{title}</span>
+        {effective && nameSource ? (
+          <Reason permission={permission} effective={effective} nameSource={nameSource} />
+        ) : (
+          <small>{name}</small>
+        )}
+      </div>
+      {isSwitch ? (
+        <div role="group" aria-label={valueLabel} className="yes-no">
+          {[1, 0].map((each) => (
+            <button
+              key={each}
+              aria-pressed={value !== undefined && (value !== 0) === (each !== 0)}
+              // A second click takes it back.
+              onClick={() =>
+                setValue(value !== undefined && (value !== 0) === (each !== 0) ? undefined : each)
+              }
+            >
+              {t(each ? 'permissions.yes' : 'permissions.no')}
+            </button>
+          ))}
+        </div>
+      ) : name === 'i_icon_id' ? (
+        <IconCell label={valueLabel} connectionId={values.connectionId} value={value} onChange={setValue} />
+      ) : (
+        <NumberCell label={valueLabel} value={value} onChange={setValue} />
+      )}
+      {(['negated', 'skip'] as const).map((flag) => (
+        <input
+          key={flag}
+          type="checkbox"
+          aria-label={label(t(`permissions.${flag}`))}
+          checked={{ negated, skip }[flag]}
+          disabled={value === undefined}
+          onChange={({ target }) => change({ [flag]: target.checked })}
+        />
+      ))}
+      <NumberCell
+        label={label(t('permissions.grant'))}
+        value={granted}
+        onChange={(next) => change({ granted: next })}
+      />
+      {isSet(entry) ? (
+        <button
+          className="icon-btn small"
+          aria-label={label(t('permissions.unset'))}
+          title={t('permissions.unset')}
+          onClick={() => change({ ...unset, value: undefined, granted: undefined })}
+        >
+          <X size={14} />
+        </button>
+      ) : (
+        <span />
+      )}
+    </div>
+  );
+});
+
+interface ReasonProps {
+  permission: Permission;
+  effective: Effective;
+  nameSource: (source: Source) => string;
+}
+
+// Why somebody may do it, or why not: who has the last word stands first, then who is overruled.
+function Reason({ permission, effective: { from, all }, nameSource }: ReasonProps) {
+  return (
+    <small className="reason">
+      <b>{valueText(permission, from.value)}</b> {t('permissions.by', { name: nameSource(from) })}
+      {all
+        .filter((each) => each !== from)
+        .map((each, i) => (
+          <span key={i}>{` · ${nameSource(each)}: ${valueText(permission, each.value)}`}</span>
+        ))}
+    </small>
+  );
+}

@@ -1,0 +1,75 @@
+import { t, type TextKey } from '../../texts';
+import type { Catalog, CatalogGroup } from './channels';
+
+export interface Permission {
+  id: number;
+  name: string;
+  title: string; // what it lets one do, in the user's words
+  description: string; // the server's words; '' = none that say more
+  isSwitch: boolean;
+  searched: string;
+}
+
+export interface Section {
+  title: string;
+  permissions: Permission[];
+}
+
+const textOr = (key: string, otherwise: string): string => {
+  const text = t(key as TextKey);
+  return text === key ? otherwise : text;
+};
+
+const plain = (text: string) => text.toLocaleLowerCase();
+const grantPrefix = 'i_needed_modify_power_';
+
+// "i_client_kick_power" is at least "Client kick power".
+function spelledOut(name: string): string {
+  const words = name.replace(/^[bis]_/, '').replaceAll('_', ' ');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+export const permissionTitle = (name: string, description = ''): string =>
+  textOr(`permission.${name}`, description || spelledOut(name));
+
+// The tree of the catalog as a list: what stands under "Channel" and there under "Create" is "Channel › Create".
+export function sectionsOf({ groups }: Catalog): Section[] {
+  const sections: Section[] = [];
+  const add = (group: CatalogGroup, above: string[]): void => {
+    const path = [...above, textOr(`permissionSection.${group.name}`, group.name)];
+    const permissions = group.permissions
+      .filter(({ name }) => !name.startsWith(grantPrefix))
+      .map(({ id, name, description }) => {
+        const title = permissionTitle(name, description);
+        return {
+          id,
+          name,
+          title,
+          description: description === title ? '' : description,
+          isSwitch: name.startsWith('b_'),
+          searched: plain(`${title} ${name} ${name.replaceAll('_', ' ')} ${description}`),
+        };
+      });
+    if (permissions.length > 0) sections.push({ title: path.join(' › '), permissions });
+    group.children.forEach((child) => add(child, path));
+  };
+  groups.forEach((group) => add(group, []));
+  return sections;
+}
+
+export type Row = { heading: string } | { permission: Permission };
+
+// Every word must be found, in whatever order.
+export function matchingRows(
+  sections: Section[],
+  search: string,
+  isWanted: (permission: Permission) => boolean,
+): Row[] {
+  const words = plain(search).split(/\s+/).filter(Boolean);
+  return sections.flatMap(({ title, permissions }): Row[] => {
+    const found = permissions.filter(
+      (permission) => words.every((word) => permission.searched.includes(word)) && isWanted(permission),
+    );
+    return found.length > 0 ? [{ heading: title }, ...found.map((permission) => ({ permission }))] : [];
+  });
+}

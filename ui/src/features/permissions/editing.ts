@@ -1,0 +1,19 @@
+import type { Server } from '../../stores/servers';
+import type { Store } from '../../stores/store';
+import type { Section } from './catalog';
+import type { Person } from './peopleSearch';
+import type { Values } from './values';
+
+export const pageNames = ['server-group', 'channel-group', 'channel', 'client'] as const;
+export type PageName = (typeof pageNames)[number];
+
+// What the pages of the editor share.
+export interface Editing {
+  server: Server;
+  sections: Section[];
+  params: URLSearchParams; // what the window was opened for
+  filter: Store<{ search: string; onlySet: boolean }>;
+  person: Store<(Person & { clientDatabaseId: number }) | null>;
+  pages: Record<PageName, Values>; // each keeps whom it shows while another one is in front
+  open: (page: PageName) => void;
+}

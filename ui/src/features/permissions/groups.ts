@@ -1,0 +1,40 @@
+import { onEvent, quietly, request } from '../../backend/backend';
+import { Store, useStore } from '../../stores/store';
+import type { Group, GroupTarget } from './channels';
+
+// The groups of each connection, as the user may see them.
+const known = new Map<string, Store<Group[] | null>>();
+
+const keyOf = (connectionId: string, target: GroupTarget) => `${target} ${connectionId}`;
+
+export async function readGroups(connectionId: string, target: GroupTarget, live = false): Promise<Group[]> {
+  const groups = (await request('permissions:list-groups', { connectionId, target, live })) ?? [];
+  known.get(keyOf(connectionId, target))?.set(groups);
+  return groups;
+}
+
+export function groupsOf(connectionId: string, target: GroupTarget): Store<Group[] | null> {
+  if (known.size === 0) {
+    onEvent('permissions:on-groups-changed', (event) => {
+      if (known.has(keyOf(event.connectionId, event.target)))
+        quietly(readGroups(event.connectionId, event.target));
+    });
+  }
+  const key = keyOf(connectionId, target);
+  let store = known.get(key);
+  if (!store) {
+    known.set(key, (store = new Store<Group[] | null>(null)));
+    quietly(readGroups(connectionId, target));
+  }
+  return store;
+}
+
+export const useGroups = (connectionId: string, target: GroupTarget): Group[] | null =>
+  useStore(groupsOf(connectionId, target));
+
+export const targetOf = (params: URLSearchParams): GroupTarget =>
+  params.get('target') === 'channel' ? 'channel' : 'server';
+
+// Servers take the same name twice; people could not tell the groups apart then.
+export const isTaken = (groups: Group[] | null | undefined, name: string): boolean =>
+  groups?.some((group) => group.name.trim() === name.trim()) ?? false;

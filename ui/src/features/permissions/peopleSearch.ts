@@ -1,0 +1,86 @@
+import { useEffect, useMemo, useState } from 'react';
+import { errorText, request } from '../../backend/backend';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+
+// Somebody whom the server knows. Its database keeps the same id for him, whether he is there or not.
+export interface Person {
+  key: string;
+  name: string;
+  uniqueId: string;
+  clientId: number | null; // null: not there now
+  clientDatabaseId: number | null; // null: has to be asked for
+  channelId: string | null; // where he is
+}
+
+const most = 100;
+const pause = 300; // milliseconds
+
+const onlinePeople = (server: Server): Person[] =>
+  server.tree
+    .clients()
+    .map(({ id, parentId, meta }) => ({
+      key: meta.uid ?? id,
+      name: meta.nickname,
+      uniqueId: meta.uid ?? '',
+      clientId: meta.clid,
+      clientDatabaseId: null,
+      channelId: parentId,
+    }))
+    .sort((a, b) => a.name.localeCompare(b.name));
+
+// Those who are there at once; those whom the server remembers when the typing pauses.
+export function usePeople(server: Server, search: string) {
+  const shape = useStore(server.tree.shape);
+  const online = useMemo(() => onlinePeople(server), [server, shape]);
+  const [others, setOthers] = useState<{ search: string; list: Person[]; failure: string }>();
+  const wanted = search.trim();
+
+  useEffect(() => {
+    if (wanted.length < 2) return;
+    let isWanted = true;
+    const timer = setTimeout(() => {
+      request('connection:find-client-db', { connectionId: server.id, pattern: `%${wanted}%` })
+        .then((found) =>
+          (found ?? []).map(({ uniqueId, nickname, clientDatabaseId }) => ({
+            key: uniqueId || String(clientDatabaseId),
+            name: nickname,
+            uniqueId,
+            clientId: null,
+            clientDatabaseId,
+            channelId: null,
+          })),
+        )
+        .then(
+          (list) => isWanted && setOthers({ search: wanted, list, failure: '' }),
+          (error: unknown) => isWanted && setOthers({ search: wanted, list: [], failure: errorText(error) }),
+        );
+    }, pause);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [server, wanted]);
+
+  const text = wanted.toLocaleLowerCase();
+  const there = online.filter(
+    ({ name, uniqueId }) => name.toLocaleLowerCase().includes(text) || uniqueId === wanted,
+  );
+  const keys = new Set(online.map(({ key }) => key));
+  const remembered = others?.search === wanted ? others.list.filter(({ key }) => !keys.has(key)) : [];
+  return {
+    people: [...there, ...remembered].slice(0, most),
+    isMore: there.length + remembered.length > most,
+    failure: others?.search === wanted ? others.failure : '',
+  };
+}
+
+export async function databaseIdOf(server: Server, person: Person): Promise<number> {
+  if (person.clientDatabaseId) return person.clientDatabaseId;
+  const { clientDatabaseId } = await request('permissions:resolve-client-database-id', {
+    connectionId: server.id,
+    // A number may be somebody else's by now.
+    ...(person.uniqueId ? { uniqueId: person.uniqueId } : { clientId: person.clientId ?? undefined }),
+  });
+  return clientDatabaseId;
+}

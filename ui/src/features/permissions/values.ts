@@ -1,0 +1,124 @@
+import { errorText, request } from '../../backend/backend';
+import { showFailure } from '../../stores/dialogs';
+import { Store } from '../../stores/store';
+import type { PermissionValue, Subject } from './channels';
+
+// One permission of a holder. Without `value` only the power is set that it takes to change it.
+export interface Entry {
+  value?: number;
+  negated: boolean;
+  skip: boolean;
+  granted?: number;
+}
+export type Entries = ReadonlyMap<string, Entry>;
+
+export interface Held {
+  subject: Subject;
+  name: string; // of the holder
+  entries: Entries | null; // null until they have been read
+  failure: string;
+}
+
+export interface Change {
+  holder: Pick<Held, 'subject' | 'name'>;
+  permission: string;
+  before: Entry;
+  after: Entry;
+}
+
+export const unset: Entry = { negated: false, skip: false };
+export const isSet = (entry: Entry | undefined): entry is Entry =>
+  entry?.value !== undefined || entry?.granted !== undefined;
+
+// With a power alone the backend tells the value as 0.
+const entryOf = ({ value, negated, skip, granted }: PermissionValue): Entry => ({
+  value: value === 0 && !negated && !skip && granted !== undefined ? undefined : value,
+  negated,
+  skip,
+  granted,
+});
+
+const sameSubject = (a: Subject, b: Subject) => JSON.stringify(a) === JSON.stringify(b);
+
+// The values of whoever is shown. An answer is only ever taken for the holder that was asked for, and one question is
+// on its way at a time: who clicks through fifty groups waits for the last one alone.
+export class Values {
+  readonly held = new Store<Held | null>(null);
+  readonly done = new Store<readonly Change[]>([]); // what can be undone, the last one at the end
+  private isReading = false;
+  private writing = 0;
+  private mustReadAgain = false;
+  constructor(readonly connectionId: string) {}
+
+  show(subject: Subject, name: string): void {
+    this.held.set({ subject, name, entries: null, failure: '' });
+    void this.read();
+  }
+
+  async read(): Promise<void> {
+    this.mustReadAgain = true;
+    if (this.isReading || this.writing > 0) return;
+    this.isReading = true;
+    while (this.mustReadAgain && this.writing === 0) {
+      this.mustReadAgain = false;
+      const asked = this.held.get();
+      if (!asked) break;
+      let answer: Partial<Held>;
+      try {
+        const list = await request('permissions:list-values', {
+          connectionId: this.connectionId,
+          ...asked.subject,
+        });
+        answer = { entries: new Map(list.map((each) => [each.name, entryOf(each)])), failure: '' };
+      } catch (error) {
+        answer = { failure: errorText(error) };
+      }
+      const now = this.held.get();
+      if (now?.subject === asked.subject && !this.mustReadAgain && this.writing === 0) {
+        this.held.set({ ...now, ...answer });
+      }
+    }
+    this.isReading = false;
+  }
+
+  async change(change: Change): Promise<void> {
+    if (await this.write(change)) this.done.set([...this.done.get(), change]);
+  }
+
+  async undo(): Promise<void> {
+    const last = this.done.get().at(-1);
+    if (!last) return;
+    this.done.set(this.done.get().slice(0, -1));
+    await this.write({ ...last, before: last.after, after: last.before });
+  }
+
+  // The page shows it at once; what the server makes of it is read afterwards.
+  private async write({ holder: { subject }, permission, before, after }: Change): Promise<boolean> {
+    const now = this.held.get();
+    if (now?.entries && sameSubject(now.subject, subject)) {
+      this.held.set({ ...now, entries: new Map(now.entries).set(permission, after) });
+    }
+    this.writing++;
+    const of = { connectionId: this.connectionId, subject, name: permission };
+    const { value, negated, skip, granted } = after;
+    try {
+      if (value === undefined) {
+        if (before.value !== undefined) await request('permissions:remove-value', { ...of, mode: 'value' });
+      } else if (value !== before.value || negated !== before.negated || skip !== before.skip) {
+        await request('permissions:set-value', { ...of, mode: 'value', value, negated, skip });
+      }
+      if (granted === undefined) {
+        if (before.granted !== undefined) await request('permissions:remove-value', { ...of, mode: 'grant' });
+      } else if (granted !== before.granted) {
+        await request('permissions:set-value', { ...of, mode: 'grant', value: granted });
+      }
+      return true;
+    } catch (error) {
+      showFailure(errorText(error));
+      return false;
+    } finally {
+      this.writing--;
+      void this.read();
+    }
+  }
+}
