@@ -6,6 +6,7 @@ import { Unread, useEditing } from '../../components/useEditing';
 import { t, type TextKey } from '../../texts';
 import type { ServerForm } from '../info/channels';
 import type { WindowProps } from '../feature';
+import { GroupChoice } from '../permissions/GroupChoice';
 import { type FieldName, type ServerField, serverFields } from './serverFields';
 
 export default function ServerEditWindow({ params }: WindowProps) {
@@ -32,7 +33,13 @@ export default function ServerEditWindow({ params }: WindowProps) {
             id,
             title: t(`serverEdit.group.${id}` as TextKey),
             content: fields.map((field) => (
-              <FieldView key={field.name} field={field} form={form} change={change} />
+              <FieldView
+                key={field.name}
+                connectionId={of.connectionId ?? ''}
+                field={field}
+                form={form}
+                change={change}
+              />
             )),
           }))}
         />
@@ -47,12 +54,13 @@ const text = (name: FieldName, value?: number) =>
   t(`serverEdit.${name}${value === undefined ? '' : `.${value}`}` as TextKey);
 
 interface FieldViewProps {
+  connectionId: string;
   field: ServerField;
   form: ServerForm;
   change: (part: Partial<ServerForm>) => void;
 }
 
-function FieldView({ field, form, change }: FieldViewProps) {
+function FieldView({ connectionId, field, form, change }: FieldViewProps) {
   const key = `virtualserver_${field.name}` as const;
   const label = text(field.name);
   const set = (value: string | number | boolean) => change({ [key]: value });
@@ -74,6 +82,19 @@ function FieldView({ field, form, change }: FieldViewProps) {
             value={String(value)}
             options={field.values.map((each) => ({ value: String(each), label: text(field.name, each) }))}
             onChange={(chosen) => set(Number(chosen))}
+          />
+        </div>
+      );
+    case 'group':
+      return (
+        <div className="field">
+          <span>{label}</span>
+          <GroupChoice
+            label={label}
+            connectionId={connectionId}
+            target={field.target}
+            value={Number(value)}
+            onChange={set}
           />
         </div>
       );

@@ -1,4 +1,5 @@
 import type { ServerForm } from '../info/channels';
+import type { GroupTarget } from '../permissions/channels';
 
 type Keys<V> = { [K in keyof ServerForm]: ServerForm[K] extends V ? K : never }[keyof ServerForm];
 type Short<K extends string> = K extends `virtualserver_${infer Name}` ? Name : never;
@@ -13,6 +14,7 @@ export type ServerField =
       isWide?: true;
     }
   | { kind: 'number' | 'amount'; name: Short<Keys<number>>; min?: number; max?: number } // an amount may be unlimited
+  | { kind: 'group'; name: Short<Keys<number>>; target: GroupTarget }
   | { kind: 'choice'; name: Short<Keys<number>>; values: readonly number[] }
   | { kind: 'switch'; name: Short<Keys<boolean>> };
 
@@ -42,9 +44,9 @@ export const serverFields = {
     { kind: 'number', name: 'priority_speaker_dimm_modificator', min: -100, max: 0 },
     { kind: 'number', name: 'channel_temp_delete_delay_default' },
     { kind: 'line', name: 'name_phonetic', longest: 30 },
-    { kind: 'number', name: 'default_server_group' },
-    { kind: 'number', name: 'default_channel_group' },
-    { kind: 'number', name: 'default_channel_admin_group' },
+    { kind: 'group', name: 'default_server_group', target: 'server' },
+    { kind: 'group', name: 'default_channel_group', target: 'channel' },
+    { kind: 'group', name: 'default_channel_admin_group', target: 'channel' },
     { kind: 'switch', name: 'weblist_enabled' },
   ],
   protection: [

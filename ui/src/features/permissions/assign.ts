@@ -1,12 +1,11 @@
-import { request } from '../../backend/backend';
+import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { t } from '../../texts';
-import type { MenuEntries } from '../feature';
+import type { MenuEntries, MenuEntry } from '../feature';
 import type { Group } from './channels';
-import { groupsOf } from './groups';
-import { may } from './own';
+import { groupsOf, readGroups } from './groups';
 
 // Groups of people, also of several at once.
 
@@ -60,46 +59,52 @@ const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): P
   );
 
 const isRegular = ({ type }: Group) => type === 1;
+const needs = ['i_group_member_add_power', 'i_group_member_remove_power'];
 
-export function assignmentEntries(server: Server, people: ClientNode[]): MenuEntries {
-  const serverGroups = (groupsOf(server.id, 'server').get() ?? []).filter(isRegular);
-  const channelGroups = (groupsOf(server.id, 'channel').get() ?? []).filter(isRegular);
-  const openWindow = () =>
+export const assignmentEntry = (server: Server, people: ClientNode[], label: string): MenuEntry => ({
+  label,
+  needs,
+  run: () =>
     run(
       request('app:open-server-group-assignment-window', {
         connectionId: server.id,
-        clientId: people.map(({ meta }) => meta.clid).join(','),
-        nickname: people.length === 1 ? people[0]!.meta.nickname : '',
+        clientId: people.map(({ meta }) => meta.clid).join(),
+        nickname: people[0]!.meta.nickname,
         isSelf: people.every(({ meta }) => meta.isSelf),
       }),
-    );
+    ),
+});
+
+export function assignmentEntries(server: Server, people: ClientNode[]): MenuEntries {
+  // Nothing tells that somebody else has renamed one: the next menu knows.
+  for (const target of ['server', 'channel'] as const) quietly(readGroups(server.id, target));
+  const serverGroups = (groupsOf(server.id, 'server').get() ?? []).filter(isRegular);
+  const channelGroups = (groupsOf(server.id, 'channel').get() ?? []).filter(isRegular);
   return [
-    ...(may(server.id, 'i_group_member_add_power', 'i_group_member_remove_power')
-      ? [
-          {
-            label: t('serverGroups.title'),
-            submenu: [
-              ...serverGroups.slice(0, mostInMenu).map((group) => ({
-                label: group.name,
-                checked: shareOf(people, group) === 'all',
-                run: () => run(setMembers(server, people, group, shareOf(people, group) !== 'all')),
-              })),
-              '-' as const,
-              { label: t('serverGroups.search'), run: openWindow },
-            ],
-          },
-          ...(channelGroups.length > 0
-            ? [
-                {
-                  label: t('channelGroups.title'),
-                  submenu: channelGroups.map((group) => ({
-                    label: group.name,
-                    run: () => run(setChannelGroup(server, people, group)),
-                  })),
-                },
-              ]
-            : []),
-        ]
-      : []),
+    {
+      label: t('serverGroups.title'),
+      needs,
+      submenu: [
+        ...serverGroups.slice(0, mostInMenu).map((group) => {
+          const isMember = shareOf(people, group) === 'all';
+          return {
+            label: group.name,
+            checked: isMember,
+            run: () => run(setMembers(server, people, group, !isMember)),
+          };
+        }),
+        '-',
+        assignmentEntry(server, people, t('serverGroups.search')),
+      ],
+    },
+    {
+      label: t('channelGroups.title'),
+      needs,
+      disabled: channelGroups.length === 0,
+      submenu: channelGroups.map((group) => ({
+        label: group.name,
+        run: () => run(setChannelGroup(server, people, group)),
+      })),
+    },
   ];
 }

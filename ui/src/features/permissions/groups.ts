@@ -13,11 +13,18 @@ export async function readGroups(connectionId: string, target: GroupTarget, live
   return groups;
 }
 
+const readAgain = (connectionId: string, target: GroupTarget): void => {
+  if (known.has(keyOf(connectionId, target))) quietly(readGroups(connectionId, target));
+};
+
 export function groupsOf(connectionId: string, target: GroupTarget): Store<Group[] | null> {
   if (known.size === 0) {
-    onEvent('permissions:on-groups-changed', (event) => {
-      if (known.has(keyOf(event.connectionId, event.target)))
-        quietly(readGroups(event.connectionId, event.target));
+    onEvent('permissions:on-groups-changed', (event) => readAgain(event.connectionId, event.target));
+    // Each login may lead to other groups.
+    onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
+      if (state !== 'connected') return;
+      readAgain(id, 'server');
+      readAgain(id, 'channel');
     });
   }
   const key = keyOf(connectionId, target);

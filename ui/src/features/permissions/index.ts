@@ -1,12 +1,20 @@
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
-import type { Server } from '../../stores/servers';
+import { connections, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { Feature, MenuEntry } from '../feature';
-import { assignmentEntries } from './assign';
-import { followOwn } from './own';
+import { assignmentEntries, assignmentEntry } from './assign';
+import { groupsOf } from './groups';
+import { may } from './own';
 
-followOwn();
+// A menu that opens for the first time should know it all already.
+connections.subscribe(() => {
+  for (const { id } of connections.get().list) {
+    may(id);
+    groupsOf(id, 'server');
+    groupsOf(id, 'channel');
+  }
+});
 
 const editorEntry = (server: Server, needs: string[], of: object): MenuEntry => ({
   label: t('permissions.menu'),
@@ -46,5 +54,10 @@ export const permissions: Feature = {
       editorEntry(server, ['b_virtualserver_channel_permission_list'], { tab: 'channel', channelId: id }),
     ],
     server: (server) => [editorEntry(server, groupLists, {})],
+    self(server) {
+      const self = server?.tree.self.get();
+      return server && self ? [assignmentEntry(server, [self], t('serverGroups.own'))] : [];
+    },
+    extras: (server) => (server ? [editorEntry(server, groupLists, {})] : []),
   },
 };

@@ -1,5 +1,4 @@
 import { onEvent, quietly, request } from '../../backend/backend';
-import { connections } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import type { MenuEntries } from '../feature';
 
@@ -74,10 +73,6 @@ export const may = (connectionId: string, ...anyOf: string[]): boolean =>
   ownOf(connectionId).may.get()(...anyOf);
 
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
-
-// A menu that opens for the first time should know it already.
-export const followOwn = (): void =>
-  void connections.subscribe(() => connections.get().list.forEach(({ id }) => ownOf(id)));
 
 // What of a menu the user may do, without the lines that part nothing then.
 export const offered = (connectionId: string | undefined, entries: MenuEntries): MenuEntries =>

@@ -1,0 +1,34 @@
+import { Choice } from '../../components/Choice';
+import { t } from '../../texts';
+import type { GroupTarget } from './channels';
+import { useGroups } from './groups';
+
+interface GroupChoiceProps {
+  label: string;
+  connectionId: string;
+  target: GroupTarget;
+  value: number;
+  onChange: (groupId: number) => void;
+}
+
+// One group by its name. A group that the user may not see keeps its place under its number.
+export function GroupChoice({ label, connectionId, target, value, onChange }: GroupChoiceProps) {
+  const groups = useGroups(connectionId, target) ?? [];
+  const options = groups
+    .filter(({ type }) => type === 1)
+    .map(({ id, name }) => ({ value: String(id), label: name }));
+  if (!options.some((option) => option.value === String(value))) {
+    options.unshift({
+      value: String(value),
+      label: value ? t('permissions.hiddenGroup', { id: value }) : '–',
+    });
+  }
+  return (
+    <Choice
+      label={label}
+      value={String(value)}
+      options={options}
+      onChange={(chosen) => onChange(Number(chosen))}
+    />
+  );
+}
