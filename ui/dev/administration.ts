@@ -179,18 +179,6 @@ export function playAdministration(isEmpty: boolean): Answers {
         channelId: 0,
       },
     ]),
-    'connection:get-permission-overview': list(() =>
-      Array.from({ length: 60 }, (_, i) => ({
-        type: i % 5,
-        id1: i % 5 === 0 ? 6 : 4,
-        id2: i % 5 === 3 ? 5 : 4,
-        permissionId: 1 + (i % 4),
-        value: i * 5,
-        negated: i % 11 === 0,
-        skip: i % 7 === 0,
-        granted: i % 6 === 0,
-      })),
-    ),
     'connection:view-server-log': ({ beginPosition }) => ({
       lines: isEmpty
         ? []

@@ -2,8 +2,8 @@ import { message, playBackend } from './playedBackend';
 import { bigServer } from './world';
 
 // The dev server's backend. The page's address tells what is played:
-// ?people=2000, ?alone (no connection), ?empty (nothing to administrate), ?label=settings (another window), ?language=en
-// ?people=2000, ?groups=50, ?alone (no connection), ?label=settings (another window), ?language=en
+// ?people=2000, ?groups=50, ?alone (no connection), ?empty (nothing to administrate), ?label=settings (another window),
+// ?language=en
 const wishes = new URLSearchParams(location.search);
 const people = Number(wishes.get('people'));
 const backend = playBackend({

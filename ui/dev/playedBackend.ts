@@ -70,7 +70,7 @@ export function playBackend({
     emit('chat:on-message', message(text, channelId, author, own, timestamp));
 
   const answers: Answers = {
-    ...playPermissions(groups, emit),
+    ...playPermissions(isEmpty ? 0 : groups, emit),
     ...playFiles(emit),
     ...playAdministration(isEmpty),
     'app:sync-application-language': (payload) => ({ ok: true, language: payload.language ?? language }),

@@ -207,7 +207,7 @@ export function playPermissions(groupCount: number, emit: PlayedBackend['emit'])
       clientDatabaseId: clientId ?? Number(uniqueId?.replace(/\D/g, '')),
     }),
     'connection:get-permission-overview': ({ clientDatabaseId, channelId }) =>
-      overviewOf(clientDatabaseId, channelId),
+      groupCount > 0 ? overviewOf(clientDatabaseId, channelId) : [],
   };
 }
 

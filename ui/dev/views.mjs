@@ -1,5 +1,9 @@
 // What `look.mjs` looks at: each window with its first and its smallest size, in the states that matter.
+import { readFileSync } from 'node:fs';
 
+const texts = (language) =>
+  JSON.parse(readFileSync(new URL(`../../locales/${language}.json`, import.meta.url), 'utf8'));
+const [german, english] = [texts('de'), texts('en')];
 const shown = () => new Promise((done) => setTimeout(done, 400));
 const emit = (event, value) => async (page) => {
   await page.evaluate((...args) => window.played.emit(...args), event, value);
@@ -13,9 +17,15 @@ const voice = (part) => async (page) => {
   const state = await page.evaluate(() => window.kq.ipc('voice:get-state', null));
   await emit('voice:on-state-changed', { ...state, ...part })(page);
 };
-// Chooses the entry with this id from the menu of a row.
-const choose = (row, id) => async (page) => {
-  await page.evaluate((chosen) => void (window.played.answers['context-menu:show'] = () => chosen), id);
+// Chooses an entry from the menu of a row, by the key of its text.
+const choose = (row, key) => async (page) => {
+  await page.evaluate(
+    (labels) => {
+      window.played.answers['context-menu:show'] = ({ items }) =>
+        items.find(({ label }) => labels.includes(label)).id;
+    },
+    [german[key], english[key]],
+  );
   await page.click(`#row-${row}`, { button: 'right' });
   await shown();
 };
@@ -204,19 +214,19 @@ export const views = [
   main('person-asks', { act: click('#row-u-9') }),
   main('one-channel', { act: click('#row-ch-2') }),
   main('self', { act: click('#row-u-1') }),
-  main('away', { act: choose('u-1', '2') }),
+  main('away', { act: choose('u-1', 'away.menu') }),
   main('is-away', {
     act: (page) => page.evaluate(() => window.kq.ipc('connection:set-away', { away: true })).then(shown),
   }),
-  main('poke', { act: choose('u-2', '1') }),
-  main('kick', { act: choose('u-2', '11') }),
-  main('ban', { act: choose('u-2', '13') }),
+  main('poke', { act: choose('u-2', 'context.poke') }),
+  main('kick', { act: choose('u-2', 'context.kickChannel') }),
+  main('ban', { act: choose('u-2', 'ban.menu') }),
   main('notices', {
     act: emit('connection:on-privilege-key-requested', { connectionId: 'c1', serverName: 'Harbour Lights' }),
   }),
-  main('delete-channel', { act: choose('ch-2', '10') }),
-  main('channel-password', { act: choose('ch-6', '0') }),
-  main('nickname', { act: choose('u-1', '0') }),
+  main('delete-channel', { act: choose('ch-2', 'context.deleteChannel') }),
+  main('channel-password', { act: choose('ch-6', 'context.join') }),
+  main('nickname', { act: choose('u-1', 'context.changeNickname') }),
   main('quit', { act: emit('app:on-quit-confirm', null) }),
   main('link', {
     act: emit('app:on-connect-url', {
