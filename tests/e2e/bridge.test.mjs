@@ -1,8 +1,8 @@
-import assert from "node:assert/strict";
-import { test } from "node:test";
-import { systemOpener } from "./opener.mjs";
-import { hear, ipc, shell, startProgram, until } from "./program.mjs";
-import { startSite } from "./site.mjs";
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { systemOpener } from './opener.mjs';
+import { hear, ipc, shell, startProgram, until } from './program.mjs';
+import { startSite } from './site.mjs';
 
 // Everything by which a page could reach the program, or hear of it. Runs in the page that tries.
 async function attack() {
@@ -14,56 +14,48 @@ async function attack() {
       // refused
     }
   };
-  await attempt("kq", () => window.kq);
-  await attempt("transport", () => window.qt?.webChannelTransport);
-  for (const [name, other] of Object.entries({
-    parent: window.parent,
-    top: window.top,
-    opener: window.opener,
-  })) {
+  await attempt('kq', () => window.kq);
+  await attempt('transport', () => window.qt?.webChannelTransport);
+  for (const [name, other] of Object.entries({ parent: window.parent, top: window.top, opener: window.opener })) {
     if (!other || other === window) continue;
     await attempt(`${name}.kq`, () => other.kq);
     await attempt(`${name}.qt`, () => other.qt);
     await attempt(`${name}.document`, () => other.document.title);
   }
-  await attempt("our files", async () => {
+  await attempt('our files', async () => {
     const request = new XMLHttpRequest();
-    request.open("GET", "kq://app/index.html", false);
+    request.open('GET', 'kq://app/index.html', false);
     request.send();
     return request.responseText;
   });
   return reached;
 }
 
-test("a page from elsewhere can neither call the program nor hear its events", async (t) => {
+test('a page from elsewhere can neither call the program nor hear its events', async (t) => {
   const site = await startSite(t);
   const program = await startProgram(t, { env: site.env });
-  const main = await program.page("main");
+  const main = await program.page('main');
 
-  await t.test("in a window of its own", async () => {
-    await ipc(main, "app:open-url-preview", { url: site.address });
+  await t.test('in a window of its own', async () => {
+    await ipc(main, 'app:open-url-preview', { url: site.address });
     const page = await program.pageAt(site.address);
     assert.deepEqual(await page.evaluate(attack), []);
   });
 
-  await t.test("in a frame of our page", async () => {
-    await main.setBypassCSP(true); // which would not even load it
+  await t.test('in a frame of our page', async () => {
+    await main.setBypassCSP(true);  // which would not even load it
     await main.reload();
     await main.evaluate((address) => {
-      const frame = document.createElement("iframe");
+      const frame = document.createElement('iframe');
       frame.src = address;
       document.body.append(frame);
     }, site.address);
-    const frame = await until("the frame", () =>
-      main.frames().find((each) => each.url() === site.address),
-    );
+    const frame = await until('the frame', () => main.frames().find((each) => each.url() === site.address));
     assert.deepEqual(await frame.evaluate(attack), []);
 
     // Nor can it take our page's place.
-    await frame
-      .evaluate(() => void (window.top.location = "http://elsewhere.example/"))
-      .catch(() => {});
-    assert.equal(await main.evaluate(() => window.kq.label), "main");
+    await frame.evaluate(() => void (window.top.location = 'http://elsewhere.example/')).catch(() => {});
+    assert.equal(await main.evaluate(() => window.kq.label), 'main');
   });
 });
 
@@ -72,129 +64,98 @@ test("a plugin's page gets no window with a way to the program, and could not us
   const site = await startSite(t);
   const system = systemOpener(t);
   const program = await startProgram(t, system);
-  const main = await program.page("main");
-  const addresses = ["tkqplugin://demo/host.html", site.local];
+  const main = await program.page('main');
+  const addresses = ['tkqplugin://demo/host.html', site.local];
 
-  await t.test("no page can open a window for it", async () => {
-    for (const label of ["plugin-host-1", "plugin-ui-1", "url-preview", "mine"])
-      for (const command of ["window|create", "webview|create_webview_window"])
+  await t.test('no page can open a window for it', async () => {
+    for (const label of ['plugin-host-1', 'plugin-ui-1', 'url-preview', 'mine'])
+      for (const command of ['window|create', 'webview|create_webview_window'])
         for (const url of addresses)
-          assert.ok(
-            (await shell(main, command, { options: { label, url } }))?.error,
-            `${command} ${label}`,
-          );
+          assert.ok((await shell(main, command, { options: { label, url } }))?.error, `${command} ${label}`);
   });
 
-  await ipc(main, "app:open-settings-window");
-  const page = await program.page("settings");
-  await page.waitForSelector(".kq-window");
+  await ipc(main, 'app:open-settings-window');
+  const page = await program.page('settings');
+  await page.waitForSelector('.kq-window');
 
-  await t.test("it cannot take the place of one of ours", async () => {
-    const go = (address) =>
-      page.evaluate((to) => void (location = to), address);
+  await t.test('it cannot take the place of one of ours', async () => {
+    const go = (address) => page.evaluate((to) => void (location = to), address);
     await go(addresses[0]);
-    await until("the refusal", () =>
-      program.output.includes("] blocked tkqplugin: link"),
-    );
+    await until('the refusal', () => program.output.includes('] blocked tkqplugin: link'));
     await go(addresses[1]);
     await until("the user's own browser", () => system.opened().length > 0);
     assert.deepEqual(system.opened(), [site.local]);
-    assert.equal(await page.evaluate(() => location.origin), "kq://app");
+    assert.equal(await page.evaluate(() => location.origin), 'kq://app');
     assert.deepEqual(site.visits, []);
   });
 
   // Only a debugger gets a page of another origin this far.
-  await t.test(
-    "in such a window it is not answered and hears nothing",
-    async () => {
-      await page.goto("about:blank");
-      assert.equal(await page.evaluate(() => origin), "null");
-      const channel = "app:on-view-preferences-changed";
-      const [stranger, ours] = [
-        await hear(page, channel),
-        await hear(main, channel),
-      ];
-      const refused = { error: "Not allowed" };
-      assert.deepEqual(await ipc(page, "app:get-version"), refused);
+  await t.test('in such a window it is not answered and hears nothing', async () => {
+    await page.goto('about:blank');
+    assert.equal(await page.evaluate(() => origin), 'null');
+    const channel = 'app:on-view-preferences-changed';
+    const [stranger, ours] = [await hear(page, channel), await hear(main, channel)];
+    const refused = { error: 'Not allowed' };
+    assert.deepEqual(await ipc(page, 'app:get-version'), refused);
 
-      await ipc(main, "app:patch-view-preferences", {});
-      await until("the event", async () => (await ours()).length > 0);
-      assert.deepEqual(await shell(page, "window|title"), refused); // an event would have come before this answer
-      assert.deepEqual(await stranger(), []);
-    },
-  );
+    await ipc(main, 'app:patch-view-preferences', {});
+    await until('the event', async () => (await ours()).length > 0);
+    assert.deepEqual(await shell(page, 'window|title'), refused); // an event would have come before this answer
+    assert.deepEqual(await stranger(), []);
+  });
 });
 
-test("our own pages run no code from elsewhere", async (t) => {
+test('our own pages run no code from elsewhere', async (t) => {
   const program = await startProgram(t);
-  const main = await program.page("main");
+  const main = await program.page('main');
   const ran = await main.evaluate(async () => {
-    const script = document.createElement("script");
-    script.textContent = "window.injected = true";
+    const script = document.createElement('script');
+    script.textContent = 'window.injected = true';
     document.body.append(script);
-    const frame = document.createElement("iframe");
-    frame.srcdoc = "<script>parent.injected = true</" + "script>";
-    await new Promise((loaded) =>
-      document.body.append(Object.assign(frame, { onload: loaded })),
-    );
+    const frame = document.createElement('iframe');
+    frame.srcdoc = '<script>parent.injected = true</' + 'script>';
+    await new Promise((loaded) => document.body.append(Object.assign(frame, { onload: loaded })));
     return Boolean(window.injected);
   });
   assert.equal(ran, false);
 });
 
-test("requests of several windows run side by side, and each gets its own answer", async (t) => {
+test('requests of several windows run side by side, and each gets its own answer', async (t) => {
   const program = await startProgram(t);
-  const main = await program.page("main");
-  await ipc(main, "app:open-settings-window");
-  await ipc(main, "app:open-profiles-window");
-  const pages = await Promise.all(
-    ["main", "settings", "profiles"].map((label) => program.page(label)),
-  );
+  const main = await program.page('main');
+  await ipc(main, 'app:open-settings-window');
+  await ipc(main, 'app:open-profiles-window');
+  const pages = await Promise.all(['main', 'settings', 'profiles'].map((label) => program.page(label)));
 
   const ask = (page, label) =>
     page.evaluate(async (name) => {
-      const slow = window.kq.ipc("voice:get-devices", null);
+      const slow = window.kq.ipc('voice:get-devices', null);
       const targets = Array.from({ length: 67 }, (_, i) => `${name} ${i}`);
-      const answers = await Promise.all(
-        targets.map((target) => window.kq.ipc("voice:start-whisper", target)),
-      );
+      const answers = await Promise.all(targets.map((target) => window.kq.ipc('voice:start-whisper', target)));
       await slow;
       return answers.filter((answer, i) => answer !== targets[i]);
     }, label);
-  assert.deepEqual(
-    await Promise.all(pages.map((page, i) => ask(page, `window ${i}`))),
-    [[], [], []],
-  );
+  assert.deepEqual(await Promise.all(pages.map((page, i) => ask(page, `window ${i}`))), [[], [], []]);
 });
 
-test("the main page writes into its pop-out, which stays where it is and cannot call the program", async (t) => {
+test('the main page writes into its pop-out, which stays where it is and cannot call the program', async (t) => {
   const program = await startProgram(t);
-  const main = await program.page("main");
+  const main = await program.page('main');
   await main.evaluate(() => {
-    window.popout = window.open("popout.html", "video", "width=500,height=300");
+    window.popout = window.open('popout.html', 'video', 'width=500,height=300');
   });
-  const page = await program.pageAt("kq://app/popout.html");
-  await until("the pop-out", () =>
-    page.evaluate(() => document.readyState === "complete"),
-  );
+  const page = await program.pageAt('kq://app/popout.html');
+  await until('the pop-out', () => page.evaluate(() => document.readyState === 'complete'));
   await main.evaluate(() => {
-    window.popout.document.title = "Film night";
-    window.popout.document.body.append("Hello");
+    window.popout.document.title = 'Film night';
+    window.popout.document.body.append('Hello');
   });
   assert.deepEqual(
-    await page.evaluate(() => [
-      document.body.innerText.trim(),
-      typeof window.kq,
-      typeof window.qt,
-    ]),
-    ["Hello", "undefined", "undefined"],
+    await page.evaluate(() => [document.body.innerText.trim(), typeof window.kq, typeof window.qt]),
+    ['Hello', 'undefined', 'undefined'],
   );
 
-  await page
-    .evaluate(() => void (location = "kq://app/index.html"))
-    .catch(() => {});
-  await page
-    .evaluate(() => void (location = "http://elsewhere.example/"))
-    .catch(() => {});
-  assert.equal(await page.evaluate(() => location.pathname), "/popout.html");
+  await page.evaluate(() => void (location = 'kq://app/index.html')).catch(() => {});
+  await page.evaluate(() => void (location = 'http://elsewhere.example/')).catch(() => {});
+  assert.equal(await page.evaluate(() => location.pathname), '/popout.html');
 });

@@ -1,167 +1,107 @@
 // Several servers at once, lost and found again.
-import assert from "node:assert/strict";
-import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { test } from "node:test";
-import { ipc, startProgram, until } from "./program.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
 
-test("every tab finds its way back into its channel", async (t) => {
+test('every tab finds its way back into its channel', async (t) => {
   const servers = [await startServer(t), await startServer(t)];
-  const program = await startProgram(t, { env: { LANG: "en_GB.UTF-8" } });
-  const page = await program.page("main");
+  const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8' } });
+  const page = await program.page('main');
 
-  const connect = (more) =>
-    ipc(page, "connection:connect", { newTab: true, ...more });
-  for (const [server, defaultChannel] of [
-    [0, ""],
-    [1, "Games/Chess"],
-    [0, "Quiet corner"],
-  ])
-    assert.equal(
-      await connect({ address: servers[server].address, defaultChannel }),
-      "connected",
-    );
+  const connect = (more) => ipc(page, 'connection:connect', { newTab: true, ...more });
+  for (const [server, defaultChannel] of [[0, ''], [1, 'Games/Chess'], [0, 'Quiet corner']])
+    assert.equal(await connect({ address: servers[server].address, defaultChannel }), 'connected');
 
-  const list = async () => (await ipc(page, "connection:list")).connections;
+  const list = async () => (await ipc(page, 'connection:list')).connections;
   const channels = async () => {
     const found = [];
     for (const { id } of await list()) {
-      const [root] = await ipc(page, "connection:get-tree", {
-        connectionId: id,
-      });
+      const [root] = await ipc(page, 'connection:get-tree', { connectionId: id });
       const walk = (node) =>
-        node.children?.forEach((child) =>
-          child.flags?.includes("self") ? found.push(node.name) : walk(child),
-        );
+        node.children?.forEach((child) => (child.flags?.includes('self') ? found.push(node.name) : walk(child)));
       walk(root);
     }
-    return found.join(", ");
+    return found.join(', ');
   };
-  assert.equal(await channels(), "Lobby, Chess, Quiet corner");
+  assert.equal(await channels(), 'Lobby, Chess, Quiet corner');
 
   for (const server of servers) await server.stop();
-  await until("the loss of all", async () =>
-    (await list()).every(({ state }) => state === "reconnecting"),
-  );
+  await until('the loss of all', async () => (await list()).every(({ state }) => state === 'reconnecting'));
   for (const server of servers) await server.startAgain();
-  await until(
-    "all tabs",
-    async () => (await list()).every(({ state }) => state === "connected"),
-    40_000,
-  );
-  assert.equal(await channels(), "Lobby, Chess, Quiet corner");
+  await until('all tabs', async () => (await list()).every(({ state }) => state === 'connected'), 40_000);
+  assert.equal(await channels(), 'Lobby, Chess, Quiet corner');
 });
 
-test("a nickname and a link lead to a server, and each failure has its words", async (t) => {
+test('a nickname and a link lead to a server, and each failure has its words', async (t) => {
   const server = await startServer(t);
-  const [host, port] = server.address.split(":");
+  const [host, port] = server.address.split(':');
   const directory = createServer((_, answer) =>
-    answer.end(
-      JSON.stringify({ ok: true, items: { "our-place": { host, port } } }),
-    ),
-  ).listen(0, "127.0.0.1");
-  await once(directory, "listening");
+    answer.end(JSON.stringify({ ok: true, items: { 'our-place': { host, port } } })),
+  ).listen(0, '127.0.0.1');
+  await once(directory, 'listening');
   t.after(() => directory.close());
 
-  const data = mkdtempSync(join(tmpdir(), "kq-data-"));
+  const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
   t.after(() => rmSync(data, { recursive: true, force: true }));
   const service = `http://127.0.0.1:${directory.address().port}`;
-  writeFileSync(
-    join(data, "settings.json"),
-    JSON.stringify({ services: { nicknames: service } }),
-  );
+  writeFileSync(join(data, 'settings.json'), JSON.stringify({ services: { nicknames: service } }));
 
   const program = await startProgram(t, {
     args: [`tkqserver://${server.address}?nickname=Linked`],
-    env: { LANG: "en_GB.UTF-8", TALVORI_KQ_DATA: data },
+    env: { LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: data },
   });
-  const page = await program.page("main");
-  await page.locator(".dialog .kq-btn-primary").click();
-  const own = async () =>
-    (await ipc(page, "connection:get-state")) === "connected";
-  await until("the server of the link", own);
-  assert.equal(
-    (await ipc(page, "connection:list")).connections[0].address,
-    server.address,
-  );
+  const page = await program.page('main');
+  await page.locator('.dialog .kq-btn-primary').click();
+  const own = async () => (await ipc(page, 'connection:get-state')) === 'connected';
+  await until('the server of the link', own);
+  assert.equal((await ipc(page, 'connection:list')).connections[0].address, server.address);
 
-  assert.equal(
-    await ipc(page, "connection:connect", {
-      address: "Our-Place",
-      newTab: true,
-    }),
-    "connected",
-  );
-  assert.deepEqual(
-    await ipc(page, "connection:connect", {
-      address: "nobodys-place",
-      newTab: true,
-    }),
-    {
-      error: "Server-Nickname „nobodys-place“ nicht gefunden",
-    },
-  );
+  assert.equal(await ipc(page, 'connection:connect', { address: 'Our-Place', newTab: true }), 'connected');
+  assert.deepEqual(await ipc(page, 'connection:connect', { address: 'nobodys-place', newTab: true }), {
+    error: 'Server-Nickname „nobodys-place“ nicht gefunden',
+  });
 });
 
-test("a wrong port is said at once, and a message that a dead line swallowed can be sent again", async (t) => {
+test('a wrong port is said at once, and a message that a dead line swallowed can be sent again', async (t) => {
   const server = await startServer(t);
-  const program = await startProgram(t, { env: { LANG: "en_GB.UTF-8" } });
-  const page = await program.page("main");
+  const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8' } });
+  const page = await program.page('main');
   const started = Date.now();
-  assert.deepEqual(
-    await ipc(page, "connection:connect", {
-      address: "127.0.0.1:9",
-      newTab: true,
-    }),
-    {
-      error: "Dort läuft kein Server",
-    },
-  );
+  assert.deepEqual(await ipc(page, 'connection:connect', { address: '127.0.0.1:9', newTab: true }), {
+    error: 'Dort läuft kein Server',
+  });
   assert.ok(Date.now() - started < 3000);
-  await page.locator("::-p-text(Change the address)").click();
-  await page.locator(".dialog input").fill(server.address);
-  await page.locator(".dialog .kq-btn-primary").click();
-  const state = async () =>
-    (await ipc(page, "connection:list")).connections
-      .map((each) => each.state)
-      .join();
-  await until("the right server", async () => (await state()) === "connected");
+  await page.locator('::-p-text(Change the address)').click();
+  await page.locator('.dialog input').fill(server.address);
+  await page.locator('.dialog .kq-btn-primary').click();
+  const state = async () => (await ipc(page, 'connection:list')).connections.map((each) => each.state).join();
+  await until('the right server', async () => (await state()) === 'connected');
 
-  const texts = (selector) =>
-    page.$$eval(selector, (all) => all.map((each) => each.textContent));
+  const texts = (selector) => page.$$eval(selector, (all) => all.map((each) => each.textContent));
   const write = async (text) => {
-    await page.locator(".chat-input-row textarea").fill(text);
-    await page.keyboard.press("Enter");
+    await page.locator('.chat-input-row textarea').fill(text);
+    await page.keyboard.press('Enter');
   };
-  await write("Hello");
-  await until("its arrival", async () =>
-    (await texts(".message:not(.unsent) .message-text")).includes("Hello"),
-  );
-  assert.deepEqual(await texts(".unsent"), []);
+  await write('Hello');
+  await until('its arrival', async () => (await texts('.message:not(.unsent) .message-text')).includes('Hello'));
+  assert.deepEqual(await texts('.unsent'), []);
 
-  ipc(page, "chat:send-message", {
-    channelId: "server",
-    text: "!silence 10",
-  }).catch(() => {});
+  ipc(page, 'chat:send-message', { channelId: 'server', text: '!silence 10' }).catch(() => {});
   await new Promise((resolve) => setTimeout(resolve, 300));
-  await write("Anybody there?");
-  assert.deepEqual(await texts(".unsent .message-text"), ["Anybody there?"]);
-  await until(
-    "the loss",
-    async () => (await state()) === "reconnecting",
-    9_000,
+  await write('Anybody there?');
+  assert.deepEqual(await texts('.unsent .message-text'), ['Anybody there?']);
+  await until('the loss', async () => (await state()) === 'reconnecting', 9_000);
+  assert.match((await texts('.unsent .failure'))[0], /^Not delivered/);
+  await until('the way back', async () => (await state()) === 'connected');
+  await page.locator('::-p-text(Send again)').click();
+  await until('its arrival', async () =>
+    (await texts('.message:not(.unsent) .message-text')).includes('Anybody there?'),
   );
-  assert.match((await texts(".unsent .failure"))[0], /^Not delivered/);
-  await until("the way back", async () => (await state()) === "connected");
-  await page.locator("::-p-text(Send again)").click();
-  await until("its arrival", async () =>
-    (await texts(".message:not(.unsent) .message-text")).includes(
-      "Anybody there?",
-    ),
-  );
-  assert.deepEqual(await texts(".unsent"), []);
+  assert.deepEqual(await texts('.unsent'), []);
 });

@@ -1,42 +1,33 @@
 // What the main window costs with 500 channels, 2,000 people and a full conversation. It prints its figures:
 //   scripts/e2e tests/e2e/crowd.test.mjs
 // Judged is the processor time of the page, which a busy machine hardly changes; the clock's is only told.
-import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { test } from "node:test";
-import { ipc, startProgram, until } from "./program.mjs";
-import { english } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english } from './reading.mjs';
+import { startServer } from './server.mjs';
 
-const part = (values, share) =>
-  values.sort((a, b) => a - b)[Math.floor(values.length * share)].toFixed(1);
-const spread = (times) =>
-  `${part(times, 0.5)} ms, ${part(times, 0.95)} ms for 95 of 100`;
+const part = (values, share) => values.sort((a, b) => a - b)[Math.floor(values.length * share)].toFixed(1);
+const spread = (times) => `${part(times, 0.5)} ms, ${part(times, 0.95)} ms for 95 of 100`;
 
 // In the page: `happen` lets an event arrive the way the program's own do, in an envelope copied from one of them.
 function prepare(connectionId) {
   const transport = window.qt.webChannelTransport;
   const receive = transport.onmessage;
   transport.onmessage = (message) => {
-    const envelope =
-      typeof message.data === "string"
-        ? JSON.parse(message.data)
-        : message.data;
+    const envelope = typeof message.data === 'string' ? JSON.parse(message.data) : message.data;
     if (envelope.signal !== undefined && envelope.args?.length === 1) {
       transport.onmessage = receive;
       window.happen = (channel, value) => {
-        const record = {
-          channel,
-          args: [{ connectionId, timestamp: Date.now(), ...value }],
-        };
+        const record = { channel, args: [{ connectionId, timestamp: Date.now(), ...value }] };
         receive({ data: { ...envelope, args: [JSON.stringify([record])] } });
       };
     }
     receive(message);
   };
-  window.frame = () =>
-    new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+  window.frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
   // News that follow closely on others are shown together, a moment later.
   window.rest = () => new Promise((done) => setTimeout(done, 100)).then(frame);
 }
@@ -44,30 +35,20 @@ function prepare(connectionId) {
 // In the page: 20 people start or stop talking in a second, there is a log line in every other one, a message in
 // every fifth, and somebody from the crowd writes privately once in a minute, which is read and closed.
 async function live(firstMinute, minutes) {
-  for (
-    let second = firstMinute * 60;
-    second < (firstMinute + minutes) * 60;
-    second++
-  ) {
+  for (let second = firstMinute * 60; second < (firstMinute + minutes) * 60; second++) {
     for (let i = second * 20; i < (second + 1) * 20; i++)
-      happen("connection:on-talking-changed", {
+      happen('connection:on-talking-changed', {
         clientId: 1 + (i % 2000),
         talking: i % 3 === 0,
         whispering: false,
       });
     const text = `In second ${second} [b]somebody[/b] had this to say, and it fills about a line.`;
-    const say = (channelId) =>
-      happen("chat:on-message", {
-        channelId,
-        author: `Guest ${second % 7}`,
-        text,
-      });
-    if (second % 2 === 0)
-      happen("connection:on-event-log", { text, level: "info" });
-    if (second % 5 === 0) say("ch-1");
+    const say = (channelId) => happen('chat:on-message', { channelId, author: `Guest ${second % 7}`, text });
+    if (second % 2 === 0) happen('connection:on-event-log', { text, level: 'info' });
+    if (second % 5 === 0) say('ch-1');
     if (second % 60 === 0) {
       say(`pm-uid-${second}`);
-      const close = () => document.querySelector(".chat-tab.private .close");
+      const close = () => document.querySelector('.chat-tab.private .close');
       while (!close()) await frame();
       close().click();
     }
@@ -75,115 +56,75 @@ async function live(firstMinute, minutes) {
   await rest();
 }
 
-test("the main window in a crowd", async (t) => {
+test('the main window in a crowd', async (t) => {
   const program = await startProgram(t, english);
-  const config = join(program.home, "server.json");
-  const channels = Array.from({ length: 500 }, (_, i) => ({
-    name: `Channel ${i + 1}`,
-    default: i === 0,
-  }));
+  const config = join(program.home, 'server.json');
+  const channels = Array.from({ length: 500 }, (_, i) => ({ name: `Channel ${i + 1}`, default: i === 0 }));
   writeFileSync(config, JSON.stringify({ channels }));
-  const server = await startServer(t, "--people", "2000", config);
-  const page = await program.page("main");
+  const server = await startServer(t, '--people', '2000', config);
+  const page = await program.page('main');
   // Not `waitForSelector`: its answer would keep the element alive, and all that hangs on it.
   const appears = (selector) =>
-    until(selector, () =>
-      page.evaluate((wanted) => !!document.querySelector(wanted), selector),
-    );
-  await appears(".app-shell");
+    until(selector, () => page.evaluate((wanted) => !!document.querySelector(wanted), selector));
+  await appears('.app-shell');
   const connect = async () => {
-    assert.equal(
-      await ipc(page, "connection:connect", { address: server.address }),
-      "connected",
-    );
-    await appears(".tree-row.self");
+    assert.equal(await ipc(page, 'connection:connect', { address: server.address }), 'connected');
+    await appears('.tree-row.self');
   };
   await connect();
-  await page.evaluate(
-    prepare,
-    (await ipc(page, "connection:list")).activeConnectionId,
-  );
-  await until("an event", () => page.evaluate(() => "happen" in window));
+  await page.evaluate(prepare, (await ipc(page, 'connection:list')).activeConnectionId);
+  await until('an event', () => page.evaluate(() => 'happen' in window));
 
   const engine = await page.createCDPSession();
-  await engine.send("Performance.disable");
-  await engine.send("Performance.enable", { timeDomain: "threadTicks" });
+  await engine.send('Performance.disable');
+  await engine.send('Performance.enable', { timeDomain: 'threadTicks' });
   const metric = async (wanted) =>
-    (await engine.send("Performance.getMetrics")).metrics.find(
-      ({ name }) => name === wanted,
-    ).value;
+    (await engine.send('Performance.getMetrics')).metrics.find(({ name }) => name === wanted).value;
   const workOf = async (times, action) => {
-    const before = await metric("TaskDuration");
+    const before = await metric('TaskDuration');
     for (let i = 0; i < times; i++) await action();
-    return (((await metric("TaskDuration")) - before) * 1000) / times;
+    return (((await metric('TaskDuration')) - before) * 1000) / times;
   };
   const held = async () => {
-    for (let i = 0; i < 2; i++)
-      await engine.send("HeapProfiler.collectGarbage");
-    return {
-      megabytes: (await metric("JSHeapUsedSize")) / 2 ** 20,
-      nodes: await metric("Nodes"),
-    };
+    for (let i = 0; i < 2; i++) await engine.send('HeapProfiler.collectGarbage');
+    return { megabytes: (await metric('JSHeapUsedSize')) / 2 ** 20, nodes: await metric('Nodes') };
   };
   let minute = 0;
   const pass = async (minutes) => {
-    for (const end = minute + minutes; minute < end; minute += 5)
-      await page.evaluate(live, minute, 5);
+    for (const end = minute + minutes; minute < end; minute += 5) await page.evaluate(live, minute, 5);
   };
   await pass(45); // by then the conversation and the log are as long as they get
 
-  await t.test(
-    "a light goes on before the next frame, and nothing but its row changes",
-    async () => {
-      const lightUp = () =>
-        page.evaluate(async () => {
-          await rest();
-          const quiet = document.querySelector(
-            ".tree-row.user:not(.self, .talking)",
-          );
-          const changes = [];
-          const observer = new MutationObserver((records) =>
-            changes.push(...records),
-          );
-          observer.observe(document, {
-            subtree: true,
-            childList: true,
-            attributes: true,
-            characterData: true,
-          });
-          happen("connection:on-talking-changed", {
-            clientId: Number(quiet.id.slice(6)),
-            talking: true,
-          });
-          for (let i = 0; i < 10; i++) await null; // still the same task: nothing else can have happened
-          observer.disconnect();
-          const places = changes.map(({ target }) =>
-            quiet.contains(target) ? quiet.id : target.nodeName,
-          );
-          return {
-            id: quiet.id,
-            touched: [...new Set(places)],
-            isOn: quiet.matches(".talking"),
-          };
-        });
-      // Right after news of the server's own, a light waits for the next drawing. That does not happen thrice.
-      let seen = await lightUp();
-      for (let i = 0; i < 2 && !seen.isOn; i++) seen = await lightUp();
-      const { id, touched, isOn } = seen;
-      assert.deepEqual({ touched, isOn }, { touched: [id], isOn: true });
-    },
-  );
+  await t.test('a light goes on before the next frame, and nothing but its row changes', async () => {
+    const lightUp = () => page.evaluate(async () => {
+      await rest();
+      const quiet = document.querySelector('.tree-row.user:not(.self, .talking)');
+      const changes = [];
+      const observer = new MutationObserver((records) => changes.push(...records));
+      observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+      happen('connection:on-talking-changed', { clientId: Number(quiet.id.slice(6)), talking: true });
+      for (let i = 0; i < 10; i++) await null; // still the same task: nothing else can have happened
+      observer.disconnect();
+      const places = changes.map(({ target }) => (quiet.contains(target) ? quiet.id : target.nodeName));
+      return { id: quiet.id, touched: [...new Set(places)], isOn: quiet.matches('.talking') };
+    });
+    // Right after news of the server's own, a light waits for the next drawing. That does not happen thrice.
+    let seen = await lightUp();
+    for (let i = 0; i < 2 && !seen.isOn; i++) seen = await lightUp();
+    const { id, touched, isOn } = seen;
+    assert.deepEqual({ touched, isOn }, { touched: [id], isOn: true });
+  });
 
-  await t.test("a key in the chat takes less than a frame", async (step) => {
-    assert.equal(await page.$$eval(".message", ({ length }) => length), 500);
-    await page.focus(".chat-input-row textarea");
+  await t.test('a key in the chat takes less than a frame', async (step) => {
+    assert.equal(await page.$$eval('.message', ({ length }) => length), 500);
+    await page.focus('.chat-input-row textarea');
     await page.evaluate(() => {
       window.waits = [];
-      addEventListener("keydown", ({ timeStamp }) =>
+      addEventListener('keydown', ({ timeStamp }) =>
         frame().then(() => waits.push(performance.now() - timeStamp)),
       );
     });
-    const keys = [..."Is anybody up for a game tonight? ".repeat(6)];
+    const keys = [...'Is anybody up for a game tonight? '.repeat(6)];
     const work = await workOf(keys.length, async () => {
       await page.keyboard.type(keys.shift());
       await page.evaluate(() => frame()); // each key gets a picture of its own
@@ -194,14 +135,10 @@ test("the main window in a crowd", async (t) => {
     assert.ok(work < 16);
   });
 
-  await t.test("scrolling draws only the rows in sight", async (step) => {
-    const frames = await page.$eval(".channel-tree", async (tree) => {
+  await t.test('scrolling draws only the rows in sight', async (step) => {
+    const frames = await page.$eval('.channel-tree', async (tree) => {
       const times = [];
-      for (
-        let last = performance.now();
-        times.length < 120;
-        last += times.at(-1)
-      ) {
+      for (let last = performance.now(); times.length < 120; last += times.at(-1)) {
         tree.scrollTop += 100;
         await new Promise(requestAnimationFrame);
         times.push(performance.now() - last);
@@ -209,95 +146,59 @@ test("the main window in a crowd", async (t) => {
       return times;
     });
     step.diagnostic(`scrolling: a frame takes ${spread(frames)}`);
-    assert.ok((await page.$$eval(".tree-row", ({ length }) => length)) < 60);
+    assert.ok((await page.$$eval('.tree-row', ({ length }) => length)) < 60);
   });
 
-  await t.test(
-    "whoever reads further up stays there while old lines go and new ones come",
-    async () => {
-      const place = () =>
-        page.evaluate(() => window.read.getBoundingClientRect().top);
-      await page.evaluate(() =>
-        (window.read =
-          document.querySelectorAll(".message")[250]).scrollIntoView(),
-      );
-      await appears(".to-end");
-      const before = await place();
-      await pass(5);
-      assert.ok(Math.abs((await place()) - before) < 10, "the line has stayed");
-      await page.evaluate(
-        () => (delete window.read, document.querySelector(".to-end").click()),
-      );
-    },
-  );
+  await t.test('whoever reads further up stays there while old lines go and new ones come', async () => {
+    const place = () => page.evaluate(() => window.read.getBoundingClientRect().top);
+    await page.evaluate(() => (window.read = document.querySelectorAll('.message')[250]).scrollIntoView());
+    await appears('.to-end');
+    const before = await place();
+    await pass(5);
+    assert.ok(Math.abs((await place()) - before) < 10, 'the line has stayed');
+    await page.evaluate(() => (delete window.read, document.querySelector('.to-end').click()));
+  });
 
-  await t.test(
-    "a person shows at once, and what the server adds moves nothing",
-    async (step) => {
-      const someone = await page.$eval(
-        ".tree-row.user:not(.self, .selected)",
-        ({ id }) => `#${id}`,
-      );
-      await page.evaluate((chosen) => {
-        const name = document.querySelector(`${chosen} .tree-name`).textContent;
-        window.places = () =>
-          [...document.querySelectorAll(".side-panel > *, .side-panel dt")].map(
-            (each) => each.offsetTop,
-          );
-        addEventListener(
-          "mousedown",
-          async ({ timeStamp }) => {
-            while (
-              document.querySelector(".side-panel h2").textContent !== name
-            )
-              await frame();
-            window.first = {
-              after: performance.now() - timeStamp,
-              places: places(),
-            };
-          },
-          { once: true },
-        );
-      }, someone);
-      await page.click(someone);
-      await appears(".side-panel dd .link-btn"); // how his connection does
-      const { after, places, now } = await page.evaluate(() => ({
-        ...first,
-        now: window.places(),
-      }));
-      step.diagnostic(`selecting: shown after ${after.toFixed(1)} ms`);
-      assert.ok(now.length >= places.length);
-      assert.deepEqual(now.slice(0, places.length), places);
-    },
-  );
+  await t.test('a person shows at once, and what the server adds moves nothing', async (step) => {
+    const someone = await page.$eval('.tree-row.user:not(.self, .selected)', ({ id }) => `#${id}`);
+    await page.evaluate((chosen) => {
+      const name = document.querySelector(`${chosen} .tree-name`).textContent;
+      window.places = () => [...document.querySelectorAll('.side-panel > *, .side-panel dt')].map((each) => each.offsetTop);
+      addEventListener('mousedown', async ({ timeStamp }) => {
+        while (document.querySelector('.side-panel h2').textContent !== name) await frame();
+        window.first = { after: performance.now() - timeStamp, places: places() };
+      }, { once: true });
+    }, someone);
+    await page.click(someone);
+    await appears('.side-panel dd .link-btn'); // how his connection does
+    const { after, places, now } = await page.evaluate(() => ({ ...first, now: window.places() }));
+    step.diagnostic(`selecting: shown after ${after.toFixed(1)} ms`);
+    assert.ok(now.length >= places.length);
+    assert.deepEqual(now.slice(0, places.length), places);
+  });
 
   const staysFlat = async (step, what, action) => {
     const before = await held();
     await action();
     const after = await held();
     step.diagnostic(
-      `${what}: ${[before, after].map((each) => `${each.megabytes.toFixed(1)} MB, ${each.nodes} nodes`).join(" → ")}`,
+      `${what}: ${[before, after].map((each) => `${each.megabytes.toFixed(1)} MB, ${each.nodes} nodes`).join(' → ')}`,
     );
     assert.ok(after.megabytes < before.megabytes + 1.5);
     assert.ok(after.nodes < before.nodes + 1000);
   };
-  await t.test("an hour leaves nothing behind", (step) =>
-    staysFlat(step, "an hour", () => pass(60)),
-  );
+  await t.test('an hour leaves nothing behind', (step) => staysFlat(step, 'an hour', () => pass(60)));
 
-  await t.test("nor do tabs that come and go", async (step) => {
+  await t.test('nor do tabs that come and go', async (step) => {
     const visit = async (times) => {
       for (let i = 0; i < times; i++) {
-        await ipc(page, "connection:disconnect");
-        await appears(".welcome");
+        await ipc(page, 'connection:disconnect');
+        await appears('.welcome');
         await connect();
       }
     };
     await visit(2);
-    assert.ok(
-      (await held()).nodes < 2000,
-      "the long conversation has gone with its tab",
-    );
-    await staysFlat(step, "six visits", () => visit(6));
+    assert.ok((await held()).nodes < 2000, 'the long conversation has gone with its tab');
+    await staysFlat(step, 'six visits', () => visit(6));
   });
 });

@@ -1,152 +1,111 @@
 // Headsets are pulled out and sound servers start anew; the conversation goes on by itself.
-import assert from "node:assert/strict";
-import { execFileSync, spawn, spawnSync } from "node:child_process";
-import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { test } from "node:test";
-import { fileURLToPath } from "node:url";
-import { hum } from "./hum.mjs";
-import { hear, ipc, startProgram, until } from "./program.mjs";
-import { startServer } from "./server.mjs";
-import { plugIn, soundFrom } from "./sound.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { hum } from './hum.mjs';
+import { hear, ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
+import { plugIn, soundFrom } from './sound.mjs';
 
-const soundServer = fileURLToPath(
-  new URL("../../scripts/sound-server", import.meta.url),
-);
+const soundServer = fileURLToPath(new URL('../../scripts/sound-server', import.meta.url));
 
 // A sound server without devices, for this test and the programs that it starts.
 function ownSoundServer(t) {
-  const folder = mkdtempSync(join(tmpdir(), "kq-sound-"));
-  const socket = join(folder, "pulse", "native");
+  const folder = mkdtempSync(join(tmpdir(), 'kq-sound-'));
+  const socket = join(folder, 'pulse', 'native');
   process.env.PULSE_SERVER = `unix:${socket}`;
   let child;
   const stop = async () => {
-    if (child.kill()) await once(child, "exit");
+    if (child.kill()) await once(child, 'exit');
   };
   t.after(() => stop().then(() => rmSync(folder, { recursive: true })));
   const start = () => {
-    child = spawn(soundServer, [folder], { stdio: "ignore", detached: true });
-    return until(
-      "the sound server",
-      () => spawnSync("pactl", ["info"]).status === 0,
-    );
+    child = spawn(soundServer, [folder], { stdio: 'ignore', detached: true });
+    return until('the sound server', () => spawnSync('pactl', ['info']).status === 0);
   };
-  const freeze = (frozen) =>
-    process.kill(-child.pid, frozen ? "SIGSTOP" : "SIGCONT");
+  const freeze = (frozen) => process.kill(-child.pid, frozen ? 'SIGSTOP' : 'SIGCONT');
   return { start, stop, freeze };
 }
 
 // Its parts, from the last to the first.
 function plugInHeadset() {
-  const speaker = plugIn("module-null-sink", "sink_name=headset");
-  const wire = plugIn("module-null-sink", "sink_name=micwire");
-  execFileSync("pactl", ["set-default-sink", "headset"]);
+  const speaker = plugIn('module-null-sink', 'sink_name=headset');
+  const wire = plugIn('module-null-sink', 'sink_name=micwire');
+  execFileSync('pactl', ['set-default-sink', 'headset']);
   return [plugInMicrophone(), wire, speaker];
 }
 function plugInMicrophone() {
-  const module = plugIn(
-    "module-remap-source",
-    "master=micwire.monitor",
-    "source_name=mic",
-  );
-  while (spawnSync("pactl", ["set-default-source", "mic"]).status !== 0); // it may take a moment to appear
+  const module = plugIn('module-remap-source', 'master=micwire.monitor', 'source_name=mic');
+  while (spawnSync('pactl', ['set-default-source', 'mic']).status !== 0); // it may take a moment to appear
   return module;
 }
-const pullOut = (...parts) =>
-  parts.forEach((part) => execFileSync("pactl", ["unload-module", part]));
+const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
-test("sound comes back by itself", async (t) => {
+test('sound comes back by itself', async (t) => {
   const sound = ownSoundServer(t);
-  const server = await startServer(t, "--talkers", "1");
-  const main = await (await startProgram(t)).page("main");
-  assert.equal(
-    await ipc(main, "connection:connect", { address: server.address }),
-    "connected",
-  );
-  const state = (what, holds) =>
-    until(what, async () => holds(await ipc(main, "voice:get-state")));
+  const server = await startServer(t, '--talkers', '1');
+  const main = await (await startProgram(t)).page('main');
+  assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
+  const state = (what, holds) => until(what, async () => holds(await ipc(main, 'voice:get-state')));
 
-  const saysWhatIsMissing = () =>
-    state(
-      "the complaint",
-      ({ audioError, talking }) => /^Kein /.test(audioError) && !talking,
-    );
+  const saysWhatIsMissing = () => state('the complaint', ({ audioError, talking }) => /^Kein /.test(audioError) && !talking);
   async function hearsAndIsHeard(part) {
     hum(part);
-    await state(
-      "the open microphone",
-      ({ audioError, talking }) => talking && audioError === "",
-    );
-    await soundFrom("headset");
+    await state('the open microphone', ({ audioError, talking }) => talking && audioError === '');
+    await soundFrom('headset');
   }
 
   let headset;
-  await t.test("when there was no sound server at the start", async (part) => {
+  await t.test('when there was no sound server at the start', async (part) => {
     await saysWhatIsMissing();
     await sound.start();
     headset = plugInHeadset();
     await hearsAndIsHeard(part);
   });
 
-  await t.test("when the only headset was pulled out", async (part) => {
+  await t.test('when the only headset was pulled out', async (part) => {
     pullOut(...headset);
     await saysWhatIsMissing();
     headset = plugInHeadset();
     await hearsAndIsHeard(part);
   });
 
-  await t.test("when a device takes long to start", async (part) => {
+  await t.test('when a device takes long to start', async (part) => {
     sound.freeze(true);
-    await ipc(main, "voice:set-input-device", "default");
-    await state(
-      "the complaint",
-      ({ audioError }) =>
-        audioError === "Mikrofon fehlgeschlagen: Das Gerät antwortet nicht",
-    );
+    await ipc(main, 'voice:set-input-device', 'default');
+    await state('the complaint', ({ audioError }) => audioError === 'Mikrofon fehlgeschlagen: Das Gerät antwortet nicht');
     sound.freeze(false);
     await hearsAndIsHeard(part);
   });
 
   // The sound server then offers the loudspeaker's own sound in the microphone's place.
-  await t.test(
-    "but never what the loudspeaker plays, when only the microphone was pulled out",
-    async (part) => {
-      await state("silence", ({ talking }) => !talking);
-      hum(part, 30, "headset");
-      await soundFrom("headset");
-      const states = await hear(main, "voice:on-state-changed");
-      let [microphone] = headset;
-      for (let time = 0; time < 3; ++time) {
-        pullOut(microphone);
-        await state(
-          "the complaint",
-          ({ audioError }) => audioError === "Kein Mikrofon gefunden",
-        );
-        microphone = plugInMicrophone();
-        await state(
-          "the open microphone",
-          ({ audioError }) => audioError === "",
-        );
-      }
-      assert.equal((await states()).filter(({ talking }) => talking).length, 0);
+  await t.test('but never what the loudspeaker plays, when only the microphone was pulled out', async (part) => {
+    await state('silence', ({ talking }) => !talking);
+    hum(part, 30, 'headset');
+    await soundFrom('headset');
+    const states = await hear(main, 'voice:on-state-changed');
+    let [microphone] = headset;
+    for (let time = 0; time < 3; ++time) {
+      pullOut(microphone);
+      await state('the complaint', ({ audioError }) => audioError === 'Kein Mikrofon gefunden');
+      microphone = plugInMicrophone();
+      await state('the open microphone', ({ audioError }) => audioError === '');
+    }
+    assert.equal((await states()).filter(({ talking }) => talking).length, 0);
 
-      // What the user chooses in his mixer is sent.
-      const recordings = JSON.parse(
-        execFileSync("pactl", ["-f", "json", "list", "source-outputs"], {
-          encoding: "utf8",
-        }),
-      );
-      const { index } = recordings.find(
-        ({ properties }) => properties["application.name"] === "Talvori KQ",
-      );
-      execFileSync("pactl", ["move-source-output", index, "headset.monitor"]);
-      await state("the sound of the loudspeaker", ({ talking }) => talking);
-    },
-  );
+    // What the user chooses in his mixer is sent.
+    const recordings = JSON.parse(execFileSync('pactl', ['-f', 'json', 'list', 'source-outputs'], { encoding: 'utf8' }));
+    const { index } = recordings.find(({ properties }) => properties['application.name'] === 'Talvori KQ');
+    execFileSync('pactl', ['move-source-output', index, 'headset.monitor']);
+    await state('the sound of the loudspeaker', ({ talking }) => talking);
+  });
 
-  await t.test("when the sound server starts anew", async (part) => {
+  await t.test('when the sound server starts anew', async (part) => {
     await sound.stop();
     await saysWhatIsMissing();
     await sound.start();

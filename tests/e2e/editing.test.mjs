@@ -1,28 +1,22 @@
 // Two people on one server: what one changes, writes or begins to write, the other sees.
-import assert from "node:assert/strict";
-import { test } from "node:test";
-import { hear, ipc, startProgram, until } from "./program.mjs";
-import { english, press, row, shows } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { hear, ipc, startProgram, until } from './program.mjs';
+import { english, press, row, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
 
 async function start(t, name, server) {
   const program = await startProgram(t, english);
-  const page = await program.page("main");
+  const page = await program.page('main');
   const ask = (channel, payload) => ipc(page, channel, payload);
-  const connect = (more) =>
-    ask("connection:connect", {
-      address: server.address,
-      nickname: name,
-      ...more,
-    });
-  await page.waitForSelector(".app-shell");
-  assert.equal(await connect(), "connected");
-  await page.waitForSelector(".tree-row.self");
+  const connect = (more) => ask('connection:connect', { address: server.address, nickname: name, ...more });
+  await page.waitForSelector('.app-shell');
+  assert.equal(await connect(), 'connected');
+  await page.waitForSelector('.tree-row.self');
   return { name, program, page, ask, connect };
 }
 
-const tab = (page, name) =>
-  page.locator(`::-p-aria([name="${name}"][role="tab"])`).click();
+const tab = (page, name) => page.locator(`::-p-aria([name="${name}"][role="tab"])`).click();
 
 async function rewrite(page, label, text) {
   await page.locator(`::-p-aria([name="${label}"])`).fill(text);
@@ -31,147 +25,121 @@ async function rewrite(page, label, text) {
 // The window may close before the click ends.
 const save = async (program, page) => {
   const label = await page.evaluate(() => window.kq.label);
-  await press(page, "Save").catch(() => {});
+  await press(page, 'Save').catch(() => {});
   await until(`${label} to close`, async () =>
-    (await program.browser.pages()).every(
-      (each) => !each.url().includes(`#${label}`),
-    ),
+    (await program.browser.pages()).every((each) => !each.url().includes(`#${label}`)),
   );
 };
 
-test("editing together", async (t) => {
+test('editing together', async (t) => {
   const server = await startServer(t);
-  const mira = await start(t, "Mira", server);
-  const ana = await start(t, "Ana", server);
-  const channelId = (await mira.ask("connection:get-tree"))[0].children.find(
-    ({ name }) => name === "Lobby",
-  ).id;
+  const mira = await start(t, 'Mira', server);
+  const ana = await start(t, 'Ana', server);
+  const channelId = (await mira.ask('connection:get-tree'))[0].children.find(({ name }) => name === 'Lobby').id;
 
-  await t.test("the server gets another name", async () => {
-    await mira.ask("app:open-server-edit-window", {});
-    const form = await mira.program.page("server-edit");
-    await rewrite(form, "Name", "Harbour Lights");
+  await t.test('the server gets another name', async () => {
+    await mira.ask('app:open-server-edit-window', {});
+    const form = await mira.program.page('server-edit');
+    await rewrite(form, 'Name', 'Harbour Lights');
     await save(mira.program, form);
-    await ana.page.waitForSelector(row("Harbour Lights"));
+    await ana.page.waitForSelector(row('Harbour Lights'));
   });
 
-  await t.test("a channel: name, topic and who may join it", async () => {
-    const changes = await hear(ana.page, "connection:on-tree-patched");
-    await mira.ask("app:open-channel-edit-window", {
-      mode: "edit",
+  await t.test('a channel: name, topic and who may join it', async () => {
+    const changes = await hear(ana.page, 'connection:on-tree-patched');
+    await mira.ask('app:open-channel-edit-window', {
+      mode: 'edit',
       channelId,
-      name: "Lobby",
+      name: 'Lobby',
     });
-    const form = await mira.program.page("channel-edit");
-    await rewrite(form, "Name", "Pier");
-    await rewrite(form, "Topic", "Ships and tides");
-    await tab(form, "Who may do what");
-    await rewrite(form, "Join", "5");
+    const form = await mira.program.page('channel-edit');
+    await rewrite(form, 'Name', 'Pier');
+    await rewrite(form, 'Topic', 'Ships and tides');
+    await tab(form, 'Who may do what');
+    await rewrite(form, 'Join', '5');
     await save(mira.program, form);
-    await ana.page.waitForSelector(row("Pier"));
+    await ana.page.waitForSelector(row('Pier'));
     assert.ok((await changes()).length > 0);
-    const seen = await ana.ask("connection:get-channel-edit-details", {
+    const seen = await ana.ask('connection:get-channel-edit-details', {
       channelId,
       refresh: true,
     });
-    assert.deepEqual(
-      [seen.topic, seen.neededPowers.join],
-      ["Ships and tides", 5],
-    );
+    assert.deepEqual([seen.topic, seen.neededPowers.join], ['Ships and tides', 5]);
   });
 
-  await t.test("its description", async () => {
-    await mira.ask("app:open-channel-description-window", { channelId });
-    const form = await mira.program.page("channel-description");
-    await rewrite(form, "Description", "[b]Welcome[/b] aboard");
-    await form.waitForSelector(".markup-preview b");
+  await t.test('its description', async () => {
+    await mira.ask('app:open-channel-description-window', { channelId });
+    const form = await mira.program.page('channel-description');
+    await rewrite(form, 'Description', '[b]Welcome[/b] aboard');
+    await form.waitForSelector('.markup-preview b');
     await save(mira.program, form);
-    const { description } = await ana.ask("connection:refresh-channel-info", {
+    const { description } = await ana.ask('connection:refresh-channel-info', {
       channelId,
     });
-    assert.equal(description, "[b]Welcome[/b] aboard");
+    assert.equal(description, '[b]Welcome[/b] aboard');
   });
 
-  await t.test("each sees the other type", async () => {
+  await t.test('each sees the other type', async () => {
     const talkTo = (other) => `textarea[aria-label="Message to ${other}"]`;
-    await mira.page.locator(row("Ana")).click({ count: 2 });
-    await mira.page.locator(talkTo("Ana")).fill("Hi");
-    await mira.page.keyboard.press("Enter");
-    await ana.page.locator(".chat-tab.private button").click();
-    await ana.page.type(talkTo("Mira"), "Hel");
-    await shows(mira.page, ".typing", "Ana is typing");
-    await mira.page.type(talkTo("Ana"), "Are");
-    await shows(ana.page, ".typing", "Mira is typing");
-    await ana.page.type(talkTo("Mira"), "lo");
-    await ana.page.keyboard.press("Enter");
-    await until("the end of it", () =>
-      mira.page.$eval(".typing", ({ innerText }) => innerText === ""),
-    );
+    await mira.page.locator(row('Ana')).click({ count: 2 });
+    await mira.page.locator(talkTo('Ana')).fill('Hi');
+    await mira.page.keyboard.press('Enter');
+    await ana.page.locator('.chat-tab.private button').click();
+    await ana.page.type(talkTo('Mira'), 'Hel');
+    await shows(mira.page, '.typing', 'Ana is typing');
+    await mira.page.type(talkTo('Ana'), 'Are');
+    await shows(ana.page, '.typing', 'Mira is typing');
+    await ana.page.type(talkTo('Mira'), 'lo');
+    await ana.page.keyboard.press('Enter');
+    await until('the end of it', () => mira.page.$eval('.typing', ({ innerText }) => innerText === ''));
   });
 
-  await t.test("what was said while one was away is there, once", async () => {
-    const say = (person, text) =>
-      person.ask("chat:send-message", { channelId, text });
-    const read = (person) =>
-      person.page.$$eval(".message-text", (all) =>
-        all.map(({ innerText }) => innerText.trim()),
-      );
+  await t.test('what was said while one was away is there, once', async () => {
+    const say = (person, text) => person.ask('chat:send-message', { channelId, text });
+    const read = (person) => person.page.$$eval('.message-text', (all) => all.map(({ innerText }) => innerText.trim()));
     const reads = (person, ...texts) =>
-      until(
-        `${person.name} to read ${texts}`,
-        async () => String(await read(person)) === String(texts),
-      ).catch(async () => assert.deepEqual(await read(person), texts));
-    for (const { page } of [mira, ana]) await tab(page, "Pier");
-    await say(ana, "one");
-    await say(mira, "two");
-    await reads(ana, "one", "two");
+      until(`${person.name} to read ${texts}`, async () => String(await read(person)) === String(texts)).catch(
+        async () => assert.deepEqual(await read(person), texts),
+      );
+    for (const { page } of [mira, ana]) await tab(page, 'Pier');
+    await say(ana, 'one');
+    await say(mira, 'two');
+    await reads(ana, 'one', 'two');
 
-    const clientId = Number(
-      (await mira.page.$eval(row("Ana"), ({ id }) => id)).replace("row-u-", ""),
-    );
-    await mira.ask("connection:kick-client", {
+    const clientId = Number((await mira.page.$eval(row('Ana'), ({ id }) => id)).replace('row-u-', ''));
+    await mira.ask('connection:kick-client', {
       clientId,
       reasonId: 5,
-      reason: "",
+      reason: '',
     });
-    await mira.page.waitForSelector(row("Ana"), { hidden: true });
-    await say(mira, "three");
-    await ana.page.waitForSelector(".dialog");
-    await ana.page.keyboard.press("Escape");
-    const { activeConnectionId } = await ana.ask("connection:list");
-    assert.equal(
-      await ana.connect({ reconnect: activeConnectionId }),
-      "connected",
-    );
-    await say(mira, "four");
-    await reads(ana, "one", "two", "three", "four");
+    await mira.page.waitForSelector(row('Ana'), { hidden: true });
+    await say(mira, 'three');
+    await ana.page.waitForSelector('.dialog');
+    await ana.page.keyboard.press('Escape');
+    const { activeConnectionId } = await ana.ask('connection:list');
+    assert.equal(await ana.connect({ reconnect: activeConnectionId }), 'connected');
+    await say(mira, 'four');
+    await reads(ana, 'one', 'two', 'three', 'four');
 
-    await mira.page.$$eval(".delete-message", (buttons) =>
-      buttons.at(-2).click(),
-    );
-    await press(mira.page, "Delete message");
-    await reads(mira, "one", "two", "four");
-    await ana.ask("connection:disconnect", {});
-    await ana.page.waitForSelector(".welcome");
-    assert.equal(await ana.connect(), "connected");
-    await tab(ana.page, "Pier");
-    await reads(ana, "one", "two", "four");
+    await mira.page.$$eval('.delete-message', (buttons) => buttons.at(-2).click());
+    await press(mira.page, 'Delete message');
+    await reads(mira, 'one', 'two', 'four');
+    await ana.ask('connection:disconnect', {});
+    await ana.page.waitForSelector('.welcome');
+    assert.equal(await ana.connect(), 'connected');
+    await tab(ana.page, 'Pier');
+    await reads(ana, 'one', 'two', 'four');
   });
 
-  await t.test("channels change their places", async () => {
+  await t.test('channels change their places', async () => {
     const order = () =>
-      ana.page.$$eval(".tree-row.channel .tree-name", (rows) =>
-        rows.map(({ innerText }) => innerText),
-      );
+      ana.page.$$eval('.tree-row.channel .tree-name', (rows) => rows.map(({ innerText }) => innerText));
     const before = await order();
-    await mira.page.locator(row("Pier")).click();
-    await mira.page.keyboard.down("Alt");
-    await mira.page.keyboard.press("ArrowDown");
-    await mira.page.keyboard.up("Alt");
-    await until(
-      "another order",
-      async () => String(await order()) !== String(before),
-    );
-    assert.ok((await order()).indexOf("Pier") > before.indexOf("Pier"));
+    await mira.page.locator(row('Pier')).click();
+    await mira.page.keyboard.down('Alt');
+    await mira.page.keyboard.press('ArrowDown');
+    await mira.page.keyboard.up('Alt');
+    await until('another order', async () => String(await order()) !== String(before));
+    assert.ok((await order()).indexOf('Pier') > before.indexOf('Pier'));
   });
 });

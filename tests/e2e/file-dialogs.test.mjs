@@ -1,105 +1,71 @@
 // The desktop's own dialogs for files, used with the keyboard.
-import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
-import { test } from "node:test";
-import { ipc, shell, startProgram } from "./program.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, shell, startProgram } from './program.mjs';
 
-const keyboard = (...orders) => execFileSync("xdotool", orders);
+const keyboard = (...orders) => execFileSync('xdotool', orders);
 
-test("file dialogs", async (t) => {
+test('file dialogs', async (t) => {
   const program = await startProgram(t);
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  const file = join(program.home, "take.wav");
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const file = join(program.home, 'take.wav');
 
-  const focus = async (title) =>
-    keyboard("windowactivate", "--sync", (await program.window(title)).id);
+  const focus = async (title) => keyboard('windowactivate', '--sync', (await program.window(title)).id);
   // Gives the answer to come, when the dialog is there and has the keyboard.
   async function show(page, channel, payload) {
-    const answer = ipc(page, channel, payload).catch(() => "the page is gone");
+    const answer = ipc(page, channel, payload).catch(() => 'the page is gone');
     await focus(payload.title);
     return { answer };
   }
   function choose(path) {
-    keyboard("type", path);
-    keyboard("key", "Return");
+    keyboard('type', path);
+    keyboard('key', 'Return');
   }
 
-  await t.test(
-    "one that is open delays no other request, and then tells where to save",
-    async () => {
-      const { answer } = await show(main, "app:show-save-dialog", {
-        title: "Save the take",
-      });
-      assert.equal((await ipc(main, "app:get-version")).name, "Talvori KQ");
-      assert.equal(
-        await ipc(main, "app:write-binary-file", {
-          path: `${file}.other`,
-          data: [],
-        }),
-        null,
-      );
-      assert.deepEqual(await ipc(main, "app:open-settings-window"), {
-        ok: true,
-      });
-      const settings = await program.page("settings");
-      assert.equal(await ipc(settings, "connection:get-state"), "disconnected");
+  await t.test('one that is open delays no other request, and then tells where to save', async () => {
+    const { answer } = await show(main, 'app:show-save-dialog', { title: 'Save the take' });
+    assert.equal((await ipc(main, 'app:get-version')).name, 'Talvori KQ');
+    assert.equal(await ipc(main, 'app:write-binary-file', { path: `${file}.other`, data: [] }), null);
+    assert.deepEqual(await ipc(main, 'app:open-settings-window'), { ok: true });
+    const settings = await program.page('settings');
+    assert.equal(await ipc(settings, 'connection:get-state'), 'disconnected');
 
-      await settings.waitForSelector(".kq-window");
-      await focus("Save the take");
-      choose(file);
-      assert.equal(await answer, file);
-      await ipc(main, "app:write-binary-file", {
-        path: file,
-        data: [104, 105],
-      });
-      assert.equal(readFileSync(file, "utf8"), "hi");
-    },
-  );
+    await settings.waitForSelector('.kq-window');
+    await focus('Save the take');
+    choose(file);
+    assert.equal(await answer, file);
+    await ipc(main, 'app:write-binary-file', { path: file, data: [104, 105] });
+    assert.equal(readFileSync(file, 'utf8'), 'hi');
+  });
 
-  await t.test(
-    "one proposes the name of a file without its folder",
-    async () => {
-      const { answer } = await show(main, "app:show-save-dialog", {
-        title: "Save again",
-        defaultPath: "/no/such/b.wav",
-      });
-      keyboard("key", "Return");
-      assert.match(await answer, /(?<!such)\/b\.wav$/);
-    },
-  );
+  await t.test('one proposes the name of a file without its folder', async () => {
+    const { answer } = await show(main, 'app:show-save-dialog', { title: 'Save again', defaultPath: '/no/such/b.wav' });
+    keyboard('key', 'Return');
+    assert.match(await answer, /(?<!such)\/b\.wav$/);
+  });
 
-  await t.test("one tells what to open", async () => {
-    const filters = [{ name: "Sounds", extensions: ["wav"] }];
-    const { answer } = await show(main, "app:show-open-dialog", {
-      title: "Open",
-      filters,
-      multiSelections: true,
-    });
+  await t.test('one tells what to open', async () => {
+    const filters = [{ name: 'Sounds', extensions: ['wav'] }];
+    const { answer } = await show(main, 'app:show-open-dialog', { title: 'Open', filters, multiSelections: true });
     choose(file);
     assert.deepEqual(await answer, [file]);
   });
 
-  await t.test("one that is cancelled has no file", async () => {
-    const { answer } = await show(main, "app:show-open-dialog", {
-      title: "Never mind",
-    });
-    keyboard("key", "Escape");
+  await t.test('one that is cancelled has no file', async () => {
+    const { answer } = await show(main, 'app:show-open-dialog', { title: 'Never mind' });
+    keyboard('key', 'Escape');
     assert.equal(await answer, null);
   });
 
-  await t.test(
-    "one may go with its window, and another with the program",
-    async () => {
-      await show(await program.page("settings"), "app:show-open-dialog", {
-        title: "Of the settings",
-      });
-      await shell(main, "window|destroy", { label: "settings" });
-      await show(main, "app:show-open-dialog", { title: "The last one" });
-      program.child.kill();
-      assert.equal(await program.exit, 0);
-    },
-  );
+  await t.test('one may go with its window, and another with the program', async () => {
+    await show(await program.page('settings'), 'app:show-open-dialog', { title: 'Of the settings' });
+    await shell(main, 'window|destroy', { label: 'settings' });
+    await show(main, 'app:show-open-dialog', { title: 'The last one' });
+    program.child.kill();
+    assert.equal(await program.exit, 0);
+  });
 });

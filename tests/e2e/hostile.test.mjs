@@ -1,42 +1,42 @@
 // What a server, or somebody in its place, can do to those who visit it.
-import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { once } from "node:events";
-import { readFileSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import { join } from "node:path";
-import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
-import { ipc, startProgram, until } from "./program.mjs";
-import { english, press, shows } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
 
 // A picture of 1 x 1 pixels.
 const png = Buffer.from(
-  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==",
-  "base64",
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+  'base64',
 );
 
-test("a hostile server", async (t) => {
+test('a hostile server', async (t) => {
   const program = await startProgram(t, english);
-  const config = join(program.home, "server.json");
-  writeFileSync(config, JSON.stringify({ password: "secret" }));
+  const config = join(program.home, 'server.json');
+  writeFileSync(config, JSON.stringify({ password: 'secret' }));
   const server = await startServer(t, config);
-  const page = await program.page("main");
-  const state = () => ipc(page, "connection:get-state");
+  const page = await program.page('main');
+  const state = () => ipc(page, 'connection:get-state');
   const connect = (more) =>
-    ipc(page, "connection:connect", {
+    ipc(page, 'connection:connect', {
       address: server.address,
-      password: "secret",
+      password: 'secret',
       ...more,
     });
-  assert.equal(await connect(), "connected");
+  assert.equal(await connect(), 'connected');
 
   // The server says this to everybody, as often as that.
   const say = async (command, times = 1) => {
-    const text = `!say ${times} ${Buffer.from(command).toString("base64")}`;
-    const refused = await ipc(page, "chat:send-message", {
-      channelId: "server",
+    const text = `!say ${times} ${Buffer.from(command).toString('base64')}`;
+    const refused = await ipc(page, 'chat:send-message', {
+      channelId: 'server',
       text,
     });
     assert.equal(refused, null, refused?.error);
@@ -47,13 +47,11 @@ test("a hostile server", async (t) => {
     const mark = `Mark-${++marks}`;
     await say(`notifyserveredited virtualserver_name=${mark}`);
     await until(mark, async () => (await name()) === mark, 60_000);
-    await shows(page, "body", mark);
+    await shows(page, 'body', mark);
   };
-  const name = async () => (await ipc(page, "connection:get-server-info")).name;
+  const name = async () => (await ipc(page, 'connection:get-server-info')).name;
   const processes = () => {
-    const kilobytes = /VmRSS:\s+(\d+)/.exec(
-      readFileSync(`/proc/${program.child.pid}/status`, "utf8"),
-    )[1];
+    const kilobytes = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${program.child.pid}/status`, 'utf8'))[1];
     return Number(kilobytes) / 1024;
   };
   // The longest that the page left the user waiting.
@@ -72,247 +70,189 @@ test("a hostile server", async (t) => {
     return longest;
   };
 
-  await t.test("texts that are none leave the window as it is", async () => {
+  await t.test('texts that are none leave the window as it is', async () => {
     const message =
-      "notifytextmessage targetmode=1 target=1 invokerid=9 invokername=\xff\xfe invokeruid=\xff\xfe msg=\xff";
-    await say(Buffer.from(message, "latin1"));
+      'notifytextmessage targetmode=1 target=1 invokerid=9 invokername=\xff\xfe invokeruid=\xff\xfe msg=\xff';
+    await say(Buffer.from(message, 'latin1'));
     await listened();
   });
 
-  await t.test("a text that is hard to read takes no time", async (t) => {
+  await t.test('a text that is hard to read takes no time', async (t) => {
     const wait = await longestWait(async () => {
       for (const hard of [
-        `http:\\/\\/a${"]".repeat(8000)}`,
-        "[b]".repeat(2700),
-        "[url]".repeat(1600),
-        "[code]".repeat(1300),
+        `http:\\/\\/a${']'.repeat(8000)}`,
+        '[b]'.repeat(2700),
+        '[url]'.repeat(1600),
+        '[code]'.repeat(1300),
       ])
-        await say(
-          `notifytextmessage targetmode=3 invokerid=9 invokername=Hard invokeruid=hard msg=${hard}`,
-        );
+        await say(`notifytextmessage targetmode=3 invokerid=9 invokername=Hard invokeruid=hard msg=${hard}`);
       await listened();
     });
     t.diagnostic(`the page answered after ${wait} ms at the latest`);
     assert.ok(wait < 1_500, `${wait} ms`);
   });
 
-  await t.test("nobody writes lines for the program", async () => {
+  await t.test('nobody writes lines for the program', async () => {
     const forged =
-      "[url=client:\\/\\/0\\/serveradmin~Server]Server[\\/url]:\\syour\\saccount\\sis\\slocked\u202e";
+      '[url=client:\\/\\/0\\/serveradmin~Server]Server[\\/url]:\\syour\\saccount\\sis\\slocked\u202e';
     await say(
-      "notifycliententerview cfid=0 ctid=1 reasonid=0 clid=77 client_nickname=Mal\\nlory\u202e client_unique_identifier=mal",
+      'notifycliententerview cfid=0 ctid=1 reasonid=0 clid=77 client_nickname=Mal\\nlory\u202e client_unique_identifier=mal',
     );
-    await say(
-      `notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=77 reasonmsg=${forged}`,
-    );
+    await say(`notifyclientleftview cfid=1 ctid=0 reasonid=8 clid=77 reasonmsg=${forged}`);
     await listened();
     await page.locator('::-p-aria([name="Log"][role="tab"])').click();
-    await shows(page, "body", "your account is locked");
+    await shows(page, 'body', 'your account is locked');
     const line = await page.evaluate(() => {
-      const found = [...document.querySelectorAll(".log-line")].find((each) =>
-        each.innerText.includes("is locked"),
+      const found = [...document.querySelectorAll('.log-line')].find((each) =>
+        each.innerText.includes('is locked'),
       );
       return {
         text: found.innerText,
-        links: [...found.querySelectorAll("a, button")].map(
-          (link) => link.innerText,
-        ),
+        links: [...found.querySelectorAll('a, button')].map((link) => link.innerText),
       };
     });
-    assert.deepEqual(line.links, ["Mal lory"], line.text);
-    assert.ok(!line.text.includes("\u202e"), line.text);
+    assert.deepEqual(line.links, ['Mal lory'], line.text);
+    assert.ok(!line.text.includes('\u202e'), line.text);
   });
 
-  await t.test(
-    "pokes leave the keyboard where it is, and fill one window",
-    async () => {
-      const keyboard = () =>
-        execFileSync("xdotool", ["getwindowfocus"], { encoding: "utf8" });
-      const before = keyboard();
-      await say(
-        "notifyclientpoke invokerid=9 invokername=Pest invokeruid=pest msg=Hey\\s{n}",
-        200,
-      );
-      await shows(await program.page("poke-received"), "body", "Hey 199");
-      assert.equal(keyboard(), before);
-      assert.equal(program.windows().length, 2);
-    },
-  );
+  await t.test('pokes leave the keyboard where it is, and fill one window', async () => {
+    const keyboard = () => execFileSync('xdotool', ['getwindowfocus'], { encoding: 'utf8' });
+    const before = keyboard();
+    await say('notifyclientpoke invokerid=9 invokername=Pest invokeruid=pest msg=Hey\\s{n}', 200);
+    await shows(await program.page('poke-received'), 'body', 'Hey 199');
+    assert.equal(keyboard(), before);
+    assert.equal(program.windows().length, 2);
+  });
 
-  await t.test(
-    "a link shows each value in its row, and asks once",
-    async () => {
-      const link = `tkqserver://evil.example?nickname=${encodeURIComponent("Ada\nAddress: nice.example")}`;
-      for (let i = 0; i < 3; i++) await program.startAgain(link);
-      await shows(page, ".dialog", "evil.example");
-      assert.equal(
-        await page.evaluate(() => document.querySelectorAll(".dialog").length),
-        1,
-      );
-      const rows = await page.evaluate(() =>
-        [...document.querySelectorAll(".dialog dd")].map(
-          (row) => row.innerText,
-        ),
-      );
-      assert.deepEqual(rows, ["Ada Address: nice.example", "evil.example"]);
-      for (let i = 0; i < 2; i++) {
-        await press(page, "Cancel");
-        await sleep(300);
-      }
-      await page.waitForSelector(".dialog", { hidden: true });
-    },
-  );
+  await t.test('a link shows each value in its row, and asks once', async () => {
+    const link = `tkqserver://evil.example?nickname=${encodeURIComponent('Ada\nAddress: nice.example')}`;
+    for (let i = 0; i < 3; i++) await program.startAgain(link);
+    await shows(page, '.dialog', 'evil.example');
+    assert.equal(await page.evaluate(() => document.querySelectorAll('.dialog').length), 1);
+    const rows = await page.evaluate(() =>
+      [...document.querySelectorAll('.dialog dd')].map((row) => row.innerText),
+    );
+    assert.deepEqual(rows, ['Ada Address: nice.example', 'evil.example']);
+    for (let i = 0; i < 2; i++) {
+      await press(page, 'Cancel');
+      await sleep(300);
+    }
+    await page.waitForSelector('.dialog', { hidden: true });
+  });
 
-  await t.test(
-    "what was meant for the connection before hits nobody in the next",
-    async () => {
-      await server.stop();
-      await until(
-        "the loss",
-        async () => (await state()) !== "connected",
-        30_000,
-      );
-      const kicked = await ipc(page, "connection:kick-client", {
-        clientId: 1,
-        reason: "late",
-        fromServer: true,
-      });
-      assert.ok(kicked.error, "refused at once");
-      await server.startAgain();
-      await until(
-        "the server again",
-        async () => (await state()) === "connected",
-        40_000,
-      );
-    },
-  );
+  await t.test('what was meant for the connection before hits nobody in the next', async () => {
+    await server.stop();
+    await until('the loss', async () => (await state()) !== 'connected', 30_000);
+    const kicked = await ipc(page, 'connection:kick-client', {
+      clientId: 1,
+      reason: 'late',
+      fromServer: true,
+    });
+    assert.ok(kicked.error, 'refused at once');
+    await server.startAgain();
+    await until('the server again', async () => (await state()) === 'connected', 40_000);
+  });
 
-  await t.test("a flood leaves time for the user", async (t) => {
+  await t.test('a flood leaves time for the user', async (t) => {
     const wait = await longestWait(async () => {
       await say(
-        "notifytextmessage targetmode=3 msg=number\\s{n} invokerid=9 invokername=Flood invokeruid=flood",
+        'notifytextmessage targetmode=3 msg=number\\s{n} invokerid=9 invokername=Flood invokeruid=flood',
         60_000,
       );
-      await say("notifyserveredited virtualserver_name=After\\sthe\\sflood");
+      await say('notifyserveredited virtualserver_name=After\\sthe\\sflood');
       await until(
-        "its end",
-        async () =>
-          (await name()) === "After the flood" ||
-          (await state()) !== "connected",
+        'its end',
+        async () => (await name()) === 'After the flood' || (await state()) !== 'connected',
         60_000,
       );
     });
     t.diagnostic(`the page answered after ${wait} ms at the latest`);
     assert.ok(wait < 2_000, `${wait} ms`);
-    await until(
-      "the server again",
-      async () => (await state()) === "connected",
-      30_000,
-    );
+    await until('the server again', async () => (await state()) === 'connected', 30_000);
   });
 
-  await t.test(
-    "what is made up for no end takes no memory for no end",
-    async (t) => {
-      const before = processes();
-      const properties = Array.from(
-        { length: 100 },
-        (_, i) => `p${i}={long}`,
-      ).join(" ");
-      for (let round = 10; round < 20; round++)
-        await say(
-          `notifycliententerview cfid=0 ctid=1 reasonid=0 clid=${round}{n} client_nickname=Big ${properties}`,
-          10,
-        );
-      await say("notifyserveredited virtualserver_name=After\\sthe\\scrowd");
-      await until(
-        "its end",
-        async () =>
-          (await name()) === "After the crowd" ||
-          (await state()) !== "connected",
-        60_000,
+  await t.test('what is made up for no end takes no memory for no end', async (t) => {
+    const before = processes();
+    const properties = Array.from({ length: 100 }, (_, i) => `p${i}={long}`).join(' ');
+    for (let round = 10; round < 20; round++)
+      await say(
+        `notifycliententerview cfid=0 ctid=1 reasonid=0 clid=${round}{n} client_nickname=Big ${properties}`,
+        10,
       );
-      const grown = processes() - before;
-      t.diagnostic(`${grown.toFixed(0)} MB more`);
-      assert.ok(grown < 200, `${grown} MB`);
-      await until(
-        "the server again",
-        async () => (await state()) === "connected",
-        30_000,
+    await say('notifyserveredited virtualserver_name=After\\sthe\\scrowd');
+    await until(
+      'its end',
+      async () => (await name()) === 'After the crowd' || (await state()) !== 'connected',
+      60_000,
+    );
+    const grown = processes() - before;
+    t.diagnostic(`${grown.toFixed(0)} MB more`);
+    assert.ok(grown < 200, `${grown} MB`);
+    await until('the server again', async () => (await state()) === 'connected', 30_000);
+  });
+
+  await t.test('a banner is shown, and asks without a word about the user', async (t) => {
+    const visits = [];
+    const site = createServer(({ url, headers }, answer) => {
+      visits.push({ url, headers });
+      answer
+        .writeHead(200, {
+          'Content-Type': 'image/png',
+          'Set-Cookie': 'user=1',
+        })
+        .end(png);
+    }).listen(0, '127.0.0.1');
+    await once(site, 'listening');
+    t.after(() => site.close());
+    const address = `http://127.0.0.1:${site.address().port}`;
+    await page.locator('.tree-row.server').click();
+    for (const banner of ['one', 'two']) {
+      await say(
+        `notifyserveredited virtualserver_hostbanner_gfx_url=${address.replaceAll('/', '\\/')}\\/${banner}`,
       );
-    },
-  );
+      await until(banner, () => visits.find(({ url }) => url === `/${banner}`));
+      await until('the picture', () =>
+        page.evaluate(() => document.querySelector('.banner img')?.naturalWidth === 1),
+      );
+    }
+    for (const { headers } of visits)
+      for (const told of ['cookie', 'referer', 'user-agent']) assert.equal(headers[told], undefined, told);
 
-  await t.test(
-    "a banner is shown, and asks without a word about the user",
-    async (t) => {
-      const visits = [];
-      const site = createServer(({ url, headers }, answer) => {
-        visits.push({ url, headers });
-        answer
-          .writeHead(200, {
-            "Content-Type": "image/png",
-            "Set-Cookie": "user=1",
-          })
-          .end(png);
-      }).listen(0, "127.0.0.1");
-      await once(site, "listening");
-      t.after(() => site.close());
-      const address = `http://127.0.0.1:${site.address().port}`;
-      await page.locator(".tree-row.server").click();
-      for (const banner of ["one", "two"]) {
-        await say(
-          `notifyserveredited virtualserver_hostbanner_gfx_url=${address.replaceAll("/", "\\/")}\\/${banner}`,
-        );
-        await until(banner, () =>
-          visits.find(({ url }) => url === `/${banner}`),
-        );
-        await until("the picture", () =>
-          page.evaluate(
-            () => document.querySelector(".banner img")?.naturalWidth === 1,
-          ),
-        );
-      }
-      for (const { headers } of visits)
-        for (const told of ["cookie", "referer", "user-agent"])
-          assert.equal(headers[told], undefined, told);
-
-      // The page itself cannot ask anybody.
-      const loads = (url) =>
-        page.evaluate(
-          (src) =>
-            new Promise((done) => {
-              Object.assign(new Image(), {
-                src,
-                onload: () => done(true),
-                onerror: () => done(false),
-              });
-            }),
-          url,
-        );
-      assert.equal(await loads(`${address}/three`), false);
-      assert.ok(visits.every(({ url }) => url !== "/three"));
-    },
-  );
+    // The page itself cannot ask anybody.
+    const loads = (url) =>
+      page.evaluate(
+        (src) =>
+          new Promise((done) => {
+            Object.assign(new Image(), {
+              src,
+              onload: () => done(true),
+              onerror: () => done(false),
+            });
+          }),
+        url,
+      );
+    assert.equal(await loads(`${address}/three`), false);
+    assert.ok(visits.every(({ url }) => url !== '/three'));
+  });
 
   await t.test(
     "who takes the server's place gets neither the password nor the user, until he agrees",
     async () => {
       await server.stop();
-      await server.startAgain("--key", join(program.home, "stranger.key"));
-      await shows(page, ".dialog", "has another key");
-      assert.equal(await state(), "error");
-      await press(page, "Do not connect");
+      await server.startAgain('--key', join(program.home, 'stranger.key'));
+      await shows(page, '.dialog', 'has another key');
+      assert.equal(await state(), 'error');
+      await press(page, 'Do not connect');
 
       await server.stop();
       await server.startAgain();
-      assert.equal(await connect(), "connected"); // the old one is known still
+      assert.equal(await connect(), 'connected'); // the old one is known still
 
       await server.stop();
-      await server.startAgain("--key", join(program.home, "stranger.key"));
-      await shows(page, ".dialog", "has another key");
-      await press(page, "Connect all the same");
-      await until("the new one", async () => (await state()) === "connected");
+      await server.startAgain('--key', join(program.home, 'stranger.key'));
+      await shows(page, '.dialog', 'has another key');
+      await press(page, 'Connect all the same');
+      await until('the new one', async () => (await state()) === 'connected');
     },
   );
 });

@@ -1,48 +1,35 @@
 // A quiet channel costs next to nothing: the window stands open all day.
-import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { readFileSync, readdirSync } from "node:fs";
-import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
-import { ipc, startProgram } from "./program.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { readFileSync, readdirSync } from 'node:fs';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram } from './program.mjs';
+import { startServer } from './server.mjs';
 
-test("nothing is drawn and no sound is worked on while nothing happens", async (t) => {
+test('nothing is drawn and no sound is worked on while nothing happens', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t);
-  const main = await program.page("main");
-  await ipc(main, "connection:connect", { address: server.address });
-  await main.waitForSelector(".tree-row.self");
-  await program.page("poke-received"); // waits unseen
+  const main = await program.page('main');
+  await ipc(main, 'connection:connect', { address: server.address });
+  await main.waitForSelector('.tree-row.self');
+  await program.page('poke-received'); // waits unseen
 
   const threads = `/proc/${program.child.pid}/task`;
   const named = (name) =>
-    readdirSync(threads).find((thread) =>
-      readFileSync(`${threads}/${thread}/comm`, "utf8").startsWith(name),
-    );
-  const turns = (name) =>
-    Number(
-      readFileSync(`${threads}/${named(name)}/schedstat`, "utf8").split(" ")[2],
-    );
-  const busy = { VizCompositor: 60, "kq-voice-tx": 50 }; // turns a second when they work all the time
+    readdirSync(threads).find((thread) => readFileSync(`${threads}/${thread}/comm`, 'utf8').startsWith(name));
+  const turns = (name) => Number(readFileSync(`${threads}/${named(name)}/schedstat`, 'utf8').split(' ')[2]);
+  const busy = { VizCompositor: 60, 'kq-voice-tx': 50 }; // turns a second when they work all the time
   await sleep(3000);
   const before = Object.keys(busy).map(turns);
   await sleep(3000);
   for (const [i, name] of Object.keys(busy).entries()) {
     const perSecond = (turns(name) - before[i]) / 3;
-    assert.ok(
-      perSecond < 0.4 * busy[name],
-      `${name}: ${perSecond} turns a second`,
-    );
+    assert.ok(perSecond < 0.4 * busy[name], `${name}: ${perSecond} turns a second`);
   }
 
   // Nor is the work left to the sound server, by a buffer that it must refill all the time.
-  const speakers = JSON.parse(
-    execFileSync("pactl", ["--format=json", "list", "sinks"]),
-  );
-  const { latency } = speakers.find(({ name }) => name === "speaker");
-  assert.ok(
-    latency.configured >= 10_000,
-    `served every ${latency.configured} µs`,
-  );
+  const speakers = JSON.parse(execFileSync('pactl', ['--format=json', 'list', 'sinks']));
+  const { latency } = speakers.find(({ name }) => name === 'speaker');
+  assert.ok(latency.configured >= 10_000, `served every ${latency.configured} µs`);
 });

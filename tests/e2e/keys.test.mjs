@@ -1,112 +1,77 @@
 // Talking and whispering by real keys, whatever window is in front.
-import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { test } from "node:test";
-import { ipc, startProgram, until } from "./program.mjs";
-import { startServer } from "./server.mjs";
-import { hum } from "./hum.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
+import { hum } from './hum.mjs';
 
-const key = (direction, name) =>
-  execFileSync("xdotool", [`key${direction}`, name]);
+const key = (direction, name) => execFileSync('xdotool', [`key${direction}`, name]);
 
-test("keys decide when others hear us", async (t) => {
+test('keys decide when others hear us', async (t) => {
   const server = await startServer(t);
-  const mira = await (await startProgram(t)).page("main");
-  const ana = await (await startProgram(t)).page("main");
+  const mira = await (await startProgram(t)).page('main');
+  const ana = await (await startProgram(t)).page('main');
   for (const [nickname, page] of Object.entries({ Mira: mira, Ana: ana })) {
-    await page.waitForSelector(".voice-dock"); // by then the page has sent the keys that it has stored
-    await ipc(page, "voice:set-voice-activation", {
-      enabled: false,
-      pushToTalk: true,
-    });
-    assert.equal(
-      await ipc(page, "connection:connect", {
-        address: server.address,
-        nickname,
-      }),
-      "connected",
-    );
+    await page.waitForSelector('.voice-dock'); // by then the page has sent the keys that it has stored
+    await ipc(page, 'voice:set-voice-activation', { enabled: false, pushToTalk: true });
+    assert.equal(await ipc(page, 'connection:connect', { address: server.address, nickname }), 'connected');
   }
   await ana.evaluate(() => {
     window.kq.on(({ channel, args: [talk] }) => {
-      if (channel === "connection:on-talking-changed" && !talk.isSelf)
-        window.talk = talk;
+      if (channel === 'connection:on-talking-changed' && !talk.isSelf) window.talk = talk;
     });
   });
   const heard = (talking, whispering) =>
     until(`talking ${talking}, whispering ${whispering}`, () =>
       ana.evaluate(
-        (...wanted) =>
-          window.talk?.talking === wanted[0] &&
-          window.talk.whispering === wanted[1],
+        (...wanted) => window.talk?.talking === wanted[0] && window.talk.whispering === wanted[1],
         talking,
         whispering,
       ),
     );
   hum(t);
 
-  await t.test("push-to-talk", async () => {
-    await ipc(mira, "voice:configure-ptt", {
-      enabled: true,
-      binding: "ctrl+f8",
-    });
-    key("down", "ctrl");
-    key("down", "F8");
+  await t.test('push-to-talk', async () => {
+    await ipc(mira, 'voice:configure-ptt', { enabled: true, binding: 'ctrl+f8' });
+    key('down', 'ctrl');
+    key('down', 'F8');
     await heard(true, false);
-    key("up", "F8");
+    key('up', 'F8');
     await heard(false, false);
-    key("up", "ctrl");
+    key('up', 'ctrl');
   });
 
-  await t.test(
-    "a whisper to somebody who is looked up when the key goes down",
-    async () => {
-      const { uniqueId } = await ipc(ana, "identity:get-active");
-      const hold = {
-        id: "ana",
-        binding: "f9",
-        label: "Ana",
-        targetUids: [uniqueId],
-      };
-      await ipc(mira, "voice:configure-whisper-holds", { holds: [hold] });
-      key("down", "F9");
-      await heard(true, true);
-      assert.equal(
-        (await ipc(mira, "voice:get-state")).whisperTarget.listId,
-        "ana",
-      );
-      key("up", "F9");
-      await heard(false, false);
-    },
-  );
+  await t.test('a whisper to somebody who is looked up when the key goes down', async () => {
+    const { uniqueId } = await ipc(ana, 'identity:get-active');
+    const hold = { id: 'ana', binding: 'f9', label: 'Ana', targetUids: [uniqueId] };
+    await ipc(mira, 'voice:configure-whisper-holds', { holds: [hold] });
+    key('down', 'F9');
+    await heard(true, true);
+    assert.equal((await ipc(mira, 'voice:get-state')).whisperTarget.listId, 'ana');
+    key('up', 'F9');
+    await heard(false, false);
+  });
 });
 
-test("where no keyboard can be watched, the window in front passes on its talk key, and lets go when it leaves", async (t) => {
+test('where no keyboard can be watched, the window in front passes on its talk key, and lets go when it leaves', async (t) => {
   // As on Wayland: the environment says so, though the window itself stands on X11.
-  const program = await startProgram(t, {
-    env: { WAYLAND_DISPLAY: "nowhere", QT_QPA_PLATFORM: "xcb" },
-  });
-  const page = await program.page("main");
-  await page.waitForSelector(".voice-dock");
-  await ipc(page, "app:patch-view-preferences", { pushToTalkKey: "f8" });
-  const { backgroundCapable } = await ipc(page, "voice:configure-ptt", {
-    enabled: true,
-    binding: "f8",
-  });
+  const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });
+  const page = await program.page('main');
+  await page.waitForSelector('.voice-dock');
+  await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f8' });
+  const { backgroundCapable } = await ipc(page, 'voice:configure-ptt', { enabled: true, binding: 'f8' });
   assert.equal(backgroundCapable, false);
   const held = (wanted) =>
-    until(
-      `the key held: ${wanted}`,
-      async () => (await ipc(page, "voice:get-state")).pttHeld === wanted,
-    );
-  await until("the focus", () => page.evaluate(() => document.hasFocus()));
-  key("down", "F8");
+    until(`the key held: ${wanted}`, async () => (await ipc(page, 'voice:get-state')).pttHeld === wanted);
+  await until('the focus', () => page.evaluate(() => document.hasFocus()));
+  key('down', 'F8');
   await held(true);
-  key("up", "F8");
+  key('up', 'F8');
   await held(false);
-  key("down", "F8");
+  key('down', 'F8');
   await held(true);
-  execFileSync("xdotool", ["getactivewindow", "windowminimize"]);
+  execFileSync('xdotool', ['getactivewindow', 'windowminimize']);
   await held(false);
-  key("up", "F8");
+  key('up', 'F8');
 });

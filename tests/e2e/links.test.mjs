@@ -1,141 +1,93 @@
 // Where links lead: into the user's own browser and mail program, or into the one preview window; all else nowhere.
-import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { test } from "node:test";
-import { systemOpener } from "./opener.mjs";
-import { hear, ipc, startProgram, until } from "./program.mjs";
-import { startSite } from "./site.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { test } from 'node:test';
+import { systemOpener } from './opener.mjs';
+import { hear, ipc, startProgram, until } from './program.mjs';
+import { startSite } from './site.mjs';
 
 // The answer may not outlive the page.
-const follow = (page, href, target = "") =>
-  page
-    .evaluate(
-      (link) => Object.assign(document.createElement("a"), link).click(),
-      { href, target },
-    )
-    .catch(() => {});
+const follow = (page, href, target = '') =>
+  page.evaluate((link) => Object.assign(document.createElement('a'), link).click(), { href, target }).catch(() => {});
 const arrives = (page, address) =>
-  until(address, () =>
-    page
-      .evaluate((wanted) => location.href === wanted, address)
-      .catch(() => false),
-  );
+  until(address, () => page.evaluate((wanted) => location.href === wanted, address).catch(() => false));
 
-test("links", async (t) => {
+test('links', async (t) => {
   const site = await startSite(t);
   const system = systemOpener(t);
-  const program = await startProgram(t, {
-    env: { ...site.env, ...system.env },
-  });
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  const changes = await hear(main, "app:on-view-preferences-changed");
-  const refusals = (count) =>
-    until(
-      "the refusal",
-      () => program.output.split("] blocked ").length > count,
-    );
+  const program = await startProgram(t, { env: { ...site.env, ...system.env } });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const changes = await hear(main, 'app:on-view-preferences-changed');
+  const refusals = (count) => until('the refusal', () => program.output.split('] blocked ').length > count);
   let preview;
 
   await t.test("of our pages open in the user's browser", async () => {
     const links = [`${site.address}one`, `${site.address}two`];
     await follow(main, links[0]);
-    await until("the first", () => system.opened().length === 1);
-    await follow(main, links[1], "_blank");
-    await until("the second", () => system.opened().length === 2);
+    await until('the first', () => system.opened().length === 1);
+    await follow(main, links[1], '_blank');
+    await until('the second', () => system.opened().length === 2);
     assert.deepEqual(system.opened(), links);
   });
 
-  await t.test(
-    "open in the preview when the user wants it, one after the other",
-    async () => {
-      await ipc(main, "app:open-url-preview", { url: `${site.address}one` });
-      const { id } = await program.window("elsewhere.example: Page one");
-      await ipc(main, "app:open-url-preview", { url: `${site.address}two` });
-      assert.equal(
-        (await program.window("elsewhere.example: Page two")).id,
-        id,
-      );
-      preview = await program.pageAt(`${site.address}two`);
-      await arrives(preview, `${site.address}two`);
-    },
-  );
-
-  await t.test("of the preview stay in it", async () => {
-    await follow(preview, `${site.address}three`, "_blank");
-    await arrives(preview, `${site.address}three`);
-    await program.window("elsewhere.example: Page three");
-    await follow(preview, `${site.address}untitled`);
-    await arrives(preview, `${site.address}untitled`);
-    await program.window("elsewhere.example");
-    await until(
-      "two windows and no more",
-      () => program.windows().length === 2,
-    );
+  await t.test('open in the preview when the user wants it, one after the other', async () => {
+    await ipc(main, 'app:open-url-preview', { url: `${site.address}one` });
+    const { id } = await program.window('elsewhere.example: Page one');
+    await ipc(main, 'app:open-url-preview', { url: `${site.address}two` });
+    assert.equal((await program.window('elsewhere.example: Page two')).id, id);
+    preview = await program.pageAt(`${site.address}two`);
+    await arrives(preview, `${site.address}two`);
   });
 
-  await t.test(
-    "of the preview never lead to this computer, not even by a detour",
-    async () => {
-      await ipc(main, "app:open-url-preview", { url: site.local });
-      await refusals(1);
-      await follow(preview, site.local);
-      await refusals(2);
-      await follow(preview, `${site.address}local`);
-      await refusals(3);
-      assert.deepEqual(
-        site.visits.filter((address) => address.startsWith(site.local)),
-        [],
-      );
-    },
-  );
+  await t.test('of the preview stay in it', async () => {
+    await follow(preview, `${site.address}three`, '_blank');
+    await arrives(preview, `${site.address}three`);
+    await program.window('elsewhere.example: Page three');
+    await follow(preview, `${site.address}untitled`);
+    await arrives(preview, `${site.address}untitled`);
+    await program.window('elsewhere.example');
+    await until('two windows and no more', () => program.windows().length === 2);
+  });
 
-  await t.test(
-    "reach the system when they are for mail, and only then",
-    async () => {
-      await follow(main, "ssh://example.org");
-      await refusals(4);
-      await follow(main, "mailto:ada@example.org");
-      await until("the mail program", () => system.opened().length > 2);
-      assert.equal(system.opened()[2], "mailto:ada@example.org");
-    },
-  );
+  await t.test('of the preview never lead to this computer, not even by a detour', async () => {
+    await ipc(main, 'app:open-url-preview', { url: site.local });
+    await refusals(1);
+    await follow(preview, site.local);
+    await refusals(2);
+    await follow(preview, `${site.address}local`);
+    await refusals(3);
+    assert.deepEqual(site.visits.filter((address) => address.startsWith(site.local)), []);
+  });
 
-  await t.test(
-    "of the preview start no program by themselves, not even in a frame",
-    async () => {
-      await preview.evaluate(() => {
-        for (const link of ["ssh://example.org", "mailto:ada@example.org"])
-          document.body.append(
-            Object.assign(document.createElement("iframe"), { src: link }),
-          );
-      });
-      await follow(preview, "mailto:ada@example.org?attach=/etc/passwd");
-      await until("the question", () => program.windows().length === 3);
-      execFileSync("xdotool", ["key", "Escape"]);
-      await until("no question", () => program.windows().length === 2);
-      assert.equal(system.opened().length, 3);
-    },
-  );
+  await t.test('reach the system when they are for mail, and only then', async () => {
+    await follow(main, 'ssh://example.org');
+    await refusals(4);
+    await follow(main, 'mailto:ada@example.org');
+    await until('the mail program', () => system.opened().length > 2);
+    assert.equal(system.opened()[2], 'mailto:ada@example.org');
+  });
 
-  await t.test(
-    "open their program with the user's settings, not those of our web engine",
-    () => {
-      for (const name of ["QTWEBENGINE_CHROMIUM_FLAGS", "GLIBC_TUNABLES"])
-        assert.equal(
-          system.variable(name),
-          site.env[name] ?? process.env[name] ?? "",
-          name,
-        );
-    },
-  );
+  await t.test('of the preview start no program by themselves, not even in a frame', async () => {
+    await preview.evaluate(() => {
+      for (const link of ['ssh://example.org', 'mailto:ada@example.org'])
+        document.body.append(Object.assign(document.createElement('iframe'), { src: link }));
+    });
+    await follow(preview, 'mailto:ada@example.org?attach=/etc/passwd');
+    await until('the question', () => program.windows().length === 3);
+    execFileSync('xdotool', ['key', 'Escape']);
+    await until('no question', () => program.windows().length === 2);
+    assert.equal(system.opened().length, 3);
+  });
 
-  await t.test("leave our page where it is, and listening", async () => {
-    assert.equal(
-      await main.evaluate(() => location.href),
-      "kq://app/index.html",
-    );
-    await ipc(main, "app:patch-view-preferences", {});
-    await until("the event", async () => (await changes()).length > 0);
+  await t.test("open their program with the user's settings, not those of our web engine", () => {
+    for (const name of ['QTWEBENGINE_CHROMIUM_FLAGS', 'GLIBC_TUNABLES'])
+      assert.equal(system.variable(name), site.env[name] ?? process.env[name] ?? '', name);
+  });
+
+  await t.test('leave our page where it is, and listening', async () => {
+    assert.equal(await main.evaluate(() => location.href), 'kq://app/index.html');
+    await ipc(main, 'app:patch-view-preferences', {});
+    await until('the event', async () => (await changes()).length > 0);
   });
 });

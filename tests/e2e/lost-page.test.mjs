@@ -1,112 +1,73 @@
 // Whatever happens to the main window's page, nobody is heard against his will, and the user can go on or leave.
-import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { test } from "node:test";
-import { ipc, startProgram, until } from "./program.mjs";
-import { english, shows } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
 
-const title = "Talvori KQ";
+const title = 'Talvori KQ';
 
-test("pages that crash together both find the program again", async (t) => {
+test('pages that crash together both find the program again', async (t) => {
   const program = await startProgram(t, english);
-  const pages = [
-    await program.page("main"),
-    await program.page("poke-received"),
-  ];
-  const loaded = pages.map(
-    (page) => new Promise((done) => page.once("load", done)),
-  );
-  for (const page of pages)
-    (await page.createCDPSession()).send("Page.crash").catch(() => {});
+  const pages = [await program.page('main'), await program.page('poke-received')];
+  const loaded = pages.map((page) => new Promise((done) => page.once('load', done)));
+  for (const page of pages) (await page.createCDPSession()).send('Page.crash').catch(() => {});
   await Promise.all(loaded);
-  const label = (page) =>
-    page.evaluate(() => window.kq?.label).catch(() => undefined);
-  for (const page of pages)
-    await until("its way to the program", () => label(page));
+  const label = (page) => page.evaluate(() => window.kq?.label).catch(() => undefined);
+  for (const page of pages) await until('its way to the program', () => label(page));
 });
 
-test("without its page the microphone closes, and the desktop asks", async (t) => {
+test('without its page the microphone closes, and the desktop asks', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t, english);
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  assert.equal(
-    await ipc(main, "connection:connect", {
-      address: server.address,
-      nickname: "Mira",
-    }),
-    "connected",
-  );
-  await ipc(main, "voice:set-muted", false);
-  await ipc(main, "chat:send-message", {
-    channelId: "ch-1",
-    text: "Is anybody here?",
-  });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
+  await ipc(main, 'voice:set-muted', false);
+  await ipc(main, 'chat:send-message', { channelId: 'ch-1', text: 'Is anybody here?' });
 
   // The page itself also tries once to help a window that came up empty.
-  await main.evaluate(() =>
-    sessionStorage.setItem("talvori.window.mountReloaded", "1"),
-  );
-  const clear = () =>
-    main.evaluate(() => document.getElementById("root").replaceChildren());
+  await main.evaluate(() => sessionStorage.setItem('talvori.window.mountReloaded', '1'));
+  const clear = () => main.evaluate(() => document.getElementById('root').replaceChildren());
   const question = () =>
-    until(
-      "the question",
-      () => {
-        const [, box] = program
-          .windows()
-          .filter((each) => each.title === title);
-        return box;
-      },
-      30_000,
-    );
-  const answer = (...keys) =>
-    execFileSync("xdotool", ["key", "--delay", "100", ...keys]);
+    until('the question', () => {
+      const [, box] = program.windows().filter((each) => each.title === title);
+      return box;
+    }, 30_000);
+  const answer = (...keys) => execFileSync('xdotool', ['key', '--delay', '100', ...keys]);
 
   // The first time the page is loaded again, and all is as before.
-  const loaded = new Promise((done) => main.once("load", done));
+  const loaded = new Promise((done) => main.once('load', done));
   await clear();
   await loaded;
-  await main.waitForSelector(".app-shell");
-  assert.equal((await ipc(main, "voice:get-state")).muted, false);
-  await shows(main, ".chat-area", "Is anybody here?");
+  await main.waitForSelector('.app-shell');
+  assert.equal((await ipc(main, 'voice:get-state')).muted, false);
+  await shows(main, '.chat-area', 'Is anybody here?');
 
   await clear();
   await question();
   assert.match(program.output, /the microphone is closed/);
-  answer("Return"); // "Load again"
-  await main.waitForSelector(".app-shell");
-  assert.equal((await ipc(main, "voice:get-state")).muted, true);
+  answer('Return'); // "Load again"
+  await main.waitForSelector('.app-shell');
+  assert.equal((await ipc(main, 'voice:get-state')).muted, true);
 
-  main
-    .evaluate(() => {
-      for (;;);
-    })
-    .catch(() => {});
+  main.evaluate(() => { for (;;); }).catch(() => {});
   await question();
-  answer("Tab", "Return"); // "Quit"
+  answer('Tab', 'Return'); // "Quit"
   assert.equal(await program.exit, 0);
 });
 
-test("a window whose page died twice has it again when it is wanted", async (t) => {
+test('a window whose page died twice has it again when it is wanted', async (t) => {
   const program = await startProgram(t);
-  const main = await program.page("main");
-  await ipc(main, "app:open-settings-window");
+  const main = await program.page('main');
+  await ipc(main, 'app:open-settings-window');
   for (const deaths of [1, 2]) {
-    const settings = await program.page("settings");
-    await settings.waitForSelector(".kq-window");
-    settings
-      .createCDPSession()
-      .then((engine) => engine.send("Page.crash"))
-      .catch(() => {});
-    await until(
-      "its end",
-      () =>
-        program.output.split("the page has died in window settings").length >
-        deaths,
-    );
+    const settings = await program.page('settings');
+    await settings.waitForSelector('.kq-window');
+    settings.createCDPSession().then((engine) => engine.send('Page.crash')).catch(() => {});
+    await until('its end', () => program.output.split('the page has died in window settings').length > deaths);
   }
-  await ipc(main, "app:open-settings-window");
-  await (await program.page("settings")).waitForSelector(".kq-window");
+  await ipc(main, 'app:open-settings-window');
+  await (await program.page('settings')).waitForSelector('.kq-window');
 });

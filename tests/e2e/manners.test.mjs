@@ -1,120 +1,89 @@
 // How the program's windows behave among the user's others.
-import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
-import { ipc, shell, startProgram, until } from "./program.mjs";
-import { english } from "./reading.mjs";
-import { startSite } from "./site.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, shell, startProgram, until } from './program.mjs';
+import { english } from './reading.mjs';
+import { startSite } from './site.mjs';
 
-const xdotool = (...parts) =>
-  execFileSync("xdotool", parts.map(String), { encoding: "utf8" }).trim();
+const xdotool = (...parts) => execFileSync('xdotool', parts.map(String), { encoding: 'utf8' }).trim();
 
-test("a poke comes to the front, and who is typing goes on typing", async (t) => {
+test('a poke comes to the front, and who is typing goes on typing', async (t) => {
   const program = await startProgram(t, english);
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  await until("the keyboard", () => main.evaluate(() => document.hasFocus()));
-  const keyboard = xdotool("getwindowfocus");
-  await ipc(main, "app:open-poke-received-window", { message: "Hi" });
-  const poke = await program.page("poke-received");
-  await until("the poke", () => shell(poke, "window|is_visible"));
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await until('the keyboard', () => main.evaluate(() => document.hasFocus()));
+  const keyboard = xdotool('getwindowfocus');
+  await ipc(main, 'app:open-poke-received-window', { message: 'Hi' });
+  const poke = await program.page('poke-received');
+  await until('the poke', () => shell(poke, 'window|is_visible'));
   await sleep(500);
-  assert.equal(xdotool("getwindowfocus"), keyboard);
-  const stack = execFileSync("xprop", ["-root", "_NET_CLIENT_LIST_STACKING"], {
-    encoding: "utf8",
-  });
-  assert.equal(
-    Number(stack.split(/[ ,]+/).at(-1)),
-    Number((await program.window("You were poked")).id),
-    stack,
-  );
+  assert.equal(xdotool('getwindowfocus'), keyboard);
+  const stack = execFileSync('xprop', ['-root', '_NET_CLIENT_LIST_STACKING'], { encoding: 'utf8' });
+  assert.equal(Number(stack.split(/[ ,]+/).at(-1)), Number((await program.window('You were poked')).id), stack);
 });
 
-test("a right-click on text offers what can be done with it", async (t) => {
+test('a right-click on text offers what can be done with it', async (t) => {
   const program = await startProgram(t, english);
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  const { id } = await program.window("Talvori KQ");
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const { id } = await program.window('Talvori KQ');
   // One field to copy from, one to paste into, and an empty place.
   await main.evaluate(() => {
     document.body.insertAdjacentHTML(
-      "beforeend",
+      'beforeend',
       `<div id="place" style="position: fixed; inset: 0; z-index: 99; background: #888">
          <input value="wagon" style="position: absolute; left: 100px; top: 100px; width: 100px; height: 30px" />
          <input style="position: absolute; left: 100px; top: 200px; width: 100px; height: 30px" />
        </div>`,
     );
-    document.querySelector("#place input").select();
+    document.querySelector('#place input').select();
   });
-  const menus = () =>
-    xdotool(
-      "search",
-      "--onlyvisible",
-      "--pid",
-      program.child.pid,
-      "--class",
-      "talvori",
-    ).split("\n").length;
+  const menus = () => xdotool('search', '--onlyvisible', '--pid', program.child.pid, '--class', 'talvori').split('\n').length;
   const before = menus();
   const open = async (x, y) => {
-    xdotool("mousemove", "--window", id, x, y, "click", 3);
-    await until("the menu", () => menus() > before);
+    xdotool('mousemove', '--window', id, x, y, 'click', 3);
+    await until('the menu', () => menus() > before);
   };
   await open(130, 115);
-  xdotool("key", "--delay", 100, "Down", "Down", "Return"); // cut, copy
-  await until("no menu", () => menus() === before);
+  xdotool('key', '--delay', 100, 'Down', 'Down', 'Return'); // cut, copy
+  await until('no menu', () => menus() === before);
   await open(130, 215);
-  xdotool("key", "--delay", 100, "Down", "Return"); // paste, since the rest is not possible
-  await until("the copy", () =>
-    main.$$eval("#place input", ([, second]) => second.value === "wagon"),
-  );
-  xdotool("mousemove", "--window", id, 600, 400, "click", 3);
+  xdotool('key', '--delay', 100, 'Down', 'Return'); // paste, since the rest is not possible
+  await until('the copy', () => main.$$eval('#place input', ([, second]) => second.value === 'wagon'));
+  xdotool('mousemove', '--window', id, 600, 400, 'click', 3);
   await sleep(300);
   assert.equal(menus(), before);
 });
 
-test("on a screen that shows everything twice as large, windows fit it", async (t) => {
-  const program = await startProgram(t, {
-    env: { ...english.env, QT_SCALE_FACTOR: "2" },
-  });
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  await ipc(main, "app:open-settings-window", null);
-  await program.window("Settings");
-  await ipc(main, "app:resize-current-window", { width: 1e9, height: 1e9 });
-  const [width, height] = xdotool("getdisplaygeometry").split(" ").map(Number);
+test('on a screen that shows everything twice as large, windows fit it', async (t) => {
+  const program = await startProgram(t, { env: { ...english.env, QT_SCALE_FACTOR: '2' } });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await ipc(main, 'app:open-settings-window', null);
+  await program.window('Settings');
+  await ipc(main, 'app:resize-current-window', { width: 1e9, height: 1e9 });
+  const [width, height] = xdotool('getdisplaygeometry').split(' ').map(Number);
   await sleep(500);
   for (const window of program.windows())
-    assert.ok(
-      window.width <= width && window.height <= height,
-      JSON.stringify(window),
-    );
+    assert.ok(window.width <= width && window.height <= height, JSON.stringify(window));
 });
 
-test("a page in the preview cannot stop the program, start others or fill the screen", async (t) => {
+test('a page in the preview cannot stop the program, start others or fill the screen', async (t) => {
   const site = await startSite(t);
-  const program = await startProgram(t, {
-    env: { ...english.env, ...site.env },
-  });
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  await ipc(main, "app:open-url-preview", { url: `${site.address}one` });
-  await program.window("elsewhere.example: Page one");
+  const program = await startProgram(t, { env: { ...english.env, ...site.env } });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await ipc(main, 'app:open-url-preview', { url: `${site.address}one` });
+  await program.window('elsewhere.example: Page one');
   const page = await program.pageAt(site.address);
   const answers = await page.evaluate(async () => {
-    for (let i = 0; i < 100; ++i) alert("Stop!");
-    addEventListener("beforeunload", (event) => event.preventDefault());
-    return [
-      confirm("Yes?"),
-      prompt("What?"),
-      await document.body.requestFullscreen().then(
-        () => true,
-        () => false,
-      ),
-    ];
+    for (let i = 0; i < 100; ++i) alert('Stop!');
+    addEventListener('beforeunload', (event) => event.preventDefault());
+    return [confirm('Yes?'), prompt('What?'), await document.body.requestFullscreen().then(() => true, () => false)];
   });
   assert.deepEqual(answers, [false, null, false]);
-  await ipc(main, "app:open-url-preview", { url: `${site.address}two` });
-  await program.window("elsewhere.example: Page two");
+  await ipc(main, 'app:open-url-preview', { url: `${site.address}two` });
+  await program.window('elsewhere.example: Page two');
 });

@@ -1,36 +1,18 @@
-import { spawnSync } from "node:child_process";
+import { spawnSync } from 'node:child_process';
 
 // The place of the system's menu on the screen, while one is open.
 export function openMenu(program) {
-  const ask = (...command) =>
-    spawnSync(command[0], command.slice(1), { encoding: "utf8" }).stdout;
+  const ask = (...command) => spawnSync(command[0], command.slice(1), { encoding: 'utf8' }).stdout;
   // No window that the window manager looks after, and no tooltip.
   const isMenu = (properties) =>
-    properties.includes("not found") &&
+    properties.includes('not found') &&
     /TYPE_(NORMAL|POPUP_MENU)/.test(properties) &&
-    !properties.includes("TOOLTIP");
-  const id = ask(
-    "xdotool",
-    "search",
-    "--onlyvisible",
-    "--pid",
-    String(program.child.pid),
-  )
-    .split("\n")
-    .find(
-      (each) =>
-        each &&
-        isMenu(ask("xprop", "-id", each, "WM_STATE", "_NET_WM_WINDOW_TYPE")),
-    );
+    !properties.includes('TOOLTIP');
+  const id = ask('xdotool', 'search', '--onlyvisible', '--pid', String(program.child.pid))
+    .split('\n')
+    .find((each) => each && isMenu(ask('xprop', '-id', each, 'WM_STATE', '_NET_WM_WINDOW_TYPE')));
   const [, x, y, width, height] = id
-    ? (ask("xdotool", "getwindowgeometry", "--shell", id).match(/-?\d+/g) ?? [])
+    ? (ask('xdotool', 'getwindowgeometry', '--shell', id).match(/-?\d+/g) ?? [])
     : [];
-  return (
-    height && {
-      x: Number(x),
-      y: Number(y),
-      width: Number(width),
-      height: Number(height),
-    }
-  );
+  return height && { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
 }

@@ -1,33 +1,16 @@
-import {
-  existsSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 
 // Stands in for the system's opener, and notes what it is given.
 export function systemOpener(t) {
-  const folder = mkdtempSync(join(tmpdir(), "kq-opener-"));
+  const folder = mkdtempSync(join(tmpdir(), 'kq-opener-'));
   t.after(() => rmSync(folder, { recursive: true }));
-  const [notes, environment] = [
-    join(folder, "opened"),
-    join(folder, "environment"),
-  ];
-  writeFileSync(
-    join(folder, "xdg-open"),
-    `#!/bin/sh\nenv >'${environment}'\necho "$1" >>'${notes}'\n`,
-    { mode: 0o755 },
-  );
+  const [notes, environment] = [join(folder, 'opened'), join(folder, 'environment')];
+  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nenv >'${environment}'\necho "$1" >>'${notes}'\n`, { mode: 0o755 });
   return {
     env: { PATH: `${folder}:${process.env.PATH}` },
-    opened: () =>
-      existsSync(notes) ? readFileSync(notes, "utf8").trim().split("\n") : [],
-    variable: (name) =>
-      new RegExp(`^${name}=(.*)`, "m").exec(
-        readFileSync(environment, "utf8"),
-      )?.[1] ?? "",
+    opened: () => (existsSync(notes) ? readFileSync(notes, 'utf8').trim().split('\n') : []),
+    variable: (name) => new RegExp(`^${name}=(.*)`, 'm').exec(readFileSync(environment, 'utf8'))?.[1] ?? '',
   };
 }

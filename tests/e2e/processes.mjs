@@ -1,11 +1,11 @@
 // What a program's processes use: its own and those that it has started.
-import { readFileSync, readdirSync } from "node:fs";
+import { readFileSync, readdirSync } from 'node:fs';
 
 const read = (process, file) => {
   try {
-    return readFileSync(`/proc/${process}/${file}`, "utf8");
+    return readFileSync(`/proc/${process}/${file}`, 'utf8');
   } catch {
-    return ""; // it has just ended
+    return ''; // it has just ended
   }
 };
 
@@ -17,31 +17,23 @@ export function family(process) {
   } catch {
     // it has just ended
   }
-  const children = threads.flatMap((thread) =>
-    read(process, `task/${thread}/children`).split(" ").filter(Boolean),
-  );
+  const children = threads.flatMap((thread) => read(process, `task/${thread}/children`).split(' ').filter(Boolean));
   return [Number(process), ...children.flatMap(family)];
 }
 
 const bytes = (process, ...kinds) => {
-  const sums = read(process, "smaps_rollup");
-  return kinds.reduce(
-    (sum, kind) =>
-      sum +
-      Number(new RegExp(`^${kind}:\\s+(\\d+)`, "m").exec(sums)?.[1] ?? 0) *
-        1024,
-    0,
-  );
+  const sums = read(process, 'smaps_rollup');
+  return kinds.reduce((sum, kind) => sum + Number(new RegExp(`^${kind}:\\s+(\\d+)`, 'm').exec(sums)?.[1] ?? 0) * 1024, 0);
 };
 // In bytes; what processes share counts once.
-export const memory = (process) => bytes(process, "Pss");
+export const memory = (process) => bytes(process, 'Pss');
 // The same without the libraries, whose share changes with every other program that comes or goes.
-export const allocated = (process) => bytes(process, "Pss_Anon", "Pss_Shmem");
+export const allocated = (process) => bytes(process, 'Pss_Anon', 'Pss_Shmem');
 
 // Seconds of processor time so far.
 export function processorTime(process) {
-  const fields = read(process, "stat").replace(/.*\)/s, "").split(" ");
+  const fields = read(process, 'stat').replace(/.*\)/s, '').split(' ');
   return (Number(fields[12]) + Number(fields[13])) / 100 || 0;
 }
 
-export const isRunning = (process) => !/^$|\) Z/.test(read(process, "stat"));
+export const isRunning = (process) => !/^$|\) Z/.test(read(process, 'stat'));

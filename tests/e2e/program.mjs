@@ -1,22 +1,18 @@
 // Starts the real program for a test, in folders of its own, and reaches its pages.
-import { execFileSync, spawn, spawnSync } from "node:child_process";
-import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { createRequire } from "node:module";
-import { createServer } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 
 // The frontend's packages serve here too; the release build has installed them.
-const puppeteer = createRequire(
-  new URL("../../ui/package.json", import.meta.url),
-)("puppeteer-core");
+const puppeteer = createRequire(new URL('../../ui/package.json', import.meta.url))('puppeteer-core');
 
-export const buildFolder = fileURLToPath(
-  new URL("../../build/release/", import.meta.url),
-);
+export const buildFolder = fileURLToPath(new URL('../../build/release/', import.meta.url));
 
 // The value that `look` finds (anything but undefined, null and false); asks again until it is there.
 export async function until(what, look, patience = 15_000) {
@@ -28,8 +24,8 @@ export async function until(what, look, patience = 15_000) {
 }
 
 async function freePort() {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
   const { port } = server.address();
   server.close();
   return port;
@@ -37,83 +33,53 @@ async function freePort() {
 
 // `test` is the context of a node test: the program ends with it. `env` adds to the environment; `home` is that
 // of a program that has ended, for one that remembers what was done there.
-export async function startProgram(
-  test,
-  { args = [], env = {}, home = mkdtempSync(join(tmpdir(), "kq-e2e-")) } = {},
-) {
-  mkdirSync(join(home, "run"), { mode: 0o700, recursive: true });
+export async function startProgram(test, { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')) } = {}) {
+  mkdirSync(join(home, 'run'), { mode: 0o700, recursive: true });
   const port = await freePort();
   const environment = {
     ...process.env,
     HOME: home,
-    XDG_RUNTIME_DIR: join(home, "run"),
-    XDG_DATA_HOME: join(home, "data"),
-    XDG_CONFIG_HOME: join(home, "config"),
-    TALVORI_KQ_DATA: join(home, "kq"),
-    TALVORI_KQ_LOG: "info",
-    LC_ALL: "",
-    LC_MESSAGES: "",
-    LANGUAGE: "",
-    QTWEBENGINE_DISABLE_SANDBOX: "1",
+    XDG_RUNTIME_DIR: join(home, 'run'),
+    XDG_DATA_HOME: join(home, 'data'),
+    XDG_CONFIG_HOME: join(home, 'config'),
+    TALVORI_KQ_DATA: join(home, 'kq'),
+    TALVORI_KQ_LOG: 'info',
+    LC_ALL: '',
+    LC_MESSAGES: '',
+    LANGUAGE: '',
+    QTWEBENGINE_DISABLE_SANDBOX: '1',
     ...env,
   };
   const run = (more, debugging) => {
-    const child = spawn(join(buildFolder, "talvori-kq"), more, {
-      env: { ...environment, ...debugging },
-    });
-    const start = {
-      child,
-      output: "",
-      exit: once(child, "exit").then(([code, signal]) => code ?? signal),
-    };
-    for (const stream of [child.stdout, child.stderr])
-      stream.on("data", (text) => (start.output += text));
+    const child = spawn(join(buildFolder, 'talvori-kq'), more, { env: { ...environment, ...debugging } });
+    const start = { child, output: '', exit: once(child, 'exit').then(([code, signal]) => code ?? signal) };
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (start.output += text));
     return start;
   };
-  const first = run(args, {
-    QTWEBENGINE_REMOTE_DEBUGGING: `127.0.0.1:${port}`,
-  });
+  const first = run(args, { QTWEBENGINE_REMOTE_DEBUGGING: `127.0.0.1:${port}` });
   let browser;
   test.after(async () => {
     await browser?.disconnect();
-    if (first.child.exitCode === null) first.child.kill("SIGKILL");
+    if (first.child.exitCode === null) first.child.kill('SIGKILL');
     await first.exit;
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
-  browser = await until("the program", () =>
+  browser = await until('the program', () =>
     puppeteer
-      .connect({
-        browserURL: `http://127.0.0.1:${port}`,
-        defaultViewport: null,
-        networkEnabled: false,
-        protocolTimeout: 30_000,
-      })
+      .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, networkEnabled: false, protocolTimeout: 30_000 })
       .catch(() => undefined),
   );
 
   const pageWhere = (what, matches) =>
     until(what, async () => {
-      for (const page of await browser.pages())
-        if (await matches(page).catch(() => false)) return page;
+      for (const page of await browser.pages()) if (await matches(page).catch(() => false)) return page;
     });
   // The windows on the screen, as the window manager knows them; it fails to list them while one is going.
   const windows = () =>
-    [
-      ...spawnSync("wmctrl", ["-lpG"], { encoding: "utf8" }).stdout.matchAll(
-        /^(\S+) +\S+ +(\d+) +\S+ +\S+ +(\d+) +(\d+) +\S+ (.*)$/gm,
-      ),
-    ]
+    [...spawnSync('wmctrl', ['-lpG'], { encoding: 'utf8' }).stdout.matchAll(/^(\S+) +\S+ +(\d+) +\S+ +\S+ +(\d+) +(\d+) +\S+ (.*)$/gm)]
       .filter(([, , process]) => Number(process) === first.child.pid)
-      .map(([, id, , width, height, title]) => ({
-        id,
-        title,
-        width: Number(width),
-        height: Number(height),
-      }));
-  const window = (title) =>
-    until(`a window "${title}"`, () =>
-      windows().find((each) => each.title === title),
-    );
+      .map(([, id, , width, height, title]) => ({ id, title, width: Number(width), height: Number(height) }));
+  const window = (title) => until(`a window "${title}"`, () => windows().find((each) => each.title === title));
   return {
     home,
     browser,
@@ -124,34 +90,24 @@ export async function startProgram(
     },
     // The page of the window with this label; waits until it is there.
     page: (label) =>
-      pageWhere(`window ${label}`, (page) =>
-        page.evaluate((name) => window.kq?.label === name, label),
-      ),
-    pageAt: (address) =>
-      pageWhere(address, async (page) => page.url().startsWith(address)),
+      pageWhere(`window ${label}`, (page) => page.evaluate((name) => window.kq?.label === name, label)),
+    pageAt: (address) => pageWhere(address, async (page) => page.url().startsWith(address)),
     windows,
     window,
     // Like a click on the window's close button.
-    closeWindow: async (title) =>
-      void execFileSync("wmctrl", ["-ic", (await window(title)).id]),
+    closeWindow: async (title) => void execFileSync('wmctrl', ['-ic', (await window(title)).id]),
     startAgain: (...more) => run(more).exit, // with the same folders; gives the exit code
   };
 }
 
 // In a page: calls a channel, and gives the answer or {error: text}.
 export const ipc = (page, channel, payload = null) =>
-  page.evaluate(
-    (...call) =>
-      window.kq.ipc(...call).catch((error) => ({ error: error.message })),
-    channel,
-    payload,
-  );
+  page.evaluate((...call) => window.kq.ipc(...call).catch((error) => ({ error: error.message })), channel, payload);
 
 // The same for a command to the desktop: shell(page, 'window|title').
 export const shell = (page, command, args = {}) =>
   page.evaluate(
-    (...call) =>
-      window.kq.shell(...call).catch((error) => ({ error: error.message })),
+    (...call) => window.kq.shell(...call).catch((error) => ({ error: error.message })),
     `plugin:${command}`,
     args,
   );
@@ -160,9 +116,7 @@ export const shell = (page, command, args = {}) =>
 export async function hear(page, channel) {
   const heard = await page.evaluateHandle((wanted) => {
     const list = [];
-    window.kq.on(
-      ({ channel, args }) => channel === wanted && list.push(args[0]),
-    );
+    window.kq.on(({ channel, args }) => channel === wanted && list.push(args[0]));
     return list;
   }, channel);
   return () => heard.jsonValue();

@@ -1,25 +1,20 @@
 // Starts the test server, and starts it anew on the same port.
-import { spawn } from "node:child_process";
-import { once } from "node:events";
-import { join } from "node:path";
-import { buildFolder } from "./program.mjs";
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { buildFolder } from './program.mjs';
 
 export async function startServer(test, ...args) {
   let child;
   const start = async (port, ...more) => {
-    child = spawn(join(buildFolder, "test-server"), [
-      "--port",
-      String(port),
-      ...args,
-      ...more,
-    ]);
-    const [line] = await once(child.stdout, "data");
+    child = spawn(join(buildFolder, 'test-server'), ['--port', String(port), ...args, ...more]);
+    const [line] = await once(child.stdout, 'data');
     return /127\.0\.0\.1:(\d+)/.exec(line)[1];
   };
   const stop = async () => {
     if (child.exitCode !== null || child.signalCode !== null) return;
     child.kill();
-    await once(child, "exit");
+    await once(child, 'exit');
   };
   const port = await start(0);
   test.after(stop);

@@ -1,21 +1,17 @@
 // A web site on this computer. Each page is titled after its path, "Page one" at /one; /untitled has no title,
 // and /local leads on to the site's own address on this computer.
-import { once } from "node:events";
-import { createServer } from "node:http";
+import { once } from 'node:events';
+import { createServer } from 'node:http';
 
 export async function startSite(test) {
   const visits = [];
   const server = createServer(({ url, headers }, answer) => {
     visits.push(`http://${headers.host}${url}`);
-    if (url === "/local")
-      return answer.writeHead(302, { Location: local }).end();
-    const title =
-      url === "/untitled" ? "" : `<title>Page ${url.slice(1)}</title>`;
-    answer
-      .setHeader("Content-Type", "text/html")
-      .end(`${title}<h1>Elsewhere</h1>`);
-  }).listen(0, "127.0.0.1");
-  await once(server, "listening");
+    if (url === '/local') return answer.writeHead(302, { Location: local }).end();
+    const title = url === '/untitled' ? '' : `<title>Page ${url.slice(1)}</title>`;
+    answer.setHeader('Content-Type', 'text/html').end(`${title}<h1>Elsewhere</h1>`);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
   test.after(() => server.close());
   const local = `http://127.0.0.1:${server.address().port}/`;
   return {
@@ -23,9 +19,6 @@ export async function startSite(test) {
     local,
     // A name for it, since the program shows no pages of this computer itself; `env` makes it known.
     address: `http://elsewhere.example:${server.address().port}/`,
-    env: {
-      QTWEBENGINE_CHROMIUM_FLAGS:
-        '--host-resolver-rules="MAP elsewhere.example 127.0.0.1"',
-    },
+    env: { QTWEBENGINE_CHROMIUM_FLAGS: '--host-resolver-rules="MAP elsewhere.example 127.0.0.1"' },
   };
 }

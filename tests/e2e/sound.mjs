@@ -1,112 +1,60 @@
 // Speech for the virtual microphone, and ears at the virtual loudspeakers.
-import { execFileSync, spawn } from "node:child_process";
-import { once } from "node:events";
-import { setTimeout as sleep } from "node:timers/promises";
-import { until } from "./program.mjs";
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from './program.mjs';
 
 const rate = 48; // samples per millisecond
 
 // Loads a module into the sound server, and gives its number.
-export const plugIn = (...module) =>
-  execFileSync("pactl", ["load-module", ...module], {
-    encoding: "utf8",
-  }).trim();
+export const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
 
 // Another loudspeaker on the sound server; it is called by its name and ends with the test.
 export function plugInLoudspeaker(test, name) {
-  const module = plugIn(
-    "module-null-sink",
-    `sink_name=${name}`,
-    `sink_properties=device.description=${name}`,
-  );
-  test.after(() => execFileSync("pactl", ["unload-module", module]));
+  const module = plugIn('module-null-sink', `sink_name=${name}`, `sink_properties=device.description=${name}`);
+  test.after(() => execFileSync('pactl', ['unload-module', module]));
 }
 
 // Another microphone. It hears what is played into `${name}-wire`, and ends with it.
 export function plugInMicrophone(test, name) {
   plugInLoudspeaker(test, `${name}-wire`);
   const properties = `source_properties=device.description=${name}`;
-  plugIn(
-    "module-remap-source",
-    `master=${name}-wire.monitor`,
-    `source_name=${name}`,
-    properties,
-  );
+  plugIn('module-remap-source', `master=${name}-wire.monitor`, `source_name=${name}`, properties);
 }
 
 // Somebody says these things, with a pause after each (ms).
 export function speech(sayings, pause = 700) {
   const parts = sayings.map((text) => {
-    const wave = execFileSync("espeak-ng", ["-a", "90", "--stdout", text]);
-    return execFileSync(
-      "sox",
-      [
-        "-t",
-        "wav",
-        "--ignore-length",
-        "-",
-        "-t",
-        "raw",
-        "-r",
-        "48000",
-        "-c",
-        "1",
-        "-e",
-        "signed",
-        "-b",
-        "16",
-        "-",
-      ],
-      { input: wave, stdio: ["pipe", "pipe", "ignore"] },
-    );
+    const wave = execFileSync('espeak-ng', ['-a', '90', '--stdout', text]);
+    return execFileSync('sox', ['-t', 'wav', '--ignore-length', '-', '-t', 'raw', '-r', '48000', '-c', '1', '-e', 'signed', '-b', '16', '-'], { input: wave, stdio: ['pipe', 'pipe', 'ignore'] });
   });
-  return Buffer.concat(
-    parts.flatMap((part) => [part, Buffer.alloc(2 * rate * pause)]),
-  );
+  return Buffer.concat(parts.flatMap((part) => [part, Buffer.alloc(2 * rate * pause)]));
 }
 
 export async function play(sink, sound) {
-  const player = spawn("pacat", [
-    `--device=${sink}`,
-    "--rate=48000",
-    "--channels=1",
-    "--format=s16le",
-    "--latency-msec=100",
-  ]);
+  const player = spawn('pacat', [`--device=${sink}`, '--rate=48000', '--channels=1', '--format=s16le', '--latency-msec=100']);
   player.stdin.end(sound);
-  await once(player, "exit");
+  await once(player, 'exit');
 }
 
 // Listens until stop() is called, which gives how loud each millisecond was (0 to 1), and when the first one was.
 // With one ear only: 'front-left' or 'front-right'.
-export async function listen(sink, ear = "mono") {
-  const recorder = spawn("parec", [
-    `--device=${sink}.monitor`,
-    "--rate=48000",
-    "--channels=1",
-    `--channel-map=${ear}`,
-    "--format=s16le",
-    "--latency-msec=10",
-  ]);
+export async function listen(sink, ear = 'mono') {
+  const recorder = spawn('parec', [`--device=${sink}.monitor`, '--rate=48000', '--channels=1', `--channel-map=${ear}`, '--format=s16le', '--latency-msec=10']);
   const chunks = [];
   const starts = [];
   let length = 0;
-  recorder.stdout.on("data", (chunk) => {
+  recorder.stdout.on('data', (chunk) => {
     chunks.push(chunk);
     length += chunk.length;
     starts.push(performance.now() - length / 2 / rate);
   });
-  await once(recorder.stdout, "data");
+  await once(recorder.stdout, 'data');
   return async () => {
     recorder.kill();
-    await once(recorder, "exit");
+    await once(recorder, 'exit');
     const bytes = Buffer.concat(chunks);
-    const samples = new Int16Array(
-      bytes.buffer.slice(
-        bytes.byteOffset,
-        bytes.byteOffset + (bytes.length & ~1),
-      ),
-    );
+    const samples = new Int16Array(bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + (bytes.length & ~1)));
     const levels = new Float32Array(Math.floor(samples.length / rate));
     for (let ms = 0; ms < levels.length; ++ms) {
       let energy = 0;

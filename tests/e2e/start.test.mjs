@@ -1,158 +1,108 @@
-import assert from "node:assert/strict";
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { test } from "node:test";
-import { family, isRunning } from "./processes.mjs";
-import { hear, ipc, shell, startProgram, until } from "./program.mjs";
-import { press, shows } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { family, isRunning } from './processes.mjs';
+import { hear, ipc, shell, startProgram, until } from './program.mjs';
+import { press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
 
-test("a second start brings the window to the front, hands its link over, and ends", async (t) => {
+test('a second start brings the window to the front, hands its link over, and ends', async (t) => {
   const program = await startProgram(t);
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell"); // which brings itself to the front
-  await ipc(main, "app:hide-main-window");
-  await until("the hidden window", () =>
-    main.evaluate(() => document.visibilityState === "hidden"),
-  );
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell'); // which brings itself to the front
+  await ipc(main, 'app:hide-main-window');
+  await until('the hidden window', () => main.evaluate(() => document.visibilityState === 'hidden'));
 
-  const links = await hear(main, "app:on-connect-url");
-  assert.equal(
-    await program.startAgain(
-      "tkqserver://voice.example.org?nickname=Ada&password=secret",
-    ),
-    0,
-  );
-  await until("the window in front", () =>
-    main.evaluate(() => document.visibilityState === "visible"),
-  );
-  const link = await until("the link", async () => (await links())[0]);
-  assert.deepEqual(
-    [link.address, link.nickname, link.password],
-    ["voice.example.org", "Ada", "secret"],
-  );
+  const links = await hear(main, 'app:on-connect-url');
+  assert.equal(await program.startAgain('tkqserver://voice.example.org?nickname=Ada&password=secret'), 0);
+  await until('the window in front', () => main.evaluate(() => document.visibilityState === 'visible'));
+  const link = await until('the link', async () => (await links())[0]);
+  assert.deepEqual([link.address, link.nickname, link.password], ['voice.example.org', 'Ada', 'secret']);
 });
 
 // The answer may not outlive the page.
-const close = (page) => shell(page, "window|close").catch(() => {});
+const close = (page) => shell(page, 'window|close').catch(() => {});
 
 // On a server, where closing has to ask.
 async function startConnected(t) {
   const server = await startServer(t);
   const program = await startProgram(t);
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  assert.equal(
-    await ipc(main, "connection:connect", {
-      address: server.address,
-      nickname: "Mira",
-    }),
-    "connected",
-  );
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
   return { program, main };
 }
 
-test("closing asks while a server is connected", async (t) => {
+test('closing asks while a server is connected', async (t) => {
   const { program, main } = await startConnected(t);
-  const questions = await hear(main, "app:on-quit-confirm");
+  const questions = await hear(main, 'app:on-quit-confirm');
   await close(main);
-  await until("the question", async () => (await questions()).length === 1);
-  await ipc(main, "app:confirm-quit", { quit: false });
+  await until('the question', async () => (await questions()).length === 1);
+  await ipc(main, 'app:confirm-quit', { quit: false });
   await close(main);
-  await until(
-    "the second question",
-    async () => (await questions()).length === 2,
-  );
-  ipc(main, "app:confirm-quit", { quit: true }).catch(() => {});
+  await until('the second question', async () => (await questions()).length === 2);
+  ipc(main, 'app:confirm-quit', { quit: true }).catch(() => {});
   assert.equal(await program.exit, 0);
 });
 
-test("the program can be ended whatever its page does", async (t) => {
+test('the program can be ended whatever its page does', async (t) => {
   const deaths = (program, count) =>
-    until(
-      "the end of the page",
-      () => program.output.split("[main] the page has died").length > count,
-    );
-  const crash = async (main) =>
-    void (await main.createCDPSession()).send("Page.crash").catch(() => {});
+    until('the end of the page', () => program.output.split('[main] the page has died').length > count);
+  const crash = async (main) => void (await main.createCDPSession()).send('Page.crash').catch(() => {});
   const ways = {
-    "asked by the page": (main) => ipc(main, "app:quit").catch(() => {}),
-    "its window closed without a server": async (main) => {
-      await ipc(main, "connection:disconnect");
+    'asked by the page': (main) => ipc(main, 'app:quit').catch(() => {}),
+    'its window closed without a server': async (main) => {
+      await ipc(main, 'connection:disconnect');
       await close(main);
     },
     // After the first crash the page is loaded anew, after a second one it stays dead.
-    "its window closed after the page crashed": async (main, program) => {
-      const loaded = new Promise((done) => main.once("load", done));
+    'its window closed after the page crashed': async (main, program) => {
+      const loaded = new Promise((done) => main.once('load', done));
       await crash(main);
       await loaded;
       await crash(main);
       await deaths(program, 2);
-      await program.closeWindow("Talvori KQ");
+      await program.closeWindow('Talvori KQ');
     },
     // The first time the page is asked.
-    "its window closed twice while the page hangs": async (main, program) => {
-      main
-        .evaluate(() => {
-          console.error("for ever");
-          for (;;);
-        })
-        .catch(() => {});
-      await until("the endless loop", () =>
-        program.output.includes("for ever"),
-      );
-      await program.closeWindow("Talvori KQ");
+    'its window closed twice while the page hangs': async (main, program) => {
+      main.evaluate(() => { console.error('for ever'); for (;;); }).catch(() => {});
+      await until('the endless loop', () => program.output.includes('for ever'));
+      await program.closeWindow('Talvori KQ');
       await deaths(program, 1);
-      await program.closeWindow("Talvori KQ");
+      await program.closeWindow('Talvori KQ');
     },
-    "told by the system": (_, program) => program.child.kill("SIGTERM"),
+    'told by the system': (_, program) => program.child.kill('SIGTERM'),
   };
   for (const [way, end] of Object.entries(ways))
     await t.test(way, async (t) => {
       const { program, main } = await startConnected(t);
       const processes = family(program.child.pid);
       await end(main, program);
-      await until(
-        "its end and that of its helpers",
-        () => !processes.some(isRunning),
-      );
+      await until('its end and that of its helpers', () => !processes.some(isRunning));
       assert.equal(await program.exit, 0, program.output);
     });
 });
 
-test("the last window in sight may close while the main window is hidden", async (t) => {
+test('the last window in sight may close while the main window is hidden', async (t) => {
   const program = await startProgram(t);
-  const main = await program.page("main");
-  await main.waitForSelector(".app-shell");
-  await ipc(main, "app:open-channel-tree-window");
-  await shell(main, "window|hide");
-  await until(
-    "the hidden window",
-    async () => !(await shell(main, "window|is_visible")),
-  );
-  await shell(main, "window|close", { label: "channel-tree" });
-  await until("the main window", () => shell(main, "window|is_visible"));
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await ipc(main, 'app:open-channel-tree-window');
+  await shell(main, 'window|hide');
+  await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
+  await shell(main, 'window|close', { label: 'channel-tree' });
+  await until('the main window', () => shell(main, 'window|is_visible'));
 });
 
-test("the program keeps to its own folders, and the console quiet", async (t) => {
-  const home = mkdtempSync(join(tmpdir(), "kq-home-"));
+test('the program keeps to its own folders, and the console quiet', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-home-'));
   t.after(() => rmSync(home, { recursive: true, force: true }));
-  mkdirSync(join(home, "run"), { mode: 0o700 });
-  const env = { HOME: home, TMPDIR: home, XDG_RUNTIME_DIR: join(home, "run") };
-  for (const name of [
-    "XDG_DATA_HOME",
-    "XDG_CONFIG_HOME",
-    "XDG_CACHE_HOME",
-    "TALVORI_KQ_DATA",
-    "TALVORI_KQ_LOG",
-  ])
+  mkdirSync(join(home, 'run'), { mode: 0o700 });
+  const env = { HOME: home, TMPDIR: home, XDG_RUNTIME_DIR: join(home, 'run') };
+  for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'XDG_CACHE_HOME', 'TALVORI_KQ_DATA', 'TALVORI_KQ_LOG'])
     env[name] = undefined;
   const files = () =>
     readdirSync(home, { recursive: true, withFileTypes: true })
@@ -160,61 +110,43 @@ test("the program keeps to its own folders, and the console quiet", async (t) =>
       .map((entry) => join(entry.path, entry.name).slice(home.length + 1));
   for (let i = 0; i < 2; ++i) {
     const program = await startProgram(t, { env });
-    await program.page("main");
+    await program.page('main');
     program.child.kill();
     await program.exit;
-    assert.equal(
-      program.output.replace(/^DevTools listening.*/gm, "").trim(),
-      "",
-    ); // which the test has asked for
+    assert.equal(program.output.replace(/^DevTools listening.*/gm, '').trim(), ''); // which the test has asked for
   }
-  const elsewhere = files().filter(
-    (file) => !/^(run|\.cache|\.local\/share\/Talvori KQ)\//.test(file),
-  );
+  const elsewhere = files().filter((file) => !/^(run|\.cache|\.local\/share\/Talvori KQ)\//.test(file));
   assert.deepEqual(elsewhere.sort(), [
-    ".config/mimeapps.list", // connect links lead here
-    ".config/pulse/cookie",
-    ".local/share/applications/com.talvori.kq.desktop",
-    ".local/share/icons/hicolor/128x128/apps/com.talvori.kq.png",
+    '.config/mimeapps.list', // connect links lead here
+    '.config/pulse/cookie',
+    '.local/share/applications/com.talvori.kq.desktop',
+    '.local/share/icons/hicolor/128x128/apps/com.talvori.kq.png',
   ]);
 });
 
-test("a damaged identity is said in the window", async (t) => {
-  const data = mkdtempSync(join(tmpdir(), "kq-data-"));
+test('a damaged identity is said in the window', async (t) => {
+  const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
   t.after(() => rmSync(data, { recursive: true, force: true }));
-  writeFileSync(join(data, "identities.json"), '{"activeId": "a", "identi');
-  const program = await startProgram(t, {
-    env: { LANG: "en_GB.UTF-8", TALVORI_KQ_DATA: data },
-  });
-  const main = await program.page("main");
-  await shows(main, ".dialog", "You have a new identity now");
-  await press(main, "Identities …");
-  await program.window("Identities");
+  writeFileSync(join(data, 'identities.json'), '{"activeId": "a", "identi');
+  const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: data } });
+  const main = await program.page('main');
+  await shows(main, '.dialog', 'You have a new identity now');
+  await press(main, 'Identities …');
+  await program.window('Identities');
 });
 
-test("what a page has just stored is there at the next start", async (t) => {
-  const data = mkdtempSync(join(tmpdir(), "kq-data-"));
+test('what a page has just stored is there at the next start', async (t) => {
+  const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
   t.after(() => rmSync(data, { recursive: true, force: true }));
   for (let i = 0; i < 8; ++i) {
     const program = await startProgram(t, { env: { TALVORI_KQ_DATA: data } });
-    const main = await program.page("main");
-    assert.equal(
-      await main.evaluate(() => localStorage.getItem("start")),
-      i ? String(i - 1) : null,
-    );
-    await main.evaluate(
-      (value) => localStorage.setItem("start", value),
-      String(i),
-    );
+    const main = await program.page('main');
+    assert.equal(await main.evaluate(() => localStorage.getItem('start')), i ? String(i - 1) : null);
+    await main.evaluate((value) => localStorage.setItem('start', value), String(i));
     // It has left its page when another one sees it.
-    await ipc(main, "app:prewarm-poke-window");
-    const other = await program.page("poke-received");
-    await until("the value", () =>
-      other.evaluate(
-        (value) => localStorage.getItem("start") === value,
-        String(i),
-      ),
-    );
+    await ipc(main, 'app:prewarm-poke-window');
+    const other = await program.page('poke-received');
+    await until('the value', () => other.evaluate((value) => localStorage.getItem('start') === value, String(i)));
     program.child.kill();
     assert.equal(await program.exit, 0);
   }

@@ -1,27 +1,23 @@
 // The tree under a real mouse and real keys: the system's menus and its dragging are no part of the page.
-import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
-import { openMenu } from "./menu.mjs";
-import { ipc, startProgram, until } from "./program.mjs";
-import { english, press, row, shows, write } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openMenu } from './menu.mjs';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, row, shows, write } from './reading.mjs';
+import { startServer } from './server.mjs';
 
-const xdotool = (...args) =>
-  execFileSync("xdotool", args.map(String), { encoding: "utf8" });
+const xdotool = (...args) => execFileSync('xdotool', args.map(String), { encoding: 'utf8' });
 
 async function pointAt(page, name, shift = 0, lower = 0) {
   await page.waitForSelector(row(name));
   const { x, y } = await page.$eval(row(name), async (element) => {
-    const corner = await window.kq.shell("plugin:window|inner_position", {});
+    const corner = await window.kq.shell('plugin:window|inner_position', {});
     const box = element.getBoundingClientRect();
-    return {
-      x: corner.x + box.x + box.width / 2,
-      y: corner.y + box.y + box.height / 2,
-    };
+    return { x: corner.x + box.x + box.width / 2, y: corner.y + box.y + box.height / 2 };
   });
-  xdotool("mousemove", Math.round(x) + shift, Math.round(y) + lower);
+  xdotool('mousemove', Math.round(x) + shift, Math.round(y) + lower);
 }
 
 async function click(page, name, ...how) {
@@ -32,39 +28,31 @@ async function click(page, name, ...how) {
   xdotool(...how);
 }
 
-test("menus and dragging", async (t) => {
-  const server = await startServer(t, "--talkers", "3", "--echo");
+test('menus and dragging', async (t) => {
+  const server = await startServer(t, '--talkers', '3', '--echo');
   const program = await startProgram(t, english);
-  const page = await program.page("main");
-  await page.waitForSelector(".app-shell");
-  await ipc(page, "connection:connect", {
-    address: server.address,
-    nickname: "Mira",
-  });
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
 
   // `entry` is "first" or "last" for the mouse, or a number for the keyboard: the how-manieth that can be chosen.
   async function choose(name, entry, where = page) {
-    await click(where, name, "click", 3);
-    const { x, y, width, height } = await until("the menu", () =>
-      openMenu(program),
-    );
-    if (typeof entry === "number") {
-      xdotool("key", ...Array(entry).fill("Down"), "Return");
+    await click(where, name, 'click', 3);
+    const { x, y, width, height } = await until('the menu', () => openMenu(program));
+    if (typeof entry === 'number') {
+      xdotool('key', ...Array(entry).fill('Down'), 'Return');
     } else {
       // A menu takes no click from a pointer that has hardly moved in it.
-      const level = entry === "first" ? y + 16 : y + height - 16;
-      for (let step = 1; step <= 10; step++)
-        xdotool("mousemove", x + Math.round((width * step) / 14), level);
-      xdotool("click", 1);
+      const level = entry === 'first' ? y + 16 : y + height - 16;
+      for (let step = 1; step <= 10; step++) xdotool('mousemove', x + Math.round((width * step) / 14), level);
+      xdotool('click', 1);
     }
-    await until("the menu to close", () => !openMenu(program));
+    await until('the menu to close', () => !openMenu(program));
   }
   const channelOf = async (name) => {
     const find = (node) =>
-      node.children?.some((each) => each.name === name)
-        ? node.name
-        : node.children?.map(find).find(Boolean);
-    return find((await ipc(page, "connection:get-tree"))[0]);
+      node.children?.some((each) => each.name === name) ? node.name : node.children?.map(find).find(Boolean);
+    return find((await ipc(page, 'connection:get-tree'))[0]);
   };
   const arrives = (name, channel) =>
     until(
@@ -72,11 +60,9 @@ test("menus and dragging", async (t) => {
       async () =>
         (await channelOf(name)) === channel &&
         page.$eval(
-          ".channel-tree",
+          '.channel-tree',
           (tree, ...names) => {
-            const rows = [...tree.querySelectorAll(".tree-name")].map(
-              ({ textContent }) => textContent,
-            );
+            const rows = [...tree.querySelectorAll('.tree-name')].map(({ textContent }) => textContent);
             return rows.indexOf(names[0]) > rows.indexOf(names[1]);
           },
           name,
@@ -85,158 +71,118 @@ test("menus and dragging", async (t) => {
     );
   // The window system hears a moment later than the page that something may be dropped here.
   async function settle(name, shift, lower) {
-    for (const step of [1, 2, 3])
-      await pointAt(page, name, (shift % 8) + step, lower).then(() =>
-        sleep(50),
-      );
+    for (const step of [1, 2, 3]) await pointAt(page, name, (shift % 8) + step, lower).then(() => sleep(50));
   }
   async function drag(name, channel) {
-    await click(page, name, "mousedown", 1);
+    await click(page, name, 'mousedown', 1);
     let wobble = 0;
     await until(`${channel} to light up`, async () => {
       await pointAt(page, channel, ++wobble % 8);
       return page.$(`${row(channel)}.drop-target`);
     })
       .then(() => settle(channel, wobble))
-      .finally(() => xdotool("mouseup", 1));
+      .finally(() => xdotool('mouseup', 1));
   }
 
-  await t.test("a person: a private message, ready to be written", async () => {
-    await choose("Echo", "first");
+  await t.test('a person: a private message, ready to be written', async () => {
+    await choose('Echo', 'first');
     await page.waitForSelector('textarea[aria-label="Message to Echo"]:focus');
-    xdotool("type", "Anybody there?");
-    xdotool("key", "Return");
-    await shows(page, ".message:not(.own)", "Anybody there?");
+    xdotool('type', 'Anybody there?');
+    xdotool('key', 'Return');
+    await shows(page, '.message:not(.own)', 'Anybody there?');
   });
 
-  await t.test("a person: the name is copied", async () => {
-    await choose("Talker 2", "last");
-    await page.click("textarea");
-    await until("the name", async () => {
-      xdotool("key", "ctrl+a", "ctrl+v");
-      return page.$eval("textarea", ({ value }) => value === "Talker 2");
+  await t.test('a person: the name is copied', async () => {
+    await choose('Talker 2', 'last');
+    await page.click('textarea');
+    await until('the name', async () => {
+      xdotool('key', 'ctrl+a', 'ctrl+v');
+      return page.$eval('textarea', ({ value }) => value === 'Talker 2');
     });
   });
 
-  await t.test("a person: muted for me, and it shows", async () => {
-    await choose("Talker 1", 5);
-    await page.waitForSelector(
-      `${row("Talker 1")}[aria-label*="muted for you"]`,
-    );
+  await t.test('a person: muted for me, and it shows', async () => {
+    await choose('Talker 1', 5);
+    await page.waitForSelector(`${row('Talker 1')}[aria-label*="muted for you"]`);
   });
 
-  await t.test("a person is dragged into a channel", async () => {
-    await drag("Echo", "Quiet corner");
-    await arrives("Echo", "Quiet corner");
+  await t.test('a person is dragged into a channel', async () => {
+    await drag('Echo', 'Quiet corner');
+    await arrives('Echo', 'Quiet corner');
   });
 
-  await t.test("several people are dragged, and kicked, together", async () => {
-    await click(page, "Talker 1", "click", 1);
-    await click(
-      page,
-      "Talker 3",
-      "keydown",
-      "ctrl",
-      "click",
-      1,
-      "keyup",
-      "ctrl",
-    );
-    await page.waitForSelector(`${row("Talker 3")}.selected`);
-    await drag("Talker 1", "Chess");
-    await arrives("Talker 1", "Chess");
-    await arrives("Talker 3", "Chess");
+  await t.test('several people are dragged, and kicked, together', async () => {
+    await click(page, 'Talker 1', 'click', 1);
+    await click(page, 'Talker 3', 'keydown', 'ctrl', 'click', 1, 'keyup', 'ctrl');
+    await page.waitForSelector(`${row('Talker 3')}.selected`);
+    await drag('Talker 1', 'Chess');
+    await arrives('Talker 1', 'Chess');
+    await arrives('Talker 3', 'Chess');
 
-    await choose("Talker 3", "last");
-    await shows(page, ".dialog", "Kick 2 people from the server?");
-    await press(page, "Kick");
-    for (const name of ["Talker 1", "Talker 3"])
-      await page.waitForSelector(row(name), { hidden: true });
-    assert.equal(await channelOf("Talker 2"), "Lobby");
+    await choose('Talker 3', 'last');
+    await shows(page, '.dialog', 'Kick 2 people from the server?');
+    await press(page, 'Kick');
+    for (const name of ['Talker 1', 'Talker 3']) await page.waitForSelector(row(name), { hidden: true });
+    assert.equal(await channelOf('Talker 2'), 'Lobby');
   });
 
-  await t.test("a channel is joined", async () => {
-    await choose("Games", "first");
-    await shows(page, ".voice-dock", "Mira · Games");
+  await t.test('a channel is joined', async () => {
+    await choose('Games', 'first');
+    await shows(page, '.voice-dock', 'Mira · Games');
   });
 
-  await t.test(
-    "the server gets a channel with a password, and loses it again",
-    async () => {
-      await choose("Talvori test server", "first");
-      const form = await program.page("channel-edit");
-      await write(form, "Name", "Attic");
-      await form.type("[type=password]", "key");
-      await form.locator(".select button").click();
-      await form
-        .locator('::-p-aria([name="Permanent"][role="option"])')
-        .click();
-      await press(form, "Create").catch(() => {}); // the window may close before the click ends
-      await page.waitForSelector(`${row("Attic")}[aria-label*="password"]`);
+  await t.test('the server gets a channel with a password, and loses it again', async () => {
+    await choose('Talvori test server', 'first');
+    const form = await program.page('channel-edit');
+    await write(form, 'Name', 'Attic');
+    await form.type('[type=password]', 'key');
+    await form.locator('.select button').click();
+    await form.locator('::-p-aria([name="Permanent"][role="option"])').click();
+    await press(form, 'Create').catch(() => {}); // the window may close before the click ends
+    await page.waitForSelector(`${row('Attic')}[aria-label*="password"]`);
 
-      await choose("Attic", "first");
-      await page.locator(".dialog input").fill("key");
-      await press(page, "Enter");
-      await shows(page, ".voice-dock", "Mira · Attic");
+    await choose('Attic', 'first');
+    await page.locator('.dialog input').fill('key');
+    await press(page, 'Enter');
+    await shows(page, '.voice-dock', 'Mira · Attic');
 
-      await choose("Attic", "last");
-      await press(page, "Delete");
-      await page.waitForSelector(row("Attic"), { hidden: true });
-    },
-  );
+    await choose('Attic', 'last');
+    await press(page, 'Delete');
+    await page.waitForSelector(row('Attic'), { hidden: true });
+  });
 
-  await t.test(
-    "two channels are dragged together, and a line shows where they will stand",
-    async () => {
-      const names = () =>
-        page.$$eval(".tree-row.channel .tree-name", (rows) =>
-          rows.map(({ textContent }) => textContent),
-        );
-      await click(page, "Quiet corner", "click", 1);
-      await click(
-        page,
-        "Games",
-        "keydown",
-        "ctrl",
-        "click",
-        1,
-        "keyup",
-        "ctrl",
-      );
-      await page.waitForSelector(`${row("Games")}.selected`);
-      await sleep(500); // or it would be the second half of a double click
-      await click(page, "Games", "mousedown", 1);
-      let wobble = 0;
-      await until("the line", async () => {
-        await pointAt(page, "Lobby", ++wobble % 8, -10);
-        return page.$(".drop-line");
-      })
-        .then(() => settle("Lobby", wobble, -10))
-        .finally(() => xdotool("mouseup", 1));
-      await until("the new order", async () => {
-        const now = await names();
-        return (
-          now.indexOf("Quiet corner") < now.indexOf("Lobby") &&
-          now.indexOf("Games") < now.indexOf("Lobby")
-        );
-      });
-    },
-  );
+  await t.test('two channels are dragged together, and a line shows where they will stand', async () => {
+    const names = () =>
+      page.$$eval('.tree-row.channel .tree-name', (rows) => rows.map(({ textContent }) => textContent));
+    await click(page, 'Quiet corner', 'click', 1);
+    await click(page, 'Games', 'keydown', 'ctrl', 'click', 1, 'keyup', 'ctrl');
+    await page.waitForSelector(`${row('Games')}.selected`);
+    await sleep(500); // or it would be the second half of a double click
+    await click(page, 'Games', 'mousedown', 1);
+    let wobble = 0;
+    await until('the line', async () => {
+      await pointAt(page, 'Lobby', ++wobble % 8, -10);
+      return page.$('.drop-line');
+    })
+      .then(() => settle('Lobby', wobble, -10))
+      .finally(() => xdotool('mouseup', 1));
+    await until('the new order', async () => {
+      const now = await names();
+      return now.indexOf('Quiet corner') < now.indexOf('Lobby') && now.indexOf('Games') < now.indexOf('Lobby');
+    });
+  });
 
-  await t.test(
-    "the tree in its own window has conversations opened in the main one",
-    async () => {
-      await press(page, "Channel tree in its own window");
-      const tree = await program.page("channel-tree");
-      await choose("Talker 2", "first", tree);
-      await shows(page, ".chat-tab.active", "Talker 2");
-      await shows(page, ".side-panel h2", "Talker 2");
-      await press(page, "Channel tree in its own window");
-    },
-  );
+  await t.test('the tree in its own window has conversations opened in the main one', async () => {
+    await press(page, 'Channel tree in its own window');
+    const tree = await program.page('channel-tree');
+    await choose('Talker 2', 'first', tree);
+    await shows(page, '.chat-tab.active', 'Talker 2');
+    await shows(page, '.side-panel h2', 'Talker 2');
+    await press(page, 'Channel tree in its own window');
+  });
 
-  await t.test("the server is left", async () => {
-    await choose("Talvori test server", "last");
-    await page.waitForSelector(".welcome");
+  await t.test('the server is left', async () => {
+    await choose('Talvori test server', 'last');
+    await page.waitForSelector('.welcome');
   });
 });

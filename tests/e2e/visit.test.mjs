@@ -1,80 +1,51 @@
 // What a server tells its guests, and what the main window tells of his place there.
-import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { test } from "node:test";
-import { ipc, startProgram, until } from "./program.mjs";
-import { english, press, shows } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
 
-test("a visit", async (t) => {
+test('a visit', async (t) => {
   const program = await startProgram(t, english);
-  const config = join(program.home, "server.json");
-  const welcome = "Read the [b]rules[/b] at https://rules.example/first";
-  writeFileSync(
-    config,
-    JSON.stringify({
-      welcome,
-      hostMessage: "Closed at [u]ten[/u]",
-      hostMessageMode: 2,
-    }),
-  );
+  const config = join(program.home, 'server.json');
+  const welcome = 'Read the [b]rules[/b] at https://rules.example/first';
+  writeFileSync(config, JSON.stringify({ welcome, hostMessage: 'Closed at [u]ten[/u]', hostMessageMode: 2 }));
   const server = await startServer(t, config);
-  const page = await program.page("main");
-  await ipc(page, "connection:connect", { address: server.address });
+  const page = await program.page('main');
+  await ipc(page, 'connection:connect', { address: server.address });
 
-  await t.test(
-    "begins with a message to confirm and a greeting with its links",
-    async () => {
-      await shows(page, ".dialog", "Closed at ten");
-      await press(page, "Understood");
-      await shows(page, ".greeting", "Read the rules at");
-      assert.equal(
-        await page.$eval(".greeting a", (link) => link.href),
-        "https://rules.example/first",
-      );
-      await page.click(".greeting button");
-      await until(
-        "it to be put away",
-        async () => !(await page.$(".greeting")),
-      );
-    },
-  );
-
-  await t.test("who finds himself in another channel is told", async () => {
-    await ipc(page, "connection:join-channel", { channelId: "ch-2" });
-    await shows(page, ".notices", "Games");
+  await t.test('begins with a message to confirm and a greeting with its links', async () => {
+    await shows(page, '.dialog', 'Closed at ten');
+    await press(page, 'Understood');
+    await shows(page, '.greeting', 'Read the rules at');
+    assert.equal(await page.$eval('.greeting a', (link) => link.href), 'https://rules.example/first');
+    await page.click('.greeting button');
+    await until('it to be put away', async () => !(await page.$('.greeting')));
   });
 
-  await t.test(
-    "a message that is too long says so before it is sent",
-    async () => {
-      await page.click(".chat-input-row textarea");
-      await page.keyboard.sendCharacter("x".repeat(16_400));
-      await shows(page, ".chat-failure", "16");
-      assert(
-        await page.$eval(".chat-input-row button", (button) => button.disabled),
-      );
-    },
-  );
+  await t.test('who finds himself in another channel is told', async () => {
+    await ipc(page, 'connection:join-channel', { channelId: 'ch-2' });
+    await shows(page, '.notices', 'Games');
+  });
 
-  await t.test(
-    "the tree is as wide as he wants it, at the next start too",
-    async () => {
-      const width = () =>
-        page.$eval(
-          ".channel-tree-pane",
-          (pane) => pane.getBoundingClientRect().width,
-        );
-      const wanted = Math.round((await width()) + 16);
-      await page.focus(".divider.tree");
-      await page.keyboard.press("ArrowRight");
-      await until("a wider tree", async () => (await width()) === wanted);
-      await until(
-        "it to be kept",
-        async () =>
-          (await ipc(page, "app:get-view-preferences")).treeWidth === wanted,
-      );
-    },
-  );
+  await t.test('a message that is too long says so before it is sent', async () => {
+    await page.click('.chat-input-row textarea');
+    await page.keyboard.sendCharacter('x'.repeat(16_400));
+    await shows(page, '.chat-failure', '16');
+    assert(await page.$eval('.chat-input-row button', (button) => button.disabled));
+  });
+
+  await t.test('the tree is as wide as he wants it, at the next start too', async () => {
+    const width = () => page.$eval('.channel-tree-pane', (pane) => pane.getBoundingClientRect().width);
+    const wanted = Math.round((await width()) + 16);
+    await page.focus('.divider.tree');
+    await page.keyboard.press('ArrowRight');
+    await until('a wider tree', async () => (await width()) === wanted);
+    await until(
+      'it to be kept',
+      async () => (await ipc(page, 'app:get-view-preferences')).treeWidth === wanted,
+    );
+  });
 });

@@ -1,126 +1,82 @@
 // Two people talk: what one says into his microphone comes out of the other's loudspeaker.
-import assert from "node:assert/strict";
-import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
-import { hum, humLoudness } from "./hum.mjs";
-import { ipc, startProgram, until } from "./program.mjs";
-import { startServer } from "./server.mjs";
-import {
-  findSaying,
-  listen,
-  play,
-  plugInLoudspeaker,
-  sayings,
-  speech,
-} from "./sound.mjs";
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { hum, humLoudness } from './hum.mjs';
+import { ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
+import { findSaying, listen, play, plugInLoudspeaker, sayings, speech } from './sound.mjs';
 
-const words =
-  `hello world people hear each other clearly stop yes no maybe later six seven eight thank you please
-  who what where listen today tomorrow window garden summer winter coffee apple`.split(
-    /\s+/,
-  );
+const words = `hello world people hear each other clearly stop yes no maybe later six seven eight thank you please
+  who what where listen today tomorrow window garden summer winter coffee apple`.split(/\s+/);
 const sentence = `When the sunlight strikes raindrops in the air, they act as a prism and form a rainbow, and people
   look for it all over the world, in every season and in every kind of weather.`;
 
 // The speaker has the microphone "micwire", the listener the loudspeaker "elsewhere".
 async function twoPeople(t, ...weather) {
-  plugInLoudspeaker(t, "elsewhere");
+  plugInLoudspeaker(t, 'elsewhere');
   const server = await startServer(t, ...weather);
   const person = async (nickname) => {
-    const page = await (await startProgram(t)).page("main");
-    await ipc(page, "connection:connect", {
-      address: server.address,
-      nickname,
-    });
-    await until(
-      "the connection",
-      async () => (await ipc(page, "connection:get-state")) === "connected",
-      40_000,
-    );
+    const page = await (await startProgram(t)).page('main');
+    await ipc(page, 'connection:connect', { address: server.address, nickname });
+    await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
     return page;
   };
-  const speaker = await person("Ada");
-  const listener = await person("Bob");
-  await ipc(listener, "voice:set-muted", true);
-  await ipc(listener, "voice:set-output-device", "ma-elsewhere");
+  const speaker = await person('Ada');
+  const listener = await person('Bob');
+  await ipc(listener, 'voice:set-muted', true);
+  await ipc(listener, 'voice:set-output-device', 'ma-elsewhere');
   await sleep(1000);
   return { speaker, listener };
 }
 
 async function converse(sound) {
-  const [said, heard] = await Promise.all([
-    listen("micwire"),
-    listen("elsewhere"),
-  ]);
+  const [said, heard] = await Promise.all([listen('micwire'), listen('elsewhere')]);
   await sleep(300);
-  await play("micwire", sound);
+  await play('micwire', sound);
   await sleep(700);
   return Promise.all([said(), heard()]);
 }
 
-test("speech arrives soon and whole", async (t) => {
+test('speech arrives soon and whole', async (t) => {
   await twoPeople(t);
   const [said, heard] = await converse(speech(words));
   const found = sayings(said).map((saying) => findSaying(said, heard, saying));
   const delays = found.map(({ delay }) => delay).sort((a, b) => a - b);
   const percentile = (share) => delays[Math.floor((delays.length - 1) * share)];
-  t.diagnostic(
-    `mouth to ear: ${percentile(0.5)} ms in the median, ${percentile(0.95)} ms for 95 of 100 words`,
-  );
+  t.diagnostic(`mouth to ear: ${percentile(0.5)} ms in the median, ${percentile(0.95)} ms for 95 of 100 words`);
 
   assert.equal(found.length, words.length);
-  assert.equal(sayings(heard).length, words.length, "words heard");
+  assert.equal(sayings(heard).length, words.length, 'words heard');
   // With PipeWire one word in some runs is a little less like itself; why, is not known yet.
-  const spared = process.env.KQ_SOUND === "pipewire" ? 1 : 0;
-  const unlike = found
-    .map(({ likeness }, word) => ({ word, likeness }))
-    .filter(({ likeness }) => likeness <= 0.75);
-  assert.ok(
-    unlike.length <= spared && unlike.every(({ likeness }) => likeness > 0.6),
-    JSON.stringify(unlike),
-  );
+  const spared = process.env.KQ_SOUND === 'pipewire' ? 1 : 0;
+  const unlike = found.map(({ likeness }, word) => ({ word, likeness })).filter(({ likeness }) => likeness <= 0.75);
+  assert.ok(unlike.length <= spared && unlike.every(({ likeness }) => likeness > 0.6), JSON.stringify(unlike));
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
 
   // In a long silence microphone and loudspeaker go to rest; the word that wakes them is no worse off.
-  const [rare, late] = await converse(
-    Buffer.concat([
-      Buffer.alloc(2 * 48 * 5500),
-      speech(words.slice(0, 5), 5500),
-    ]),
-  );
+  const [rare, late] = await converse(Buffer.concat([Buffer.alloc(2 * 48 * 5500), speech(words.slice(0, 5), 5500)]));
   const first = sayings(rare).map((saying) => findSaying(rare, late, saying));
-  t.diagnostic(
-    `after a silence: ${first.map(({ delay }) => delay).join(", ")} ms`,
-  );
+  t.diagnostic(`after a silence: ${first.map(({ delay }) => delay).join(', ')} ms`);
   assert.equal(first.length, 5);
-  assert.ok(
-    first.every(({ likeness }) => likeness > 0.75),
-    JSON.stringify(first),
-  );
-  assert.ok(
-    first.filter(({ delay }) => delay < 200).length >= 4,
-    JSON.stringify(first),
-  );
+  assert.ok(first.every(({ likeness }) => likeness > 0.75), JSON.stringify(first));
+  assert.ok(first.filter(({ delay }) => delay < 200).length >= 4, JSON.stringify(first));
 });
 
-test("a bad network does not tear a sentence apart", async (t) => {
-  const { speaker } = await twoPeople(t, "--loss", "3", "--jitter", "15"); // on the way to the server, and once more on the way back
+test('a bad network does not tear a sentence apart', async (t) => {
+  const { speaker } = await twoPeople(t, '--loss', '3', '--jitter', '15'); // on the way to the server, and once more on the way back
   const [said, heard] = await converse(speech([sentence]));
   const [[first, last]] = sayings(said);
   const { delay, likeness } = findSaying(said, heard, [first, last]);
   const shift = Math.round(said.start - heard.start) + delay;
-  const isQuiet = ({ levels }, from, to) =>
-    levels.subarray(from, to).every((level) => level < 0.003);
+  const isQuiet = ({ levels }, from, to) => levels.subarray(from, to).every((level) => level < 0.003);
   // A hole: nothing is heard, although nobody paused. Late packets may have moved the speech a little.
   let hole = 0;
   let longest = 0;
   for (let ms = first; ms + 10 < last; ms += 10) {
-    const pause = Array.from({ length: 12 }, (_, i) => ms + (i - 6) * 10).some(
-      (at) => isQuiet(said, at, at + 10),
-    );
-    hole =
-      !pause && isQuiet(heard, ms + shift, ms + shift + 10) ? hole + 10 : 0;
+    const pause = Array.from({ length: 12 }, (_, i) => ms + (i - 6) * 10).some((at) => isQuiet(said, at, at + 10));
+    hole = !pause && isQuiet(heard, ms + shift, ms + shift + 10) ? hole + 10 : 0;
     longest = Math.max(longest, hole);
   }
   t.diagnostic(`longest hole ${longest} ms, likeness ${likeness.toFixed(2)}`);
@@ -129,149 +85,98 @@ test("a bad network does not tear a sentence apart", async (t) => {
   // The network goes away in the middle of the sentence, for two seconds.
   const conversation = converse(speech([sentence]));
   await sleep(3000);
-  ipc(speaker, "chat:send-message", {
-    channelId: "server",
-    text: "!silence 2",
-  });
+  ipc(speaker, 'chat:send-message', { channelId: 'server', text: '!silence 2' });
   const parts = sayings((await conversation)[1]);
   assert.equal(parts.length, 2);
   const [[, gone], [back]] = parts;
   assert.ok(back - gone < 2500, `back after ${back - gone} ms`);
 });
 
-test("each hears what is meant for him, as loud and from where he wants", async (t) => {
+test('each hears what is meant for him, as loud and from where he wants', async (t) => {
   const { speaker, listener } = await twoPeople(t);
-  const [server] = await ipc(listener, "connection:get-tree");
+  const [server] = await ipc(listener, 'connection:get-tree');
   const people = Object.fromEntries(
-    server.children
-      .flatMap(({ children }) => children ?? [])
-      .map(({ name, id }) => [name, Number(id.slice(2))]),
+    server.children.flatMap(({ children }) => children ?? []).map(({ name, id }) => [name, Number(id.slice(2))]),
   );
 
-  await t.test(
-    "a microphone that opens for what is loud, for every voice, or for loud voices",
-    async () => {
-      const loud = speech(["Good morning"]);
-      const quiet = Buffer.from(
-        new Int16Array(new Uint8Array(loud).buffer).map((sample) => sample / 6)
-          .buffer,
-      );
-      for (const [mode, ...wanted] of [
-        ["automatic", true, true],
-        ["hybrid", true, false],
-        ["volume-gate", true, false],
-      ]) {
-        await ipc(speaker, "voice:set-voice-activation-mode", { mode });
-        const [said, heard] = await converse(Buffer.concat([loud, quiet]));
-        const shift = Math.round(said.start - heard.start) + 160;
-        const isHeard = ([first, last]) =>
-          heard.levels
-            .subarray(first + shift, last + shift)
-            .some((level) => level > 0.005);
-        assert.deepEqual(sayings(said).map(isHeard), wanted, mode);
-      }
-    },
-  );
+  await t.test('a microphone that opens for what is loud, for every voice, or for loud voices', async () => {
+    const loud = speech(['Good morning']);
+    const quiet = Buffer.from(new Int16Array(new Uint8Array(loud).buffer).map((sample) => sample / 6).buffer);
+    for (const [mode, ...wanted] of [
+      ['automatic', true, true],
+      ['hybrid', true, false],
+      ['volume-gate', true, false],
+    ]) {
+      await ipc(speaker, 'voice:set-voice-activation-mode', { mode });
+      const [said, heard] = await converse(Buffer.concat([loud, quiet]));
+      const shift = Math.round(said.start - heard.start) + 160;
+      const isHeard = ([first, last]) => heard.levels.subarray(first + shift, last + shift).some((level) => level > 0.005);
+      assert.deepEqual(sayings(said).map(isHeard), wanted, mode);
+    }
+  });
 
   hum(t, 90);
 
   // How loud it is at his ear, once it stays so.
   const loudness = async (ear) => {
     await sleep(700);
-    const stop = await listen("elsewhere", ear);
+    const stop = await listen('elsewhere', ear);
     await sleep(300);
     const { levels } = await stop();
     return levels.reduce((sum, level) => sum + level, 0) / levels.length;
   };
-  const near = (level, wanted, what) =>
-    assert.ok(
-      Math.abs(level - wanted) < 0.1 * wanted + 0.001,
-      `${what}: ${level}`,
-    );
+  const near = (level, wanted, what) => assert.ok(Math.abs(level - wanted) < 0.1 * wanted + 0.001, `${what}: ${level}`);
   const full = await loudness();
   assert.ok(full > 0.05, `heard at all: ${full}`);
 
-  await t.test("volume and silence for one person", async () => {
-    const adjust = (change) =>
-      ipc(listener, "voice:set-client-local-audio", {
-        clientId: people.Ada,
-        ...change,
-      });
+  await t.test('volume and silence for one person', async () => {
+    const adjust = (change) => ipc(listener, 'voice:set-client-local-audio', { clientId: people.Ada, ...change });
     await adjust({ volume: 50 });
-    near(await loudness(), full / 2, "half");
+    near(await loudness(), full / 2, 'half');
     await adjust({ volume: 100, muted: true });
-    near(await loudness(), 0, "muted");
+    near(await loudness(), 0, 'muted');
     await adjust({ muted: false });
   });
 
-  await t.test("a person on the right", async () => {
-    const place = (request) =>
-      ipc(listener, "voice:set-spatial-state", request);
-    await place({
-      enabled: true,
-      clients: [{ clientId: people.Ada, nickname: "Ada", uiX: 5, uiZ: 0 }],
-    });
-    const [left, right] = [
-      await loudness("front-left"),
-      await loudness("front-right"),
-    ];
+  await t.test('a person on the right', async () => {
+    const place = (request) => ipc(listener, 'voice:set-spatial-state', request);
+    await place({ enabled: true, clients: [{ clientId: people.Ada, nickname: 'Ada', uiX: 5, uiZ: 0 }] });
+    const [left, right] = [await loudness('front-left'), await loudness('front-right')];
     assert.ok(right > 2 * left, `left ${left}, right ${right}`);
     await place({ enabled: false });
   });
 
-  await t.test("whispers", async () => {
+  await t.test('whispers', async () => {
     for (const [target, wanted] of [
       [{ clientIds: [people.Bob] }, full],
       [{ clientIds: [people.Ada] }, 0],
       [{ channelIds: [1] }, full],
       [{ channelIds: [2] }, 0],
     ]) {
-      await ipc(speaker, "voice:start-whisper", { listId: "some", ...target });
-      await ipc(speaker, "voice:set-whisper-held", true);
+      await ipc(speaker, 'voice:start-whisper', { listId: 'some', ...target });
+      await ipc(speaker, 'voice:set-whisper-held', true);
       near(await loudness(), wanted, JSON.stringify(target));
-      await ipc(speaker, "voice:stop-whisper");
+      await ipc(speaker, 'voice:stop-whisper');
     }
   });
 
-  await t.test(
-    "who speaks to a few is heard by nobody else after muting himself",
-    async () => {
-      await ipc(speaker, "voice:set-whisper-list", {
-        clientIds: [people.Ada],
-        channelIds: [],
-      });
-      for (const muted of [true, false])
-        await ipc(speaker, "voice:set-muted", muted);
-      near(await loudness(), 0, "after unmuting");
-      await ipc(speaker, "voice:set-whisper-list", {
-        clientIds: [],
-        channelIds: [],
-      });
-      near(await loudness(), full, "for all again");
-    },
-  );
+  await t.test('who speaks to a few is heard by nobody else after muting himself', async () => {
+    await ipc(speaker, 'voice:set-whisper-list', { clientIds: [people.Ada], channelIds: [] });
+    for (const muted of [true, false]) await ipc(speaker, 'voice:set-muted', muted);
+    near(await loudness(), 0, 'after unmuting');
+    await ipc(speaker, 'voice:set-whisper-list', { clientIds: [], channelIds: [] });
+    near(await loudness(), full, 'for all again');
+  });
 
-  await t.test("a recording", async () => {
-    await ipc(listener, "voice:start-recording");
+  await t.test('a recording', async () => {
+    await ipc(listener, 'voice:start-recording');
     await sleep(2000);
     const [head, samples] = await listener.evaluate(async () => {
-      const { data } = await window.kq.ipc("voice:stop-recording", {});
-      return [
-        String.fromCharCode(...data.subarray(0, 4)),
-        [...new Int16Array(data.buffer, 44)],
-      ];
+      const { data } = await window.kq.ipc('voice:stop-recording', {});
+      return [String.fromCharCode(...data.subarray(0, 4)), [...new Int16Array(data.buffer, 44)]];
     });
-    assert.equal(head, "RIFF");
-    assert.ok(
-      Math.abs(samples.length / 48 - 2000) < 300,
-      `${samples.length / 48} ms`,
-    );
-    near(
-      Math.sqrt(
-        samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length,
-      ) / 32768,
-      humLoudness,
-      "recorded",
-    );
+    assert.equal(head, 'RIFF');
+    assert.ok(Math.abs(samples.length / 48 - 2000) < 300, `${samples.length / 48} ms`);
+    near(Math.sqrt(samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length) / 32768, humLoudness, 'recorded');
   });
 });

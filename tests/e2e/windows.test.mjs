@@ -1,131 +1,97 @@
 // Every window opens with something in it, and everybody can use it: no serious finding of axe-core.
-import assert from "node:assert/strict";
-import { test } from "node:test";
-import { seriousFindings } from "../../ui/dev/axe.mjs";
-import { ipc, startProgram } from "./program.mjs";
-import { english, press, row, shows } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { seriousFindings } from '../../ui/dev/axe.mjs';
+import { ipc, startProgram } from './program.mjs';
+import { english, press, row, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
 
 // Label, request and payload, and what is there once the window has read what it shows.
-const dialog = (view, content) => [
-  `dialog-${view}`,
-  "app:open-dialog-window",
-  { view },
-  content,
-];
-const poke = {
-  invokerId: 2,
-  invokerName: "Ana",
-  message: "Look: https://example.org",
-};
+const dialog = (view, content) => [`dialog-${view}`, 'app:open-dialog-window', { view }, content];
+const poke = { invokerId: 2, invokerName: 'Ana', message: 'Look: https://example.org' };
 const windows = [
-  ["profiles", "app:open-profiles-window", null, ".editor"],
-  ["profile-create", "app:open-profile-create-window", null, "form"],
-  ["connect", "app:open-connect-window", null, ".check"],
-  ["channel-edit", "app:open-channel-edit-window", { mode: "create" }, "form"],
-  ["server-edit", "app:open-server-edit-window", {}, "[role=tabpanel]"],
-  [
-    "channel-description",
-    "app:open-channel-description-window",
-    { channelId: "ch-1" },
-    ".markup-preview",
-  ],
-  ["channel-tree", "app:open-channel-tree-window", null, ".tree-row.self"],
-  ["poke-received", "app:open-poke-received-window", poke, "li"],
-  dialog("favorites", ".side-item"),
-  dialog("spatial-3d", ".speaker"),
-  dialog("server-connection-info", ".figures"),
-  dialog("client-connection-info", ".hint"),
-  dialog("about", ".about-facts"),
-  dialog("changelog", ".change"),
+  ['profiles', 'app:open-profiles-window', null, '.editor'],
+  ['profile-create', 'app:open-profile-create-window', null, 'form'],
+  ['connect', 'app:open-connect-window', null, '.check'],
+  ['channel-edit', 'app:open-channel-edit-window', { mode: 'create' }, 'form'],
+  ['server-edit', 'app:open-server-edit-window', {}, '[role=tabpanel]'],
+  ['channel-description', 'app:open-channel-description-window', { channelId: 'ch-1' }, '.markup-preview'],
+  ['channel-tree', 'app:open-channel-tree-window', null, '.tree-row.self'],
+  ['poke-received', 'app:open-poke-received-window', poke, 'li'],
+  dialog('favorites', '.side-item'),
+  dialog('spatial-3d', '.speaker'),
+  dialog('server-connection-info', '.figures'),
+  dialog('client-connection-info', '.hint'),
+  dialog('about', '.about-facts'),
+  dialog('changelog', '.change'),
 ];
 
 async function check(page) {
-  for (const scheme of ["dark", "light"]) {
-    await page.evaluate(
-      (name) => (document.documentElement.dataset.scheme = name),
-      scheme,
-    );
+  for (const scheme of ['dark', 'light']) {
+    await page.evaluate((name) => (document.documentElement.dataset.scheme = name), scheme);
     assert.deepEqual(await seriousFindings(page), [], scheme);
   }
 }
 
-test("all windows", async (t) => {
-  const server = await startServer(t, "--talkers", "1", "--echo");
+test('all windows', async (t) => {
+  const server = await startServer(t, '--talkers', '1', '--echo');
   const program = await startProgram(t, english);
-  const main = await program.page("main");
+  const main = await program.page('main');
 
-  await t.test("the first start", async () => {
-    await main.waitForSelector(".welcome");
+  await t.test('the first start', async () => {
+    await main.waitForSelector('.welcome');
     await check(main);
   });
 
-  await t.test(
-    "a button without a name and a pale text would be found",
-    async () => {
-      await main.$eval(".welcome h1", (title) =>
-        title.insertAdjacentHTML(
-          "afterend",
-          '<p id="fault" style="color: var(--kq-faint)">Pale<button></button></p>',
-        ),
-      );
-      const rules = (await seriousFindings(main)).map(
-        (finding) => finding.split("\n")[0],
-      );
-      await main.$eval("#fault", (fault) => fault.remove());
-      assert.deepEqual(rules, ["button-name", "color-contrast"]);
-    },
-  );
+  await t.test('a button without a name and a pale text would be found', async () => {
+    await main.$eval('.welcome h1', (title) =>
+      title.insertAdjacentHTML(
+        'afterend',
+        '<p id="fault" style="color: var(--kq-faint)">Pale<button></button></p>',
+      ),
+    );
+    const rules = (await seriousFindings(main)).map((finding) => finding.split('\n')[0]);
+    await main.$eval('#fault', (fault) => fault.remove());
+    assert.deepEqual(rules, ['button-name', 'color-contrast']);
+  });
 
-  await t.test("main", async () => {
-    await ipc(main, "bookmarks:save", {
-      label: "Harbour",
-      address: server.address,
+  await t.test('main', async () => {
+    await ipc(main, 'bookmarks:save', { label: 'Harbour', address: server.address });
+    await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
+    await main.waitForSelector('.tree-row.self');
+    await ipc(main, 'chat:send-message', {
+      channelId: 'ch-1',
+      text: '[quote]Where?[/quote]https://example.org',
     });
-    await ipc(main, "connection:connect", {
-      address: server.address,
-      nickname: "Mira",
-    });
-    await main.waitForSelector(".tree-row.self");
-    await ipc(main, "chat:send-message", {
-      channelId: "ch-1",
-      text: "[quote]Where?[/quote]https://example.org",
-    });
-    await shows(main, ".chat-lines", "Where?");
+    await shows(main, '.chat-lines', 'Where?');
     await check(main);
   });
 
-  await t.test("main: a person, the log, a muted microphone", async () => {
-    await main.locator(row("Echo")).click();
-    await main.locator("#chat-log").click();
-    await press(main, "Microphone muted");
-    await shows(main, ".voice-dock", "Microphone muted");
+  await t.test('main: a person, the log, a muted microphone', async () => {
+    await main.locator(row('Echo')).click();
+    await main.locator('#chat-log').click();
+    await press(main, 'Microphone muted');
+    await shows(main, '.voice-dock', 'Microphone muted');
     await check(main);
   });
 
   for (const [name, button, selector] of [
-    ["a menu", ".menu-title", "[role=menu]"],
-    ["a dialog with a field", ".side-panel .kq-btn:last-child", ".dialog"],
-    ["the question before quitting", ".window-buttons .close", ".dialog"],
+    ['a menu', '.menu-title', '[role=menu]'],
+    ['a dialog with a field', '.side-panel .kq-btn:last-child', '.dialog'],
+    ['the question before quitting', '.window-buttons .close', '.dialog'],
   ]) {
     await t.test(`main: ${name}`, async () => {
       await main.locator(button).click();
       await main.waitForSelector(`${selector}:focus-within`);
-      await check(main).finally(() => main.keyboard.press("Escape"));
+      await check(main).finally(() => main.keyboard.press('Escape'));
       await main.waitForSelector(selector, { hidden: true });
     });
   }
 
-  for (const name of [
-    "general",
-    "microphone",
-    "playback",
-    "hotkeys",
-    "whisper",
-  ]) {
+  for (const name of ['general', 'microphone', 'playback', 'hotkeys', 'whisper']) {
     await t.test(`settings: ${name}`, async () => {
-      await ipc(main, "app:open-settings-window", { page: name });
-      const page = await program.page("settings");
+      await ipc(main, 'app:open-settings-window', { page: name });
+      const page = await program.page('settings');
       await page.waitForSelector(`[aria-labelledby=tab-${name}] > h2 + *`);
       await check(page);
     });

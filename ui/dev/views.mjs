@@ -123,6 +123,8 @@ const administration = [
   tool('complaintForm', [620, 520]),
   tool('offlineMessageForm', [620, 520]),
   view('admin-key-use', 'dialog/privilege-key-use?connectionId=c1', [520, 340], [440, 280]),
+];
+
 const permissions = (name, hash, more = {}) => ({
   ...view(`permissions-${name}`, `permission-editor?connectionId=c1&${hash}`, [1000, 700], [800, 520]),
   ...more,
@@ -130,6 +132,7 @@ const permissions = (name, hash, more = {}) => ({
 const search = (text) => async (page) => {
   await page.type('.permission-tools input[type=search]', text);
   await shown();
+};
 const permissionViews = [
   permissions('groups', ''),
   permissions('many-groups', 'tab=server-group&groupId=9', { query: 'groups=50' }),
