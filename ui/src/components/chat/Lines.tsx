@@ -4,6 +4,7 @@ import { showNodeMenu } from '../../actions/menus';
 import { askDeleteMessage, sendMessage } from '../../actions/messages';
 import type { ChatMessage } from '../../backend/chat';
 import { type Conversation, type Line, logId, privateId, type Unsent } from '../../stores/chat';
+import { AuthorAvatar } from '../../features/icons/AuthorAvatar';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -107,6 +108,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
           {lines.map((line, i) => (
             <Guarded key={line.key}>
               <LineView
+                server={server}
                 line={line}
                 follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
                 isFirstUnread={line.key === conversation?.firstUnread}
@@ -143,6 +145,7 @@ function follows(before: Line | undefined, line: Line): boolean {
 }
 
 interface LineViewProps {
+  server: Server;
   line: Line;
   follows: boolean;
   isFirstUnread: boolean;
@@ -151,7 +154,7 @@ interface LineViewProps {
 }
 
 const LineView = memo(
-  function LineView({ line, follows, isFirstUnread, openClient, askDelete }: LineViewProps) {
+  function LineView({ server, line, follows, isFirstUnread, openClient, askDelete }: LineViewProps) {
     const mark = isFirstUnread && <div className="unread-mark">{t('chat.newMessages')}</div>;
     if (line.kind === 'log') {
       const { level, text, timestamp, isPlain } = line.entry;
@@ -172,6 +175,7 @@ const LineView = memo(
       <>
         {mark}
         <div id={`line-${line.key}`} className={`message ${own ? 'own' : ''} ${follows ? 'follows' : ''}`}>
+          {!follows && <AuthorAvatar server={server} message={line.message} />}
           {!follows && (
             <div className="message-head">
               <strong>
