@@ -25,6 +25,7 @@
 #include "features/files/channel_files.h"
 #include "features/info/info.h"
 #include "features/info/licences.h"
+#include "features/permissions/permissions.h"
 #include "features/pictures/pictures.h"
 #include "features/profiles/damaged_files.h"
 #include "features/profiles/identities.h"
@@ -134,6 +135,8 @@ int main(int argc, char** argv) {
     add_channel_files(router, tabs);
     const Info info{tabs, services.forum};
     add_info_requests(router, info);
+    add_permission_requests(router, tabs);
+    connections.permission_name = permission_name;
     look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);

@@ -45,7 +45,7 @@ struct Connections {
 
     // Keeps the better key offset of a stored identity. Called on the pool.
     std::function<Result<>(const std::string& identity_id, const Identity&)> store_identity;
-    std::function<std::string(const Tab&, std::int64_t permission_id)> permission_name;  // "" = unknown
+    std::function<std::string(Tab&, std::int64_t permission_id)> permission_name;  // "" = unknown
     // What features do after each login, the repeated ones included.
     std::vector<std::function<void(std::shared_ptr<Tab>)>> login_hooks;
 

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+#include "protocol/command.h"
+
+namespace kq {
+
+// All permissions that a server knows, and the groups under which editors show them.
+struct PermissionInfo {
+    std::int64_t id = 0;
+    std::string name;
+    std::string description;
+};
+struct CatalogGroup {
+    std::string id;
+    std::string name;
+    std::vector<PermissionInfo> permissions;  // without those of its children
+    std::vector<CatalogGroup> children;
+};
+struct Catalog {
+    std::vector<PermissionInfo> permissions;
+    std::vector<CatalogGroup> groups;
+};
+
+Catalog build_permission_catalog(const std::vector<PropertyMap>& rows);  // of "permissionlist"
+Json catalog_to_json(const Catalog& catalog);
+
+// "permission-catalog.json" lets the editor open before the server has answered. It may be that of another
+// server. Both may block.
+std::optional<Catalog> load_permission_catalog(const fs::path& data_dir);
+void save_permission_catalog(const fs::path& data_dir, const Catalog& catalog);
+
+}  // namespace kq

@@ -1,0 +1,19 @@
+#include "features/permissions/name_order.h"
+
+#include <QList>
+#include <QString>
+
+namespace kq {
+
+NameKey name_key(std::string_view name) {
+    constexpr char32_t digit = 1 << 24, letter = 2 << 24;  // above all code points
+    NameKey key{{}, std::string(name)};
+    for (char32_t c : QString::fromUtf8(name.data(), qsizetype(name.size())).toUcs4())
+        key.first += (c >= '0' && c <= '9'         ? digit
+                      : QChar::isLetterOrNumber(c) ? letter
+                                                   : 0) |
+                     QChar::toLower(c);
+    return key;
+}
+
+}  // namespace kq

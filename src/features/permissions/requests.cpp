@@ -1,0 +1,363 @@
+#include "base/numbers.h"
+#include "features/permissions/permissions.h"
+#include "features/permissions/state.h"
+#include "features/permissions/values.h"
+#include "session/current_tab.h"
+#include "session/publication.h"
+
+namespace kq {
+namespace {
+
+using Rows = std::vector<PropertyMap>;
+
+// The server's numbers for "there is nothing to list", and for a group that it does not know.
+constexpr std::int64_t empty_results[] = {795, 1281, 1282}, unknown_groups[] = {2560, 4864};
+
+// A list that the server calls empty is no failure.
+Task<Rows> request_permission_rows(std::shared_ptr<Tab> tab, Request request) {
+    auto rows = co_await send_request(tab, std::move(request.command), std::move(request.params),
+                                      std::move(request.switches));
+    if (!rows && std::ranges::count(empty_results, rows.error().server_code)) co_return Rows();
+    co_return dedupe_permission_rows(CO_TRY(std::move(rows)));
+}
+
+Task<Json> order(std::shared_ptr<Tab> tab, Request request) {
+    CO_TRY(co_await send_request(tab, std::move(request.command), std::move(request.params)));
+    co_return nullptr;
+}
+
+void tell_own_changed(Tab& tab) {
+    emit_tab_event(tab, "permissions:on-own-changed", Json::object());
+}
+
+// Asks the server, once for all who want to know at the same time.
+Task<> load_permission_list(std::shared_ptr<Tab> tab) {
+    auto& state = tab->of<PermissionTabState>();
+    if (std::exchange(state.refreshing, true)) {
+        auto [sender, receiver] = make_reply<Result<>>(tab->registry.runtime);
+        state.waiting_for_catalog.push_back(std::move(sender));
+        auto done = co_await receiver.wait();
+        co_return done.value_or(fail("Verbindung geschlossen"));
+    }
+    auto rows = co_await request_permission_rows(tab, {"permissionlist", {}, {}, {}});
+    state.refreshing = false;
+    if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
+        auto before = own_permissions_json(state);
+        bool guessed = state.catalog != nullptr;
+        store_catalog(state, catalog);
+        // The names that the pages know were those of another server.
+        if (guessed && own_permissions_json(state) != before) tell_own_changed(*tab);
+        tab->registry.runtime.spawn([&tabs = tab->registry, catalog = std::move(catalog)]() -> Task<> {
+            co_await tabs.runtime.on_pool([&] { save_permission_catalog(tabs.data_dir, catalog); });
+            co_return Result<>();
+        });
+    }
+    auto done = rows ? Result<>() : std::unexpected(rows.error());
+    for (auto& other : std::exchange(state.waiting_for_catalog, {})) other.send(done);
+    co_return done;
+}
+
+// At first that of the last server, until this one has told its own.
+Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab> tab) {
+    auto& state = tab->of<PermissionTabState>();
+    if (state.catalog) co_return state.catalog;
+    auto& tabs = tab->registry;
+    auto saved =
+        CO_TRY(co_await tabs.runtime.on_pool([&] { return load_permission_catalog(tabs.data_dir); }));
+    if (!state.catalog && saved) {
+        store_catalog(state, std::move(*saved));
+        if (tab->session.is_connected()) tabs.runtime.spawn(load_permission_list(tab));
+    }
+    if (state.catalog) co_return state.catalog;
+    if (!tab->session.is_connected()) co_return fail("Nicht mit einem Server verbunden");
+    CO_TRY(co_await load_permission_list(tab));
+    co_return state.catalog ? state.catalog : std::make_shared<const Catalog>();
+}
+
+// Groups --------------------------------------------------------------------------------------------------
+
+// Those that the user may edit. `live` asks the server anew; what it does not answer is taken from the
+// session.
+Task<std::vector<GroupRecord>> list_permission_groups(std::shared_ptr<Tab> tab, GroupTarget target,
+                                                      bool live) {
+    (void)co_await get_permission_catalog(tab);  // without the names we would not know what he may edit
+    auto& state = tab->of<PermissionTabState>();
+    auto& known = session_groups(tab->session, target);
+    if (live || known.empty()) {
+        auto rows = co_await request_permission_rows(tab, group_list_request(target));
+        if (rows) std::erase_if(*rows, [&](auto& row) { return !group_record_from_row(row, target); });
+        if (rows && !rows->empty()) {
+            known.assign(*rows);
+            std::erase_if(state.group_sort_ids, [&](auto& entry) { return entry.first.first == target; });
+            for (auto& group : sorted_groups(known, target))
+                state.group_sort_ids[{target, group.id}] = group.sort_id;
+            publish_session_state(*tab);
+        }
+    }
+    auto groups = sorted_groups(known, target);
+    bool templates = has_own_permission(state, "b_serverinstance_modify_templates"),
+         queries = has_own_permission(state, "b_serverinstance_modify_querygroup");
+    std::erase_if(groups, [&](auto& group) {
+        return (group.type == 0 && !templates) || (group.type == 2 && !queries);
+    });
+    co_return groups;
+}
+
+void emit_groups_changed(Tab& tab, GroupTarget target, const char* reason, std::int64_t group) {
+    emit_tab_event(tab, "permissions:on-groups-changed",
+                   {{"target", target_name(target)}, {"reason", reason}, {"groupId", group}});
+}
+
+Task<Json> list_groups(TabRegistry& tabs, IpcRequest& request) {
+    auto target = CO_TRY(parse_group_target(request.payload));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    auto list = Json::array();
+    for (auto& group : CO_TRY(co_await list_permission_groups(tab, target, request.flag("live"))))
+        list.push_back(group_record_to_json(group));
+    co_return list;
+}
+
+// Sends what makes a new group, and finds it by its name.
+Task<Json> make_group(std::shared_ptr<Tab> tab, GroupTarget target, Request request, std::string name,
+                      const char* reason, const char* not_found) {
+    CO_TRY(co_await order(tab, std::move(request)));
+    auto groups = CO_TRY(co_await list_permission_groups(tab, target, true));
+    auto made = std::ranges::find(groups, name, &GroupRecord::name);
+    if (made == groups.end()) co_return fail(not_found);
+    emit_groups_changed(*tab, target, reason, made->id);
+    co_return group_record_to_json(*made);
+}
+
+Task<Json> create_group(TabRegistry& tabs, IpcRequest& request) {
+    auto target = CO_TRY(parse_group_target(request.payload));
+    auto name = CO_TRY(read_group_name(request.payload));
+    auto type = CO_TRY(read_group_type(request.payload));
+    auto source = lenient_integer_at(request.payload, "templateGroupId").value_or(0);
+    auto tab = CO_TRY(current_tab(tabs, request));
+    co_return co_await make_group(tab, target,
+                                  source > 0 ? build_group_copy_request(target, source, name, type)
+                                             : build_group_add_request(target, name, type),
+                                  name, "create", "Gruppe wurde erstellt, konnte aber nicht geladen werden");
+}
+
+Task<Json> copy_group(TabRegistry& tabs, IpcRequest& request) {
+    auto target = CO_TRY(parse_group_target(request.payload));
+    auto source = CO_TRY(require_positive_int(request.payload, "sourceGroupId"));
+    auto name = CO_TRY(read_group_name(request.payload));
+    auto type = CO_TRY(read_group_type(request.payload));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    co_return co_await make_group(tab, target, build_group_copy_request(target, source, name, type), name,
+                                  "copy", "Gruppe wurde kopiert, konnte aber nicht geladen werden");
+}
+
+Task<Json> change_group(std::shared_ptr<Tab> tab, GroupTarget target, Request request, const char* reason,
+                        std::int64_t group) {
+    CO_TRY(co_await order(tab, std::move(request)));
+    CO_TRY(co_await list_permission_groups(tab, target, true));
+    emit_groups_changed(*tab, target, reason, group);
+    co_return nullptr;
+}
+
+Task<Json> rename_group(TabRegistry& tabs, IpcRequest& request) {
+    auto target = CO_TRY(parse_group_target(request.payload));
+    auto group = CO_TRY(require_positive_int(request.payload, "groupId"));
+    auto name = CO_TRY(read_group_name(request.payload));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    co_return co_await change_group(tab, target, build_group_rename_request(target, group, name), "rename",
+                                    group);
+}
+
+Task<Json> delete_group(TabRegistry& tabs, IpcRequest& request) {
+    auto target = CO_TRY(parse_group_target(request.payload));
+    auto group = CO_TRY(require_positive_int(request.payload, "groupId"));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    co_return co_await change_group(tab, target, build_group_delete_request(target, group), "delete", group);
+}
+
+Task<Json> copy_values(TabRegistry& tabs, IpcRequest& request) {
+    auto target = CO_TRY(parse_group_target(request.payload));
+    auto source = CO_TRY(require_positive_int(request.payload, "sourceGroupId"));
+    auto onto = CO_TRY(require_positive_int(request.payload, "targetGroupId"));
+    if (source == onto) co_return fail("Quelle und Zielgruppe müssen unterschiedlich sein");
+    auto tab = CO_TRY(current_tab(tabs, request));
+    co_return co_await order(tab, build_group_permissions_copy_request(target, source, onto));
+}
+
+// Members -------------------------------------------------------------------------------------------------
+
+Task<Json> change_group_client(TabRegistry& tabs, IpcRequest& request, const char* command) {
+    auto group = CO_TRY(require_positive_int(request.payload, "groupId"));
+    auto person = CO_TRY(require_positive_int(request.payload, "clientDatabaseId"));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    co_return co_await order(
+        tab, {command, {{"sgid", std::to_string(group)}, {"cldbid", std::to_string(person)}}, {}, {}});
+}
+
+Task<Json> add_group_client(TabRegistry& tabs, IpcRequest& request) {
+    return change_group_client(tabs, request, "servergroupaddclient");
+}
+
+Task<Json> remove_group_client(TabRegistry& tabs, IpcRequest& request) {
+    return change_group_client(tabs, request, "servergroupdelclient");
+}
+
+Task<Json> list_group_clients(TabRegistry& tabs, IpcRequest& request) {
+    auto group = CO_TRY(require_positive_int(request.payload, "groupId"));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    const Parameters params{{"sgid", std::to_string(group)}};
+    auto rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {"names"}, {}});
+    // Not every server knows the switch.
+    if (!rows) rows = co_await request_permission_rows(tab, {"servergroupclientlist", params, {}, {}});
+    co_return collect_group_members(CO_TRY(std::move(rows)));
+}
+
+std::int64_t database_id_in(const Result<Rows>& rows, std::initializer_list<const char*> keys) {
+    return rows && !rows->empty() ? first_int(rows->front(), keys).value_or(0) : 0;
+}
+
+Task<Json> resolve_client_database_id(TabRegistry& tabs, IpcRequest& request) {
+    auto clid = lenient_integer_at(request.payload, "clientId").value_or(0);
+    auto unique_id = request.text("uniqueId");
+    auto tab = CO_TRY(current_tab(tabs, request));
+    std::int64_t found = 0;
+    if (clid > 0) {
+        auto rows =
+            co_await request_permission_rows(tab, {"clientinfo", {{"clid", std::to_string(clid)}}, {}, {}});
+        if (rows)
+            std::erase_if(*rows, [&](auto& row) {
+                return row.contains("clid") && row.at("clid") != std::to_string(clid);
+            });
+        found = database_id_in(rows, {"client_database_id", "cldbid"});
+    }
+    if (found < 1 && !unique_id.empty())
+        found = database_id_in(
+            co_await request_permission_rows(tab, {"clientgetdbidfromuid", {{"cluid", unique_id}}, {}, {}}),
+            {"cldbid"});
+    if (auto client = tab->session.clients.find(clid); found < 1 && clid > 0 && client)
+        found = first_int(*client, {"client_database_id"}).value_or(0);
+    if (found < 1) co_return fail("Client-Datenbank-ID konnte nicht ermittelt werden");
+    co_return Json{{"clientDatabaseId", found}};
+}
+
+// Values --------------------------------------------------------------------------------------------------
+
+// Some values of a group show in the tree; it need not wait for the server to say so.
+void mirror_group_permission(Tab& tab, const PermissionChange& change) {
+    if (change.grant || !change.target.is_group()) return;
+    auto target =
+        change.target.kind == PermissionTarget::channel_group ? GroupTarget::channel : GroupTarget::server;
+    auto whole = saturate<std::int64_t>(change.value);
+    auto set = [&](const char* key, std::int64_t value) {
+        return update_group_property(tab, target == GroupTarget::channel, change.target.id, key, value);
+    };
+    if (change.name == "i_icon_id") set("iconid", std::uint32_t(wire_value(change.value)));
+    if (change.name == "i_group_show_name_in_tree") set("namemode", std::clamp<std::int64_t>(whole, 0, 2));
+    if (change.name == "i_group_sort_id" && set("sortid", whole))
+        tab.of<PermissionTabState>().group_sort_ids[{target, change.target.id}] = whole;
+}
+
+Task<Json> list_values(TabRegistry& tabs, IpcRequest& request) {
+    auto target = CO_TRY(parse_permission_target(request.payload));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    auto rows = co_await request_permission_rows(tab, permission_list_request(target));
+    if (rows) co_return build_permission_values(*rows);
+    auto error = rows.error();
+    if (target.is_group() && std::ranges::count(unknown_groups, error.server_code))
+        error.text =
+            (target.kind == PermissionTarget::server_group ? "Server-Gruppe #" : "Channel-Gruppe #") +
+            std::to_string(target.id) +
+            " wurde vom Server nicht gefunden. Liste neu laden oder eine andere Gruppe wählen. (" +
+            error.text + ")";
+    co_return std::unexpected(std::move(error));
+}
+
+Task<Json> set_value(TabRegistry& tabs, IpcRequest& request) {
+    auto change = CO_TRY(read_permission_change(request.payload));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    CO_TRY(co_await order(tab, build_add_permission_request(change)));
+    mirror_group_permission(*tab, change);
+    co_return nullptr;
+}
+
+Task<Json> remove_value(TabRegistry& tabs, IpcRequest& request) {
+    auto change = CO_TRY(read_permission_removal(request.payload));
+    auto tab = CO_TRY(current_tab(tabs, request));
+    CO_TRY(co_await order(tab, build_delete_permission_request(change)));
+    mirror_group_permission(*tab, change);
+    co_return nullptr;
+}
+
+// -----------------------------------------------------------------------------------------------------------
+
+Task<Json> get_own(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = find_current_tab(tabs, request);
+    if (!tab) co_return own_permissions_json({});
+    (void)co_await get_permission_catalog(tab);
+    co_return own_permissions_json(tab->of<PermissionTabState>());
+}
+
+Task<Json> get_catalog(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(current_tab(tabs, request));
+    co_return catalog_to_json(*CO_TRY(co_await get_permission_catalog(tab)));
+}
+
+void follow_groups(Tab& tab, GroupTarget target, const PropertyMap& row) {
+    auto group = group_record_from_row(row, target);
+    if (!group) return;
+    auto& sort_ids = tab.of<PermissionTabState>().group_sort_ids;
+    auto [known, is_new] = sort_ids.try_emplace({target, group->id}, group->sort_id);
+    if (std::exchange(known->second, group->sort_id) != group->sort_id && tab.session.is_connected())
+        emit_groups_changed(tab, target, "update", group->id);
+}
+
+void follow_news(TabRegistry& tabs) {
+    tabs.follow("initserver", [](Tab& tab, const Command&) { tab.of<PermissionTabState>() = {}; });
+    for (auto name : {"servergrouplist", "notifyservergrouplist"})
+        tabs.follow(name, [](Tab& tab, const Command& news) {
+            follow_groups(tab, GroupTarget::server, news.params);
+        });
+    for (auto name : {"channelgrouplist", "notifychannelgrouplist"})
+        tabs.follow(name, [](Tab& tab, const Command& news) {
+            follow_groups(tab, GroupTarget::channel, news.params);
+        });
+    tabs.follow("notifyclientneededpermissions", [](Tab& tab, const Command& news) {
+        auto id = first_int(news.params, {"permid"}).value_or(0);
+        if (id < 1) return;
+        tab.of<PermissionTabState>().own[id] = {first_int(news.params, {"permvalue", "value"}).value_or(0),
+                                                limited_text(prop_text(news.params, "permsid"))};
+        tell_own_changed(tab);
+    });
+}
+
+}  // namespace
+
+std::string permission_name(Tab& tab, std::int64_t id) {
+    auto& names = tab.of<PermissionTabState>().names;
+    auto known = names.find(id);
+    return known == names.end() ? std::string() : known->second;
+}
+
+void add_permission_requests(Router& router, TabRegistry& tabs) {
+    follow_news(tabs);
+    for (auto [channel, handler] :
+         std::initializer_list<std::pair<const char*, Task<Json> (*)(TabRegistry&, IpcRequest&)>>{
+             {"permissions:get-own", get_own},
+             {"permissions:get-catalog", get_catalog},
+             {"permissions:list-groups", list_groups},
+             {"permissions:create-group", create_group},
+             {"permissions:rename-group", rename_group},
+             {"permissions:delete-group", delete_group},
+             {"permissions:copy-group", copy_group},
+             {"permissions:copy-values", copy_values},
+             {"permissions:list-values", list_values},
+             {"permissions:set-value", set_value},
+             {"permissions:remove-value", remove_value},
+             {"permissions:add-group-client", add_group_client},
+             {"permissions:remove-group-client", remove_group_client},
+             {"permissions:list-group-clients", list_group_clients},
+             {"permissions:resolve-client-database-id", resolve_client_database_id},
+         })
+        router.add(channel, [&tabs, handler](IpcRequest& request) { return handler(tabs, request); });
+}
+
+}  // namespace kq

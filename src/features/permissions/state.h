@@ -1,0 +1,36 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <unordered_map>
+
+#include "features/permissions/catalog.h"
+#include "features/permissions/groups.h"
+#include "runtime/reply.h"
+
+namespace kq {
+
+// What we know of one server's permissions, and of what we may do there. Ends with the login.
+struct PermissionTabState {
+    std::shared_ptr<const Catalog> catalog;
+    std::unordered_map<std::int64_t, std::string> names;  // by the permission's id
+
+    struct OwnValue {
+        std::int64_t value = 0;
+        std::string name;  // as the server gave it with the value; usually it gives only the id
+    };
+    std::map<std::int64_t, OwnValue> own;  // by the permission's id
+    std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
+
+    bool refreshing = false;  // the catalog
+    std::vector<ReplySender<Result<>>> waiting_for_catalog;
+};
+
+// Names that belonged to another server's catalog are gone with it.
+void store_catalog(PermissionTabState& state, Catalog catalog);
+
+Json own_permissions_json(const PermissionTabState& state);  // {"known", "values": {name: value}}
+bool has_own_permission(const PermissionTabState& state, std::string_view name);
+
+}  // namespace kq

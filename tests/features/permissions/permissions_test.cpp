@@ -1,0 +1,228 @@
+#include "features/permissions/permissions.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "session/notifications.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct PermissionRequests : testing::Test, TestProgram {
+    std::shared_ptr<Tab> tab;
+    std::map<std::string, CommandReply> replies;
+
+    PermissionRequests() {
+        add_permission_requests(router, registry);
+        tab = open_tab("a");
+        server = [this](const Request& request) -> CommandReply {
+            auto reply = replies.find(request.command);
+            return reply == replies.end() ? std::vector<PropertyMap>() : reply->second;
+        };
+        // One permission is enough for a catalog; without one each request would ask for it.
+        replies["permissionlist"] = rows("permid=7 permname=b_serverinstance_modify_templates");
+        ask("permissions:get-catalog");
+        commands.clear();
+    }
+    void hear(std::string_view text) {
+        for (const Command& command : parse_commands(text)) handle_notification(*tab, command);
+        runtime.run_for(milliseconds(0));
+    }
+    static std::vector<PropertyMap> rows(std::string_view text) {
+        std::vector<PropertyMap> list;
+        for (auto& command : parse_commands("x " + std::string(text))) list.push_back(command.params);
+        return list;
+    }
+    static CommandReply refusal(std::int64_t code, std::string text = "no") {
+        return std::unexpected(Error{std::move(text), code});
+    }
+    std::vector<std::string> names_of(const Result<Json>& list) {
+        std::vector<std::string> names;
+        for (auto& item : *list) names.push_back(item.at("name"));
+        return names;
+    }
+};
+
+TEST_F(PermissionRequests, BecomeCommands) {
+    replies["servergrouplist"] = replies["channelgrouplist"] = rows("sgid=9 cgid=9 name=New");
+    struct Case {
+        const char *channel, *payload, *command;
+    };
+    const Case cases[] = {
+        {"set-value",
+         R"({"subject": {"kind": "client-channel", "clientDatabaseId": 5, "channelId": " 9 "}, "name": "i_x",
+             "mode": "value", "value": " 25.9 ", "skip": true})",
+         "channelclientaddperm cid=9 cldbid=5 permsid=i_x permvalue=25 permnegated=0 permskip=1"},
+        {"set-value",
+         R"({"subject": {"kind": "server-group", "groupId": 6}, "name": "i_x", "mode": "grant", "value": -1,
+             "negated": true, "skip": true})",
+         "servergroupaddperm sgid=6 permsid=i_needed_modify_power_i_x permvalue=-1 permnegated=0 permskip=0"},
+        {"set-value",
+         R"({"subject": {"kind": "client", "clientDatabaseId": 6}, "name": "i_x", "mode": "value", "value": 2147483648})",
+         "clientaddperm cldbid=6 permsid=i_x permvalue=-2147483648 permnegated=0 permskip=0"},
+        {"remove-value",
+         R"({"subject": {"kind": "channel", "channelId": 4}, "name": "i_x", "mode": "value"})",
+         "channeldelperm cid=4 permsid=i_x"},
+        {"list-values", R"({"kind": "channel-group", "groupId": 5})", "channelgrouppermlist cgid=5 -permsid"},
+        {"copy-values", R"({"target": "channel", "sourceGroupId": 5, "targetGroupId": 8})",
+         "channelgroupcopy scgid=5 tcgid=8"},
+        {"create-group", R"({"target": "server", "name": " New "})", "servergroupadd name=New type=1"},
+        {"create-group", R"({"target": "channel", "name": "New", "type": "2", "templateGroupId": 3})",
+         "channelgroupcopy scgid=3 tcgid=0 name=New type=2"},
+        {"copy-group", R"({"target": "server", "name": "New", "sourceGroupId": 6})",
+         "servergroupcopy ssgid=6 tsgid=0 name=New type=1"},
+        {"rename-group", R"({"target": "server", "groupId": 9, "name": "Old"})",
+         "servergrouprename sgid=9 name=Old"},
+        {"delete-group", R"({"target": "channel", "groupId": 9})", "channelgroupdel cgid=9 force=1"},
+        {"add-group-client", R"({"groupId": 6, "clientDatabaseId": "4"})",
+         "servergroupaddclient sgid=6 cldbid=4"},
+        {"remove-group-client", R"({"groupId": 6, "clientDatabaseId": 4})",
+         "servergroupdelclient sgid=6 cldbid=4"},
+    };
+    for (auto& [channel, payload, command] : cases) {
+        commands.clear();
+        auto answer = ask("permissions:" + std::string(channel), *parse_json(payload));
+        ASSERT_TRUE(answer) << payload << answer.error().text;
+        EXPECT_EQ(commands.at(0), command);
+    }
+    std::vector<std::string> told;
+    for (auto& event : events_named("permissions:on-groups-changed"))
+        told.push_back(event["reason"].get<std::string>() + " " + event["target"].get<std::string>());
+    EXPECT_THAT(told, ElementsAre("create server", "create channel", "copy server", "rename server",
+                                  "delete channel"));
+}
+
+TEST_F(PermissionRequests, WhatMakesNoSenseIsRefusedAndNeverSent) {
+    struct Case {
+        const char *channel, *payload, *error;
+    };
+    const Case cases[] = {
+        {"list-groups", "{}", "Ungültiges Gruppenziel: "},
+        {"list-groups", R"("Server")", "Ungültiges Gruppenziel: Server"},
+        {"list-values", R"({"kind": "group"})", "Ungültiges Berechtigungsziel: group"},
+        {"list-values", R"({"kind": "client-channel"})", "Ungültiger Wert für clientDatabaseId"},
+        {"list-values", R"({"kind": "server-group", "groupId": "12a"})", "Ungültiger Wert für groupId"},
+        {"set-value", R"({"kind": "server-group", "groupId": 6})", "Ungültiges Berechtigungsziel: "},
+        {"set-value", R"({"subject": {"kind": "channel", "channelId": 1}})", "Berechtigungsname fehlt"},
+        {"set-value", R"({"subject": {"kind": "channel", "channelId": 1}, "name": "i_x"})",
+         "Ungültiger Berechtigungsmodus"},
+        {"set-value",
+         R"({"subject": {"kind": "channel", "channelId": 1}, "name": "i_x", "mode": "value", "value": "1,5"})",
+         "Ungültiger Berechtigungswert"},
+        {"copy-values", R"({"target": "server", "sourceGroupId": 5, "targetGroupId": 5})",
+         "Quelle und Zielgruppe müssen unterschiedlich sein"},
+        {"create-group", R"({"target": "server", "name": "  "})", "Gruppenname fehlt"},
+        {"create-group", R"({"target": "server", "name": "x", "type": 3})", "Ungültiger Gruppentyp"},
+        {"rename-group", R"({"target": "server", "groupId": 0, "name": "x"})", "Ungültiger Wert für groupId"},
+        {"resolve-client-database-id", "{}", "Client-Datenbank-ID konnte nicht ermittelt werden"},
+    };
+    for (auto& [channel, payload, error] : cases)
+        EXPECT_EQ(ask("permissions:" + std::string(channel), *parse_json(payload)), fail(error)) << payload;
+    EXPECT_THAT(commands, IsEmpty());
+}
+
+TEST_F(PermissionRequests, ValuesComeWithTheirGrantsInTheOrderOfNames) {
+    replies["servergrouppermlist"] = rows(
+        "sgid=6 permsid=i_b permvalue=5 permskip=1|permsid=i_needed_modify_power_i_a "
+        "permvalue=75|permsid=I_a "
+        "permvalue=x permnegated=1|permsid=i_needed_modify_power_i_b permvalue=70|permvalue=3");
+    const Json subject{{"kind", "server-group"}, {"groupId", 6}};
+    EXPECT_EQ(ask("permissions:list-values", subject), parse_json(R"([
+        {"name": "I_a", "value": 0, "negated": true, "skip": false},
+        {"name": "i_a", "value": 0, "negated": false, "skip": false, "granted": 75},
+        {"name": "i_b", "value": 5, "negated": false, "skip": true, "granted": 70}])"));
+    replies["servergrouppermlist"] = refusal(1281);
+    EXPECT_EQ(ask("permissions:list-values", subject), Json::array());
+    replies["servergrouppermlist"] = refusal(2560, "invalid group ID");
+    EXPECT_THAT(ask("permissions:list-values", subject).error().text,
+                testing::AllOf(testing::StartsWith("Server-Gruppe #6 wurde vom Server nicht gefunden."),
+                               testing::EndsWith("(invalid group ID)")));
+}
+
+TEST_F(PermissionRequests, GroupsAreThoseThatTheUserMayEditInTheirOrder) {
+    replies["servergrouplist"] = rows(
+        "sgid=1 name=9|sgid=2 name=10|sgid=3 name=!|sgid=4 name=b|sgid=5 name=B|sgid=6 name=Last "
+        "sortid=1|sgid=7 "
+        "name=Template type=0|sgid=8 name=Query type=2|sgid=0 name=None");
+    EXPECT_THAT(names_of(ask("permissions:list-groups", "server")),
+                ElementsAre("!", "10", "9", "B", "b", "Last"));
+    hear("notifyclientneededpermissions permid=7 permvalue=1");
+    EXPECT_THAT(names_of(ask("permissions:list-groups", "server")), testing::Contains("Template"));
+    EXPECT_THAT(commands, ElementsAre("servergrouplist"));  // the second time we know them
+
+    // A fresh list forgets what the server no longer names; when it names none, we keep what we have.
+    replies["servergrouplist"] = rows("sgid=1 name=One");
+    EXPECT_THAT(names_of(ask("permissions:list-groups", {{"target", "server"}, {"live", true}})),
+                ElementsAre("One"));
+    replies["servergrouplist"] = refusal(2568);
+    EXPECT_THAT(names_of(ask("permissions:list-groups", {{"target", "server"}, {"live", true}})),
+                ElementsAre("One"));
+}
+
+TEST_F(PermissionRequests, PagesHearOfAGroupThatMovesUnlessTheyMovedIt) {
+    auto reasons = [&](std::string_view news) {
+        emitted.clear();
+        hear(news);
+        return events_named("permissions:on-groups-changed").size();
+    };
+    EXPECT_EQ(reasons("notifyservergrouplist sgid=6 name=Admin sortid=3"), 0u);
+    EXPECT_EQ(reasons("notifyservergrouplist sgid=6 name=Admin sortid=4"), 1u);
+    ask("permissions:set-value", {{"subject", {{"kind", "server-group"}, {"groupId", 6}}},
+                                  {"name", "i_group_sort_id"},
+                                  {"mode", "value"},
+                                  {"value", 7}});
+    EXPECT_EQ(tab->session.server_groups.find(6)->at("sortid"), "7");
+    EXPECT_EQ(reasons("notifyservergrouplist sgid=6 name=Admin sortid=7"), 0u);
+}
+
+TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
+    auto own = [&] { return ask("permissions:get-own")->at("values"); };
+    hear(
+        "notifyclientneededpermissions permid=7 permvalue=1|permid=8 permvalue=-1|permid=9 permsid=i_z "
+        "permvalue=2|permid=0 permvalue=9");
+    EXPECT_EQ(events_named("permissions:on-own-changed").size(), 3u);
+    EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}, {"i_z", 2}}));
+
+    // The next server calls them otherwise. At first we only have the catalog of the last one.
+    runtime.run_until_idle();
+    hear("initserver virtualserver_name=Other aclid=1");
+    hear("notifyclientneededpermissions permid=7 permvalue=1");
+    emitted.clear();
+    replies["permissionlist"] = rows("permid=7 permname=b_other");
+    own();
+    EXPECT_EQ(own(), (Json{{"b_other", 1}}));
+    EXPECT_EQ(events_named("permissions:on-own-changed").size(), 1u);
+    EXPECT_EQ(permission_name(*tab, 7), "b_other");
+
+    registry.tabs.clear();
+    registry.active.reset();
+    EXPECT_EQ(ask("permissions:get-own"), (Json{{"known", false}, {"values", Json::object()}}));
+    EXPECT_EQ(ask("permissions:get-catalog"), fail("Nicht mit einem Server verbunden"));
+}
+
+TEST_F(PermissionRequests, PeopleAreFoundByWhateverTheServerTells) {
+    replies["servergroupclientlist"] =
+        rows("cldbid=7 cluid=u client_nickname= name=Ann|cldbid=0 name=x|cldbid=8");
+    EXPECT_EQ(ask("permissions:list-group-clients", {{"groupId", 6}}), parse_json(R"([
+        {"clientDatabaseId": 7, "uniqueId": "u", "nickname": "Ann"}, {"clientDatabaseId": 8}])"));
+
+    auto find = [&] {
+        return ask("permissions:resolve-client-database-id", {{"clientId", 3}, {"uniqueId", "u"}});
+    };
+    const Json found{{"clientDatabaseId", 5}};
+    replies["clientinfo"] = rows("clid=4 client_database_id=9|clid=3 client_database_id=5");
+    EXPECT_EQ(find(), found);
+    replies["clientinfo"] = refusal(512);
+    replies["clientgetdbidfromuid"] = rows("cldbid=5");
+    EXPECT_EQ(find(), found);
+    replies["clientgetdbidfromuid"] = refusal(1281);
+    tab->session.clients.merge({{"clid", "3"}, {"client_database_id", "5"}});
+    EXPECT_EQ(find(), found);
+}
+
+}  // namespace
+}  // namespace kq
