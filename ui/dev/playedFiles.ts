@@ -1,4 +1,5 @@
 import '../src/features/icons/channels';
+import type { FileEntry, TransferProgress } from '../src/features/files/channels';
 import type { Answers, PlayedBackend } from './playedBackend';
 
 const svg = (inside: string, size = 16) =>
@@ -21,9 +22,75 @@ const face = (seed: number) =>
 // The icons, avatars and files of a played server.
 export function playFiles(emit: PlayedBackend['emit']): Answers {
   let icons = Array.from({ length: 40 }, (_, i) => ({ id: 4_000_000 + i * 7, size: 400 + i * 91 }));
+  const entry = (name: string, size = 0, days = 3): FileEntry => ({
+    name,
+    type: size ? 'file' : 'directory',
+    size,
+    path: '/',
+    datetime: 1_766_000_000 - days * 86_400,
+  });
+  let files = [
+    entry('Aufnahmen'),
+    entry('chat-images', 0, 1),
+    entry('Spielplan 2026.pdf', 2_345_678, 9),
+    entry('Regeln.txt', 4_211, 120),
+    entry('Hafen bei Nacht – die lange Fassung mit allen Strophen und dem Chor am Ende.flac', 48_000_000, 30),
+    ...Array.from({ length: 14 }, (_, i) => entry(`Runde ${i + 1}.ogg`, 3_000_000 + i * 250_000, i)),
+  ];
+  let transfers = 0;
+  // Something is always on its way while the files are looked at.
+  function transfer(name: string, direction: 'upload' | 'download', totalBytes = 48_000_000): Promise<null> {
+    const id = ++transfers;
+    let bytesTransferred = 0;
+    const tell = (status: TransferProgress['status'], error?: string) =>
+      emit('connection:on-file-transfer-progress', {
+        id,
+        connectionId: 'c1',
+        direction,
+        name,
+        path: `/${name}`,
+        bytesTransferred,
+        totalBytes,
+        percent: Math.round((100 * bytesTransferred) / totalBytes),
+        status,
+        error,
+      });
+    return new Promise((done, fail) => {
+      tell('running');
+      const timer = setInterval(() => {
+        bytesTransferred = Math.min(totalBytes, bytesTransferred + 400_000);
+        tell('running');
+        const isBroken = name.startsWith('kaputt') && bytesTransferred > 1_000_000;
+        if (!isBroken && bytesTransferred < totalBytes) return;
+        clearInterval(timer);
+        tell(isBroken ? 'error' : 'finished', isBroken ? 'Verbindung geschlossen' : undefined);
+        if (isBroken) fail(new Error('Verbindung geschlossen'));
+        else done(null);
+      }, 100);
+    });
+  }
   const later = <T>(answer: T, milliseconds: number) =>
     new Promise<T>((resolve) => setTimeout(() => resolve(answer), milliseconds));
   return {
+    'connection:list-channel-files': ({ channelId, path }) =>
+      channelId === 'ch-2' && path === '/' ? files : [],
+    'connection:create-channel-folder': ({ name }) => ((files = [...files, entry(name)]), null),
+    'connection:delete-channel-file': ({ name }) => (
+      (files = files.filter((each) => each.name !== name)),
+      null
+    ),
+    'connection:rename-channel-file': ({ name, newName }) => (
+      (files = files.map((each) => (each.name === name ? { ...each, name: newName } : each))),
+      null
+    ),
+    'connection:upload-channel-file': (file) =>
+      transfer('name' in file ? file.name : file.sourcePath.split('/').at(-1)!, 'upload'),
+    'connection:download-channel-file': ({ name }) => transfer(name, 'download'),
+    'app:show-open-dialog': ({ multiSelections }) =>
+      multiSelections
+        ? ['/home/mira/Film.mkv', '/home/mira/kaputt.zip', '/home/mira/Brief.odt']
+        : '/home/mira/a.png',
+    'app:show-save-dialog': ({ defaultPath = '' }) => `/home/mira/${defaultPath}`,
     'icons:resolve': ({ iconId }) => later({ status: 'loaded' as const, url: icon(iconId) }, 60),
     'icons:list': () => ({ icons, serverUniqueId: 'abc=' }),
     'icons:upload': () => {

@@ -166,6 +166,16 @@ const permissionViews = [
   })),
 ];
 
+const channelFiles = (name, channel, act) => ({
+  ...view(
+    name,
+    `channel-files?channelId=${channel}&channelName=Lobby&connectionId=c1`,
+    [900, 620],
+    [640, 420],
+  ),
+  act,
+});
+
 export const views = [
   main(''),
   main('alone', { query: 'alone' }),
@@ -267,6 +277,11 @@ export const views = [
   view('channel-tree', 'channel-tree', [340, 620], [260, 360]),
   view('icons', 'icon-viewer', [720, 480], [560, 360]),
   view('icons-choice', 'icon-viewer?select=1&iconId=4000007&source=x', [720, 480], [560, 360]),
+  channelFiles('files-empty', 'ch-8'),
+  channelFiles('files', 'ch-2', async (page) => {
+    await click('.files-tools .kq-btn')(page);
+    await new Promise((done) => setTimeout(done, 1500));
+  }),
   view('poke', 'poke-received', [420, 148], [320, 120]),
   view('favorites', 'dialog/favorites', [860, 620], [680, 460]),
   view('spatial', 'dialog/spatial-3d', [760, 600], [600, 460]),

@@ -2,6 +2,7 @@ import { about } from './about';
 import { admin } from './admin';
 import { editing } from './editing';
 import type { Feature } from './feature';
+import { files } from './files';
 import { icons } from './icons';
 import { info } from './info';
 import { permissions } from './permissions';
@@ -9,4 +10,4 @@ import { pokes } from './pokes';
 import { spatial } from './spatial';
 
 // Their lines stand in the menus in this order.
-export const features: Feature[] = [pokes, info, icons, editing, permissions, admin, spatial, about];
+export const features: Feature[] = [pokes, info, files, icons, editing, permissions, admin, spatial, about];

@@ -1,0 +1,203 @@
+import './files.css';
+import { Download, File, Folder, FolderPlus, Pencil, Trash2, Upload } from 'lucide-react';
+import { type DragEvent, type KeyboardEvent, useEffect, useState } from 'react';
+import {
+  Cell,
+  Column,
+  Row,
+  type Selection,
+  Table,
+  TableBody,
+  TableHeader,
+  TableLayout,
+  Virtualizer,
+} from 'react-aria-components';
+import { Failure } from '../../components/Failure';
+import { useOnFocus } from '../../components/useOnFocus';
+import { useUnsaved } from '../../components/unsaved';
+import { WindowFrame } from '../../components/WindowFrame';
+import { run } from '../../stores/dialogs';
+import { useStore } from '../../stores/store';
+import { formatDate, t } from '../../texts';
+import type { WindowProps } from '../feature';
+import { bytes } from '../info/words';
+import type { FileEntry } from './channels';
+import { FileBrowser } from './fileBrowser';
+import { type Column as ColumnName, inFolder, type Order, sorted } from './listing';
+import { TransferList } from './TransferList';
+import { followTransfers, transfers } from './transfers';
+
+// The files of one channel.
+export default function ChannelFilesWindow({ params }: WindowProps) {
+  const channelName = params.get('channelName') ?? '';
+  const [browser] = useState(
+    () => new FileBrowser(params.get('connectionId') ?? '', params.get('channelId') ?? '', channelName),
+  );
+  const { folder, entries, failure, isReading } = useStore(browser.state);
+  const [order, setOrder] = useState<Order>({ column: 'name', isDescending: false });
+  const [selected, setSelected] = useState<Set<string>>(new Set());
+  const [isTarget, setTarget] = useState(false);
+  const isWaiting = useStore(transfers.list, (list) => list.some(({ status }) => status === 'waiting'));
+  // What waits for its turn would be forgotten with the window.
+  useUnsaved(isWaiting);
+  useEffect(followTransfers, []);
+  useOnFocus(() => void browser.read());
+  useEffect(() => setSelected(new Set()), [folder]);
+
+  const rows = sorted(entries, order);
+  const chosen = rows.filter(({ name }) => selected.has(name));
+  const files = chosen.filter(({ type }) => type === 'file');
+  const [only] = chosen.length === 1 ? chosen : [];
+
+  const select = (keys: Selection) =>
+    setSelected(new Set(keys === 'all' ? rows.map(({ name }) => name) : [...keys].map(String)));
+  function open(name: string): void {
+    const entry = rows.find((each) => each.name === name);
+    if (entry?.type === 'directory') run(browser.open(inFolder(folder, name)));
+    else if (entry) run(browser.download([entry]));
+  }
+  function onKeyDown(event: KeyboardEvent): void {
+    if ((event.target as Element).closest('input, .modal-overlay')) return;
+    if (event.key === 'Delete' && chosen.length > 0) browser.askDelete(chosen);
+    else if (event.key === 'F2' && only) browser.askRename(only);
+    else if (event.key === 'F5') run(browser.read());
+    else if (event.key === 'Backspace' || (event.key === 'ArrowUp' && event.altKey)) run(browser.goUp());
+    else return;
+    event.preventDefault();
+  }
+  const onDrop = (event: DragEvent) => {
+    event.preventDefault();
+    setTarget(false);
+    run(browser.uploadBytes([...event.dataTransfer.files]));
+  };
+
+  const steps = folder.split('/').filter(Boolean);
+  const tools = [
+    { Icon: FolderPlus, label: t('files.newFolder'), isOff: false, act: () => browser.askFolder() },
+    {
+      Icon: Download,
+      label: t('files.download'),
+      isOff: files.length === 0,
+      act: () => run(browser.download(files)),
+    },
+    { Icon: Pencil, label: t('files.rename'), isOff: !only, act: () => only && browser.askRename(only) },
+    {
+      Icon: Trash2,
+      label: t('common.delete'),
+      isOff: chosen.length === 0,
+      act: () => browser.askDelete(chosen),
+    },
+  ];
+
+  return (
+    <WindowFrame title={t('channelFiles.windowTitle', { channel: channelName })} className="channel-files">
+      <div
+        className={isTarget ? 'files-body drop-target' : 'files-body'}
+        onKeyDown={onKeyDown}
+        onDragOver={(event) => {
+          if (!event.dataTransfer.types.includes('Files')) return;
+          event.preventDefault();
+          setTarget(true);
+        }}
+        onDragLeave={({ currentTarget, relatedTarget }) =>
+          currentTarget.contains(relatedTarget as Node | null) || setTarget(false)
+        }
+        onDrop={onDrop}
+      >
+        <div className="files-tools">
+          <nav aria-label={t('files.where')}>
+            {['', ...steps].map((step, i) => {
+              const path = `/${steps.slice(0, i).join('/')}`;
+              return (
+                <span key={path}>
+                  {i > 0 && <span aria-hidden>/</span>}
+                  <button
+                    className="link-btn"
+                    disabled={path === folder}
+                    aria-current={path === folder ? 'page' : undefined}
+                    onClick={() => run(browser.open(path))}
+                  >
+                    <bdi>{step || channelName}</bdi>
+                  </button>
+                </span>
+              );
+            })}
+          </nav>
+          {tools.map(({ Icon, label, isOff, act }) => (
+            <button
+              key={label}
+              className="icon-btn"
+              disabled={isOff}
+              aria-label={label}
+              title={label}
+              onClick={act}
+            >
+              <Icon size={16} />
+            </button>
+          ))}
+          <button className="kq-btn kq-btn-primary" onClick={() => run(browser.pickUploads())}>
+            <Upload size={15} />
+            {t('files.upload')}
+          </button>
+        </div>
+        <Failure text={failure} />
+        <div className="files-table">
+          <Virtualizer layout={TableLayout} layoutOptions={{ rowHeight: 32, headingHeight: 30 }}>
+            <Table
+              aria-label={t('channelFiles.windowTitle', { channel: channelName })}
+              selectionMode="multiple"
+              selectionBehavior="replace"
+              selectedKeys={selected}
+              onSelectionChange={select}
+              onRowAction={(key) => open(String(key))}
+              sortDescriptor={{
+                column: order.column,
+                direction: order.isDescending ? 'descending' : 'ascending',
+              }}
+              onSortChange={({ column, direction }) =>
+                setOrder({ column: column as ColumnName, isDescending: direction === 'descending' })
+              }
+            >
+              <TableHeader>
+                <Column id="name" isRowHeader allowsSorting width="3fr">
+                  {t('files.name')}
+                </Column>
+                <Column id="size" allowsSorting width={110}>
+                  {t('files.size')}
+                </Column>
+                <Column id="datetime" allowsSorting width={150}>
+                  {t('files.changed')}
+                </Column>
+              </TableHeader>
+              <TableBody
+                items={rows}
+                renderEmptyState={() => (
+                  <p className="hint">{isReading ? t('form.loading') : failure ? '' : t('files.empty')}</p>
+                )}
+              >
+                {(entry) => <FileRow entry={entry} />}
+              </TableBody>
+            </Table>
+          </Virtualizer>
+        </div>
+        <TransferList />
+      </div>
+    </WindowFrame>
+  );
+}
+
+function FileRow({ entry: { name, type, size, datetime } }: { entry: FileEntry }) {
+  const Icon = type === 'directory' ? Folder : File;
+  return (
+    <Row id={name} textValue={name}>
+      <Cell>
+        <Icon size={16} className={type} aria-hidden />
+        <span title={name}>
+          <bdi>{name}</bdi>
+        </span>
+      </Cell>
+      <Cell>{type === 'file' && bytes(size)}</Cell>
+      <Cell>{datetime !== undefined && formatDate(datetime * 1000, 'dayAndTime')}</Cell>
+    </Row>
+  );
+}

@@ -1,0 +1,87 @@
+import './files.css';
+import { ArrowDown, ArrowUp, Check, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { bytes } from '../info/words';
+import { pace, type Transfer, transfers } from './transfers';
+
+const ranks = { running: 0, waiting: 1, error: 2, finished: 3 };
+
+// How far each file is. Nothing while there is none.
+export function TransferList() {
+  const list = useStore(transfers.list);
+  const isRunning = list.some(({ status }) => status === 'running');
+  const now = useSeconds(isRunning);
+  if (list.length === 0) return null;
+  const rows = [...list].sort((a, b) => ranks[a.status] - ranks[b.status]);
+  return (
+    <section className="transfers" aria-label={t('transfers.label')}>
+      <header>
+        <h2>{t('transfers.label')}</h2>
+        {list.some(({ ended }) => ended > 0) && (
+          <button className="link-btn" onClick={() => transfers.clear()}>
+            {t('transfers.clear')}
+          </button>
+        )}
+      </header>
+      <ul tabIndex={0}>
+        {rows.map((transfer) => (
+          <TransferRow key={transfer.key} transfer={transfer} now={now} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
+  const { direction, name, status, error, done, total } = transfer;
+  const Icon =
+    status === 'finished' ? Check : status === 'error' ? X : direction === 'upload' ? ArrowUp : ArrowDown;
+  return (
+    <li className={status}>
+      <Icon size={15} role="img" aria-label={t(direction === 'upload' ? 'transfers.up' : 'transfers.down')} />
+      <span className="transfer-name" title={name}>
+        <bdi>{name}</bdi>
+      </span>
+      {status === 'running' && (
+        <progress max={Math.max(1, total)} value={done} aria-label={name}>
+          {Math.round((done / Math.max(1, total)) * 100)} %
+        </progress>
+      )}
+      <span className={status === 'error' ? 'failure' : 'hint'}>
+        {status === 'error'
+          ? error
+          : status === 'waiting'
+            ? t('transfers.waiting')
+            : status === 'finished'
+              ? bytes(total)
+              : progressText(transfer, now)}
+      </span>
+    </li>
+  );
+}
+
+export function progressText(transfer: Transfer, now: number): string {
+  const known = pace(transfer, now);
+  const parts = [t('transfers.of', { done: bytes(transfer.done), total: bytes(transfer.total) })];
+  if (known) parts.push(bytes(known.speed, true), timeLeft(known.left));
+  return parts.join(' · ');
+}
+
+export function timeLeft(seconds: number): string {
+  if (seconds < 60) return t('transfers.seconds', { count: Math.max(1, Math.ceil(seconds)) });
+  if (seconds < 3600) return t('transfers.minutes', { count: Math.ceil(seconds / 60) });
+  return t('transfers.hours', { count: Math.ceil(seconds / 3600) });
+}
+
+// The time, once a second while it matters.
+export function useSeconds(isWanted: boolean): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    if (!isWanted) return;
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, [isWanted]);
+  return now;
+}

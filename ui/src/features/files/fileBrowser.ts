@@ -1,0 +1,209 @@
+import './channels';
+import { errorText, type Failure, request } from '../../backend/backend';
+import { openDialog } from '../../stores/dialogs';
+import { Store } from '../../stores/store';
+import { t } from '../../texts';
+import type { FileEntry } from './channels';
+import { baseName, inFolder, localName } from './listing';
+import { transfers } from './transfers';
+
+const wrongPassword = 781; // the server's number
+const mostBytes = 64_000_000; // of a file that comes through the page
+
+interface Folder {
+  folder: string;
+  entries: FileEntry[];
+  failure: string;
+  isReading: boolean;
+}
+
+// One folder of a channel at a time, and what can be done in it.
+export class FileBrowser {
+  readonly state = new Store<Folder>({ folder: '/', entries: [], failure: '', isReading: true });
+  private password = '';
+  private asked = 0;
+
+  constructor(
+    private readonly connectionId: string,
+    private readonly channelId: string,
+    private readonly channelName: string,
+  ) {}
+
+  read = () => this.open(this.state.get().folder);
+
+  async open(folder: string): Promise<void> {
+    const mine = ++this.asked;
+    const isOther = folder !== this.state.get().folder;
+    this.state.change({ folder, isReading: true, ...(isOther && { entries: [], failure: '' }) });
+    try {
+      const entries = await request('connection:list-channel-files', this.in(folder));
+      if (mine === this.asked) this.state.change({ entries, failure: '', isReading: false });
+    } catch (error) {
+      if (mine !== this.asked) return;
+      this.state.change({ entries: [], failure: errorText(error), isReading: false });
+      if ((error as Partial<Failure>).code === wrongPassword) this.askPassword();
+    }
+  }
+
+  goUp = () => this.open(this.state.get().folder.replace(/\/[^/]*$/, '') || '/');
+
+  askFolder(): void {
+    openDialog({
+      title: t('files.newFolder'),
+      input: { label: t('files.name'), required: true },
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('files.create'),
+          kind: 'primary',
+          run: async (name) => {
+            await request('connection:create-channel-folder', { ...this.in(), name });
+            void this.read();
+          },
+        },
+      ],
+    });
+  }
+
+  askRename({ name }: FileEntry): void {
+    openDialog({
+      title: t('files.renameTitle', { name }),
+      input: { label: t('files.newName'), initial: name, required: true },
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('files.rename'),
+          kind: 'primary',
+          run: async (newName) => {
+            if (newName !== name)
+              await request('connection:rename-channel-file', { ...this.in(), name, newName });
+            void this.read();
+          },
+        },
+      ],
+    });
+  }
+
+  askDelete(entries: FileEntry[]): void {
+    const [first] = entries;
+    openDialog({
+      title:
+        entries.length === 1
+          ? t('files.deleteOne', { name: first!.name })
+          : t('files.deleteSeveral', { count: entries.length }),
+      text: entries.some(({ type }) => type === 'directory') ? t('files.deleteFolders') : undefined,
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('common.delete'),
+          kind: 'danger',
+          run: async () => {
+            try {
+              for (const { name } of entries)
+                await request('connection:delete-channel-file', { ...this.in(), name });
+            } finally {
+              void this.read();
+            }
+          },
+        },
+      ],
+    });
+  }
+
+  async pickUploads(): Promise<void> {
+    const paths = await request('app:show-open-dialog', { title: t('files.upload'), multiSelections: true });
+    await this.uploadPaths((paths ?? []) as string[]);
+  }
+
+  uploadPaths = (paths: string[]) =>
+    this.upload(
+      paths.map((sourcePath) => ({ name: baseName(sourcePath), source: async () => ({ sourcePath }) })),
+    );
+
+  // Pasted files, which have no path.
+  async uploadBytes(files: File[]): Promise<void> {
+    const tooLarge = files.find(({ size }) => size > mostBytes);
+    if (tooLarge) throw new Error(t('files.tooLargeToPaste', { name: tooLarge.name }));
+    await this.upload(
+      files.map((file) => ({
+        name: file.name,
+        source: async () => ({ name: file.name, data: new Uint8Array(await file.arrayBuffer()) }),
+      })),
+    );
+  }
+
+  private async upload(files: { name: string; source: () => Promise<Source> }[]): Promise<void> {
+    if (files.length === 0) return;
+    const where = this.in();
+    const present = new Set(
+      (await request('connection:list-channel-files', where)).map(({ name }) => name.toLowerCase()),
+    );
+    const isThere = ({ name }: { name: string }) => present.has(name.toLowerCase());
+    const doubles = files.filter(isThere);
+    const send = (chosen: typeof files) => {
+      const each = chosen.map(({ name, source }) =>
+        transfers.carryOut({ direction: 'upload', name, path: inFolder(where.path, name) }, async () => {
+          await request('connection:upload-channel-file', { ...where, ...(await source()) });
+          void this.read();
+        }),
+      );
+      void Promise.all(each);
+    };
+    if (doubles.length === 0) return send(files);
+    const others = files.filter((file) => !isThere(file));
+    openDialog({
+      title:
+        doubles.length === 1
+          ? t('files.overwriteOne', { name: doubles[0]!.name })
+          : t('files.overwriteSeveral', { count: doubles.length }),
+      buttons: [
+        { label: t('common.cancel') },
+        ...(others.length > 0 ? [{ label: t('files.onlyNew'), run: () => send(others) }] : []),
+        { label: t('files.overwrite'), kind: 'danger', run: () => send(files) },
+      ],
+    });
+  }
+
+  async download(files: FileEntry[]): Promise<void> {
+    const where = this.in();
+    const fetch = (name: string, destinationPath: string) =>
+      void transfers.carryOut({ direction: 'download', name, path: inFolder(where.path, name) }, () =>
+        request('connection:download-channel-file', { ...where, name, destinationPath }),
+      );
+    const [first] = files;
+    if (files.length === 1) {
+      const path = await request('app:show-save-dialog', {
+        title: t('files.download'),
+        defaultPath: localName(first!.name) || 'file',
+      });
+      if (path) fetch(first!.name, path);
+    }
+  }
+
+  private in = (path = this.state.get().folder) => ({
+    connectionId: this.connectionId,
+    channelId: this.channelId,
+    path,
+    password: this.password,
+  });
+
+  private askPassword(): void {
+    openDialog({
+      title: t('channelPassword.title', { name: this.channelName }),
+      input: { label: t('channelPassword.label'), type: 'password', required: true },
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('files.open'),
+          kind: 'primary',
+          run: (password) => {
+            this.password = password;
+            void this.read();
+          },
+        },
+      ],
+    });
+  }
+}
+
+type Source = { sourcePath: string } | { name: string; data: Uint8Array };

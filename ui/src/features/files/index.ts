@@ -1,0 +1,27 @@
+import './channels';
+import { request } from '../../backend/backend';
+import { run } from '../../stores/dialogs';
+import { t } from '../../texts';
+import type { Feature } from '../feature';
+
+export const files: Feature = {
+  windows: { 'channel-files': () => import('./ChannelFilesWindow') },
+  menus: {
+    channel: (server, { id, name, flags }) =>
+      flags.includes('spacer')
+        ? []
+        : [
+            {
+              label: t('files.menu'),
+              run: () =>
+                run(
+                  request('app:open-channel-files-window', {
+                    connectionId: server.id,
+                    channelId: id,
+                    channelName: name,
+                  }),
+                ),
+            },
+          ],
+  },
+};

@@ -1,0 +1,140 @@
+import './channels';
+import { errorText, onEvent } from '../../backend/backend';
+import { paced } from '../../stores/paced';
+import { Store } from '../../stores/store';
+import { translateFailure } from '../../texts';
+import type { TransferProgress } from './channels';
+
+export interface Transfer {
+  key: string;
+  direction: 'upload' | 'download';
+  name: string;
+  path: string;
+  status: 'waiting' | 'running' | 'finished' | 'error';
+  error: string;
+  done: number; // bytes
+  total: number;
+  began: number;
+  ended: number;
+  samples: { at: number; done: number }[]; // of the last seconds
+}
+
+const sampled = 5_000; // milliseconds
+const kept = 100;
+
+// The files on their way, the latest first. What the backend tells stands beside what still waits for its turn here.
+export class Transfers {
+  readonly list = new Store<Transfer[]>([]);
+  private nextKey = 1;
+
+  constructor(private readonly now = Date.now) {}
+
+  take(progress: TransferProgress): void {
+    const { id, direction, name, path, status, bytesTransferred: done, totalBytes: total } = progress;
+    const at = this.now();
+    const known = this.list.get().find(({ key }) => key === `${id}`);
+    const isOver = status !== 'running';
+    this.put({
+      key: `${id}`,
+      direction,
+      name,
+      path,
+      status,
+      error: translateFailure(progress.error ?? ''),
+      done,
+      total,
+      began: known?.began ?? at,
+      ended: isOver ? at : 0,
+      samples: isOver
+        ? []
+        : [...(known?.samples ?? []).filter((each) => at - each.at < sampled), { at, done }],
+    });
+  }
+
+  // One that waits until others are through; `run` is its request. What fails before the server has granted it is
+  // known from nowhere else.
+  async carryOut(wish: Pick<Transfer, 'direction' | 'name' | 'path'>, run: () => Promise<unknown>) {
+    const key = `own ${this.nextKey++}`;
+    const entry: Transfer = {
+      ...wish,
+      key,
+      status: 'waiting',
+      error: '',
+      done: 0,
+      total: 0,
+      began: this.now(),
+      ended: 0,
+      samples: [],
+    };
+    this.put(entry);
+    await this.turn();
+    const began = this.now();
+    this.remove(({ key: each }) => each === key);
+    try {
+      await run();
+    } catch (error) {
+      const isTold = this.list
+        .get()
+        .some(({ path, status, ended }) => path === wish.path && status === 'error' && ended >= began);
+      if (!isTold) this.put({ ...entry, status: 'error', error: errorText(error), ended: this.now() });
+    } finally {
+      this.running--;
+      this.waiting.shift()?.();
+    }
+  }
+
+  clear(): void {
+    this.remove(({ ended }) => ended > 0);
+  }
+
+  private running = 0;
+  private waiting: (() => void)[] = [];
+
+  private async turn(): Promise<void> {
+    if (this.running >= 2) await new Promise<void>((go) => this.waiting.push(go));
+    this.running++;
+  }
+
+  private put(transfer: Transfer): void {
+    const list = this.list.get();
+    const at = list.findIndex(({ key }) => key === transfer.key);
+    // The backend's word about a failure takes the place of ours.
+    const isDouble = (each: Transfer) =>
+      transfer.status === 'error' &&
+      each.key !== transfer.key &&
+      each.key.startsWith('own') &&
+      each.path === transfer.path &&
+      each.error === transfer.error;
+    this.list.set(
+      (at < 0 ? [transfer, ...list] : list.map((each, i) => (i === at ? transfer : each))).filter(
+        (each, i) => !isDouble(each) && (each.ended === 0 || i < kept),
+      ),
+    );
+  }
+
+  private remove(isMeant: (transfer: Transfer) => boolean): void {
+    this.list.set(this.list.get().filter((each) => !isMeant(each)));
+  }
+}
+
+// Bytes in a second, and the seconds that are left; null while nobody can say.
+export function pace(
+  { samples, done, total }: Transfer,
+  now: number,
+): { speed: number; left: number } | null {
+  const [first] = samples;
+  const elapsed = first ? (now - first.at) / 1000 : 0;
+  if (!first || elapsed < 1 || done === first.done) return null;
+  const speed = (done - first.done) / elapsed;
+  return { speed, left: (total - done) / speed };
+}
+
+export const transfers = new Transfers();
+
+let isListening = false;
+
+export function followTransfers(): void {
+  if (isListening) return;
+  isListening = true;
+  onEvent('connection:on-file-transfer-progress', (progress) => paced(() => transfers.take(progress)));
+}
