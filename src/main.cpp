@@ -21,6 +21,8 @@
 #include "connection/server_nicknames.h"
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
+#include "features/admin/admin.h"
+#include "features/admin/own_nicknames.h"
 #include "features/chat/chat.h"
 #include "features/files/channel_files.h"
 #include "features/info/info.h"
@@ -137,6 +139,9 @@ int main(int argc, char** argv) {
     add_info_requests(router, info);
     add_permission_requests(router, tabs);
     connections.permission_name = permission_name;
+    add_admin_requests(router, tabs);
+    OwnNicknames own_nicknames{runtime, std::ref(http), nicknames, data, services.nicknames};
+    add_nickname_requests(router, own_nicknames);
     look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);

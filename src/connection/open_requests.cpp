@@ -17,9 +17,18 @@ std::uint64_t request_number(const PropertyMap& params) {
     return parse_integer<std::uint64_t>(code.substr(code_prefix.size())).value_or(0);
 }
 
+// Most answers are called like their command.
+constexpr std::pair<std::string_view, std::string_view> other_names[] = {
+    {"clientgetdbidfromuid", "notifyclientdbidfromuid"},
+    {"clientgetnamefromuid", "notifyclientnamefromuid"},
+    {"messageget", "notifymessage"},
+    {"querycreate", "notifyquerycreated"},
+    {"tokenactionlist", "notifytokenactions"},
+};
+
 bool answers(std::string_view name, std::string_view command) {
     return name == command || (name.starts_with("notify") && name.substr(6) == command) ||
-           (command == "clientgetdbidfromuid" && name == "notifyclientdbidfromuid");
+           std::ranges::count(other_names, std::pair(command, name));
 }
 
 }  // namespace

@@ -15,31 +15,15 @@ namespace {
 constexpr std::string_view file_name = "server-nickname-directory.json";
 constexpr std::int64_t fresh_for_ms = 70'000;
 
-// The service is not strict about numbers and texts.
-std::string as_text(const Json* value) {
-    if (!value) return "";
-    return value->is_string() ? value->get<std::string>() : json_text(*value);
-}
-
-std::int64_t read_port(const Json& item) {
-    double number = number_at(item, "port").value_or(0);
-    if (auto text = optional_text_at(item, "port")) {
-        std::string_view digits = trim(*text);
-        auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-        if (result.ec != std::errc() || result.ptr != digits.data() + digits.size()) return 0;
-    }
-    return std::isfinite(number) ? saturate<std::int64_t>(number) : 0;
-}
-
 std::map<std::string, ServerNicknames::Entry> read_entries(const Json& items) {
     std::map<std::string, ServerNicknames::Entry> entries;
     if (!items.is_object()) return entries;
     for (auto& [nickname, item] : items.items()) {
         std::string key = lower(trim(nickname));
-        std::string host(trim(as_text(member(item, "host"))));
-        std::int64_t port = read_port(item);
-        bool is_ip = text_at(item, "target_type") == "ip" || text_at(item, "targetType") == "ip";
-        if (!key.empty() && !host.empty() && port > 0) entries[key] = {host, port, is_ip ? "ip" : "domain"};
+        std::string host(trim(loose_text_at(item, "host")));
+        std::int64_t port = loose_integer_at(item, "port");
+        if (!key.empty() && !host.empty() && port > 0)
+            entries[key] = {host, port, nickname_target_type(item)};
     }
     return entries;
 }
@@ -65,7 +49,7 @@ boost::asio::awaitable<std::optional<ServerNicknames::Entry>> ServerNicknames::f
         if (auto refreshed = co_await refresh(!entries.empty()); !refreshed)
             log_info("[server-nicknames] " + refreshed.error().text);
     } else if (!fetched_at || unix_milliseconds() - fetched_at >= fresh_for_ms) {
-        runtime.spawn(refresh(false));
+        refresh_later(false);
     }
     auto entry = entries.find(nickname);
     if (entry == entries.end()) co_return std::nullopt;
@@ -75,6 +59,13 @@ boost::asio::awaitable<std::optional<ServerNicknames::Entry>> ServerNicknames::f
 Task<std::string> ServerNicknames::address_of(std::string nickname) {
     auto entry = co_await find(std::move(nickname));
     co_return entry ? host_with_port(entry->host, std::to_string(entry->port)) : "";
+}
+
+Task<> ServerNicknames::remember(std::string nickname, Entry entry) {
+    co_await load();
+    entry.host = trim(entry.host);
+    entries[lower(trim(nickname))] = std::move(entry);
+    co_return co_await save();
 }
 
 Task<> ServerNicknames::refresh(bool force) {
@@ -101,12 +92,20 @@ Task<> ServerNicknames::refresh(bool force) {
     }
     const Json* items = member(*body, "items");
     entries = read_entries(items ? *items : Json());
-    etag = bare_etag(as_text(member(*body, "etag")));
+    etag = bare_etag(loose_text_at(*body, "etag"));
     if (etag.empty()) etag = bare_etag(answer->header("etag"));
     fetched_at = unix_milliseconds();
     generated_at = integer_at(*body, "generated_at").value_or(0);
     if (generated_at == 0) generated_at = fetched_at;
     co_return co_await save();
+}
+
+void ServerNicknames::refresh_later(bool force) {
+    runtime.spawn([this, force]() -> Task<> {
+        if (auto refreshed = co_await refresh(force); !refreshed)
+            log_warning("[server-nicknames] directory refresh failed: " + refreshed.error().text);
+        co_return Result<>();
+    });
 }
 
 boost::asio::awaitable<void> ServerNicknames::load() {
@@ -132,6 +131,27 @@ Task<> ServerNicknames::save() {
               {"items", std::move(items)}};
     co_return co_await runtime.on_pool(
         [folder = data_dir, file] { return write_json_file(folder, file_name, file); });
+}
+
+std::int64_t loose_integer_at(const Json& object, std::string_view key) {
+    double number = number_at(object, key).value_or(0);
+    if (auto text = optional_text_at(object, key)) {
+        std::string_view digits = trim(*text);
+        auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+        if (result.ec != std::errc() || result.ptr != digits.data() + digits.size()) return 0;
+    }
+    return std::isfinite(number) ? saturate<std::int64_t>(number) : 0;
+}
+
+std::string loose_text_at(const Json& object, std::string_view key) {
+    const Json* value = member(object, key);
+    if (!value) return "";
+    return value->is_string() ? value->get<std::string>() : json_text(*value);
+}
+
+std::string nickname_target_type(const Json& object) {
+    bool is_ip = text_at(object, "target_type") == "ip" || text_at(object, "targetType") == "ip";
+    return is_ip ? "ip" : "domain";
 }
 
 }  // namespace kq

@@ -30,8 +30,12 @@ class ServerNicknames {
     // The same as "host:port"; "" = unknown.
     Task<std::string> address_of(std::string nickname);
 
+    // A name that the service has just taken: it is found here at once.
+    Task<> remember(std::string nickname, Entry entry);
+
     // Fetches the directory. Unless forced, the service may answer that ours is still the newest.
     Task<> refresh(bool force);
+    void refresh_later(bool force);  // the same without waiting; a failure goes into the log
 
   private:
     boost::asio::awaitable<void> load();
@@ -47,5 +51,10 @@ class ServerNicknames {
     std::int64_t generated_at = 0;         // as the service tells
     std::int64_t fetched_at = 0;           // ms since 1970; 0 = never
 };
+
+// The service is not strict about numbers and texts. 0 for what is no number.
+std::int64_t loose_integer_at(const Json& object, std::string_view key);
+std::string loose_text_at(const Json& object, std::string_view key);
+std::string nickname_target_type(const Json& object);  // "ip" or "domain"
 
 }  // namespace kq

@@ -2,7 +2,8 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "server/commands.h"
+#include "server/people.h"
+#include "server/rights.h"
 
 namespace kq {
 namespace {
@@ -47,7 +48,11 @@ Refusal client_list(CommandCall& call) {
 Refusal client_info(CommandCall& call) {
     auto client = call.server.world.clients.find(ClientId(number_of(call.params, "clid")));
     if (client == call.server.world.clients.end()) return no_client;
-    call.server.answer(call.client, "notifyclientinfo", {client->second.properties});
+    auto row = client->second.properties;
+    auto* person = find_person(call.server, database_id(call.server, client->first));
+    if (person && !may(call, "b_client_remoteaddress_view").id)
+        row["connection_client_ip"] = text_of(person->properties, "client_lastip");
+    call.server.answer(call.client, "notifyclientinfo", {row});
     return ok;
 }
 

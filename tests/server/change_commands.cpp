@@ -57,19 +57,6 @@ Refusal client_kick(CommandCall& call) {
     return ok;
 }
 
-Refusal ban_client(CommandCall& call) {
-    auto id = client_in(call.params);
-    auto banned = call.server.world.clients.find(id);
-    if (banned == call.server.world.clients.end()) return no_client;
-    if (auto refusal = may_against(call, "i_client_ban_power", id); refusal.id) return refusal;
-    auto reason = text_of(call.params, "banreason"), time = text_of(call.params, "time");
-    auto uid = text_of(banned->second.properties, "client_unique_identifier");
-    call.server.command(call.client,
-                        build_command_text("banadd", {{"uid", uid}, {"time", time}, {"banreason", reason}}));
-    call.server.leave(id, 6, reason, call.client, number_of(call.params, "time"));
-    return ok;
-}
-
 Refusal client_disconnect(CommandCall& call) {
     call.server.leave(call.client, 8, text_of(call.params, "reasonmsg"));
     return ok;
@@ -346,7 +333,6 @@ Refusal nothing(CommandCall&) {
 }  // namespace
 
 const Actions change_commands = {
-    {"banclient", ban_client},
     {"channelcreate", channel_create},
     {"channeldelete", channel_delete},
     {"channeledit", channel_edit},

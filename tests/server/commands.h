@@ -17,10 +17,13 @@ struct CommandCall {
 using Action = Refusal (*)(CommandCall&);
 using Actions = std::unordered_map<std::string_view, Action>;
 
-extern const Actions change_commands;  // commands that change something, see change_commands.cpp
-extern const Actions answers;          // commands that only ask, see answers.cpp
+extern const Actions administration_commands;  // privilege keys, complaints, messages, query logins
+extern const Actions answers;                  // commands that only ask, see answers.cpp
+extern const Actions change_commands;          // commands that change something, see change_commands.cpp
+extern const Actions entrance_commands;        // bans, temporary passwords
 extern const Actions file_commands;
 extern const Actions group_commands;
+extern const Actions log_commands;
 extern const Actions music_commands;
 extern const Actions people_commands;
 extern const Actions permission_commands;
@@ -32,5 +35,6 @@ inline const Refusal no_client{512, "invalid clientID"};
 inline const Refusal no_channel{768, "invalid channelID"};
 inline const Refusal no_group{2560, "invalid group ID"};
 inline const Refusal no_result{1281, "database empty result set"};
+inline const Refusal duplicate{1282, "database duplicate entry"};
 
 }  // namespace kq

@@ -179,22 +179,6 @@ Refusal change_channel_group(CommandCall& call) {
     return ok;
 }
 
-// A privilege key puts its user into a group, once.
-Refusal token_use(CommandCall& call) {
-    auto& keys = call.server.records.lists["privilege keys"];
-    auto key = std::ranges::find_if(
-        keys, [&](auto& other) { return text_of(other, "token") == text_of(call.params, "token"); });
-    if (key == keys.end()) return {1540, "token unknown"};
-    auto group = number_of(*key, "tokenid1"), channel = number_of(*key, "tokenid2");
-    auto person = database_id(call.server, call.client);
-    keys.erase(key);
-    if (channel)
-        set_channel_group(call.server, person, channel, group, 0);
-    else
-        set_membership(call.server, person, group, true, 0);
-    return ok;
-}
-
 }  // namespace
 
 void show_listed_values(TestServer& server, const Holder& holder) {
@@ -225,7 +209,6 @@ const Actions group_commands = {
     {"servergrouplist", list_groups},
     {"servergrouprename", group_rename},
     {"setclientchannelgroup", change_channel_group},
-    {"tokenuse", token_use},
 };
 
 }  // namespace kq

@@ -1,6 +1,7 @@
 #include "server/people.h"
 
 #include "base/text.h"
+#include "protocol/identity.h"
 #include "server/commands.h"
 #include "server/permission_values.h"
 
@@ -45,6 +46,8 @@ Refusal search_people(CommandCall& call) {
     auto pattern = lower(text_of(call.params, "pattern"));
     std::erase(pattern, '%');
     return find_people(call, "notifyclientdbfind", [&](auto& row) {
+        if (call.params.contains("-details"))
+            row["client_hwid"] = find_person(call.server, number_of(row, "cldbid"))->hardware_id;
         return by_uid ? lower(row["cluid"]) == pattern : lower(row["name"]).contains(pattern);
     });
 }
@@ -102,6 +105,19 @@ Person& meet(TestServer& server, const std::string& unique_id, const std::string
     properties["client_totalconnections"] =
         std::to_string(number_of(properties, "client_totalconnections") + 1);
     return known[id];
+}
+
+void add_former_visitors(TestServer& server, std::int64_t count) {
+    constexpr std::int64_t day = 86'400;
+    for (std::int64_t i = 1; i <= count; ++i) {
+        auto name = "Visitor " + std::to_string(i);
+        auto& properties = meet(server, unique_id_of("made up: " + name), name).properties;
+        auto last = server.wall_time() - i * day / 2;
+        properties["client_created"] = std::to_string(last - i % 90 * day);
+        properties["client_lastconnected"] = std::to_string(last);
+        properties["client_totalconnections"] = std::to_string(i % 90 + 1);
+        properties["client_lastip"] = "192.0.2." + std::to_string(i % 255);
+    }
 }
 
 Person* find_person(TestServer& server, DatabaseId id) {

@@ -13,6 +13,7 @@ struct Person {
     PropertyMap properties;                       // as "clientdbinfo" shows them
     std::set<GroupId> groups;                     // server groups; none = the default one
     std::map<ChannelId, GroupId> channel_groups;  // where it is not the default one
+    std::string hardware_id;                      // only "clientdbfind -details" tells it
 };
 
 struct People {
@@ -24,7 +25,8 @@ struct People {
 
 // Knows him from now on.
 Person& meet(TestServer& server, const std::string& unique_id, const std::string& nickname);
-Person* find_person(TestServer& server, DatabaseId id);  // null when he has never been here
+void add_former_visitors(TestServer& server, std::int64_t count);  // who are gone for good
+Person* find_person(TestServer& server, DatabaseId id);            // null when he has never been here
 DatabaseId database_id(TestServer& server, ClientId client);
 std::vector<ClientId> visits(TestServer& server, DatabaseId id);  // those of his clients that are online
 

@@ -1,8 +1,10 @@
 #include "base/text.h"
 #include "protocol/identity.h"
 #include "protocol/password.h"
+#include "server/entrance.h"
 #include "server/permission_values.h"
 #include "server/rights.h"
+#include "server/server_log.h"
 
 // Who comes, goes and moves, and what everybody is told about it.
 
@@ -29,9 +31,14 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     return_code = text_of(entries[0].params, "return_code");
     CommandCall call{*this, client, entries, entries[0].params};
     if (auto refusal = may_ask(call); refusal.id) return refusal;
-    for (auto* actions : {&change_commands, &answers, &file_commands, &group_commands, &music_commands,
-                          &people_commands, &permission_commands})
-        if (auto action = actions->find(name); action != actions->end()) return action->second(call);
+    for (auto* actions :
+         {&administration_commands, &answers, &change_commands, &entrance_commands, &file_commands,
+          &group_commands, &log_commands, &music_commands, &people_commands, &permission_commands})
+        if (auto action = actions->find(name); action != actions->end()) {
+            auto refusal = action->second(call);
+            if (!refusal.id) note_command(*this, client, entries);
+            return refusal;
+        }
     auto listed = records.command(entries, author(client));
     if (!listed) return {256, "command not found"};
     if (listed->name.empty()) return ok;
@@ -67,12 +74,20 @@ bool TestServer::proves(const Peer& peer, const std::string& proof, const std::s
 Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end()) return refusal->second;
     auto unique_id = unique_id_of(peer.link.peer_key());
-    if (auto ban = banned(unique_id, text_of(params, "client_nickname")); ban.id) return ban;
+    const PropertyMap visitor{{"uid", unique_id},
+                              {"name", text_of(params, "client_nickname")},
+                              {"ip", peer.address.substr(0, peer.address.rfind(':'))},
+                              {"hwid", text_of(params, "client_hwid")}};
+    if (auto ban = check_bans(*this, visitor); ban.id) return ban;
     if (security_level_of(peer.link.peer_key(), number_of(params, "client_key_offset")) <
         world.security_level)
         return {519, "security level too low", std::to_string(world.security_level)};
-    if (!proves(peer, text_of(params, "client_server_password"), world.password))
-        return {520, "invalid server password"};
+    std::optional<TemporaryPassword> temporary;
+    if (auto proof = text_of(params, "client_server_password"); !proves(peer, proof, world.password)) {
+        for (auto& password : temporary_passwords(*this))
+            if (proves(peer, proof, password.hash)) temporary = password;
+        if (!temporary) return {520, "invalid server password"};
+    }
     if (world.clients.size() >= number_of(world.server, "virtualserver_maxclients"))
         return {1026, "server is full"};
     auto nickname = text_of(params, "client_nickname");
@@ -85,13 +100,17 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
             if (!proves(peer, text_of(params, "client_default_channel_password"), password)) password.clear();
             if (!admit(wanted, password).id) channel = wanted;
         }
+    if (temporary && !admit(temporary->channel, temporary->channel_password).id) channel = temporary->channel;
 
     auto& people = of<People>();
     bool administers = !people.ids.contains(unique_id) && !std::exchange(people.administered, true);
     auto id = add_made_up_client(nickname, 0, unique_id);
     auto& client = world.clients[id];
+    auto& person = people.known[database_id(*this, id)];
+    person.properties["client_lastip"] = text_of(visitor, "ip");
+    person.hardware_id = text_of(visitor, "hwid");
     if (administers) {
-        people.known[database_id(*this, id)].groups = {administrators};
+        person.groups = {administrators};
         client.properties["client_servergroups"] = std::to_string(administrators);
     }
     client.properties["client_version"] = text_of(params, "client_version");
@@ -105,6 +124,9 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     show_people(id, [](auto&) { return true; });
     tell_permissions(*this, id);
     enter(id, channel);
+    note(*this, "Client Connected", id);
+    if (auto token = text_of(params, "client_default_token"); !token.empty())
+        (void)command(id, build_command_text("tokenuse", {{"token", token}}));  // a bad one keeps nobody out
     return ok;
 }
 
@@ -183,22 +205,6 @@ void TestServer::tell_rows(ClientId client, std::string_view name, const std::ve
     }
 }
 
-Refusal TestServer::banned(const std::string& unique_id, const std::string& nickname) const {
-    auto bans = records.lists.find("bans");
-    if (bans == records.lists.end()) return ok;
-    for (auto& ban : bans->second) {
-        if (text_of(ban, "uid") != unique_id && (nickname.empty() || text_of(ban, "name") != nickname))
-            continue;
-        auto left = std::int64_t(number_of(ban, "created") + number_of(ban, "duration")) - wall_time();
-        if (!number_of(ban, "duration"))
-            return {3329, "connection failed, you are banned", text_of(ban, "reason")};
-        if (left > 0)
-            return {3329, "connection failed, you are banned",
-                    "ban expires in " + std::to_string(left) + " seconds"};
-    }
-    return ok;
-}
-
 std::string TestServer::signature(ClientId invoker) const {
     auto found = world.clients.find(invoker);
     if (found == world.clients.end()) return " invokerid=0 invokername=Server";
@@ -267,6 +273,12 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
     auto found = world.clients.find(id);
     if (found == world.clients.end()) return;
     auto channel = found->second.channel;
+    note(*this,
+         reason == 5   ? "Client Kicked"
+         : reason == 6 ? "Client Banned"
+                       : "Client Disconnected",
+         invoker ? invoker : id,
+         {{"client_nickname", text_of(found->second.properties, "client_nickname")}, {"reasonmsg", message}});
     auto text = build_command_text("notifyclientleftview", {{"clid", std::to_string(id)},
                                                             {"cfid", std::to_string(channel)},
                                                             {"ctid", "0"},

@@ -22,45 +22,6 @@ struct Verb {
 using enum Operation;
 
 const std::unordered_map<std::string_view, Verb> verbs = {
-    {"banlist", {list, "bans", "notifybanlist"}},
-    {"banadd",
-     {add, "bans", "", {"banid"}, {{"invokername", "name"}, {"invokeruid", "uid"}, {"created", "time"}}}},
-    {"bandel", {remove, "bans"}},
-    {"bandelall", {remove, "bans"}},
-    {"bantriggerlist", {list, "ban triggers", "notifybantriggerlist"}},
-    {"complainlist", {list, "complaints", "notifycomplainlist"}},
-    {"complainadd",
-     {add,
-      "complaints",
-      "",
-      {"tcldbid", "fcldbid"},
-      {{"fcldbid", "cldbid"}, {"fname", "name"}, {"timestamp", "time"}}}},
-    {"complaindel", {remove, "complaints"}},
-    {"complaindelall", {remove, "complaints"}},
-    {"tokenlist", {list, "privilege keys", "notifytokenlist"}},
-    {"tokenadd", {add, "privilege keys", "notifytokenadd", {"token"}, {{"token_created", "time"}}}},
-    {"tokenedit", {change, "privilege keys", "", {"token"}}},
-    {"tokendelete", {remove, "privilege keys"}},
-    {"tokenactionlist", {list, "privilege key actions", "notifytokenactions"}},
-    {"messagelist", {list, "messages", "notifymessagelist"}},
-    {"messageget", {list, "messages", "notifymessage"}},
-    {"messageadd", {add, "messages", "", {"msgid"}, {{"cluid", "uid"}, {"timestamp", "time"}}}},
-    {"messageupdateflag", {change, "messages", "", {"msgid"}}},
-    {"messagedel", {remove, "messages"}},
-    {"servertemppasswordlist", {list, "temporary passwords", "notifyservertemppasswordlist"}},
-    {"servertemppasswordadd",
-     {add, "temporary passwords", "", {"pw"}, {{"uid", "uid"}, {"nickname", "name"}, {"start", "time"}}}},
-    {"servertemppassworddel", {remove, "temporary passwords"}},
-    {"querylist", {list, "query logins", "notifyquerylist"}},
-    {"querycreate",
-     {add,
-      "query logins",
-      "notifyquerycreated",
-      {"client_login_name"},
-      {{"client_unique_identifier", "uid"}, {"client_login_password", "time"}}}},
-    {"querydelete", {remove, "query logins"}},
-    {"logquery", {list, "log", "notifylogquery"}},
-
     {"playlistlist", {list, "playlists", "notifyplaylistlist"}},
     {"playlistinfo", {list, "playlists", "notifyplaylistinfo"}},
     {"playlistcreate", {add, "playlists", "notifyplaylistcreated", {"playlist_id"}}},
@@ -79,11 +40,7 @@ const std::unordered_map<std::string_view, Verb> verbs = {
 };
 
 // Some properties are called otherwise in the list than in the command that makes them.
-const std::unordered_map<std::string_view, std::string> listed_names = {{"banreason", "reason"},
-                                                                        {"time", "duration"},
-                                                                        {"pw", "pw_clear"},
-                                                                        {"flag", "flag_read"},
-                                                                        {"url", "song_url"}};
+const std::unordered_map<std::string_view, std::string> listed_names = {{"url", "song_url"}};
 
 bool matches(const PropertyMap& record, const PropertyMap& wanted) {
     return std::ranges::all_of(wanted, [&](auto& property) {

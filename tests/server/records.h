@@ -10,8 +10,8 @@
 
 namespace kq {
 
-// Lists that a server only keeps: bans, complaints, privilege keys, offline messages
-// and so on. One table tells which commands read and change them.
+// Lists that a server only keeps, like the songs of playlists. One table tells which commands read and change
+// them. Other commands keep here what they know.
 class Records {
   public:
     struct Answer {
@@ -23,9 +23,7 @@ class Records {
     std::optional<Answer> command(const std::vector<Command>& entries, const PropertyMap& author);
 
     std::map<std::string_view, std::vector<PropertyMap>> lists;
-
-  private:
-    int last_id = 0;
+    int last_id = 0;  // no two records have the same
 };
 
 }  // namespace kq

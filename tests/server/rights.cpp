@@ -8,7 +8,6 @@ namespace {
 // Commands that need one right, and nothing that depends on what they ask for.
 const std::unordered_map<std::string_view, std::string_view> needed_rights = {
     {"banadd", "b_client_ban_create"},
-    {"bandel", "b_client_ban_delete"},
     {"bandelall", "b_client_ban_delete"},
     {"banlist", "b_client_ban_list"},
     {"bantriggerlist", "b_client_ban_list"},
@@ -24,8 +23,6 @@ const std::unordered_map<std::string_view, std::string_view> needed_rights = {
     {"clientdbinfo", "b_virtualserver_client_dbinfo"},
     {"clientdblist", "b_virtualserver_client_dblist"},
     {"clientpermlist", "b_virtualserver_client_permission_list"},
-    {"complaindel", "b_client_complain_delete"},
-    {"complaindelall", "b_client_complain_delete"},
     {"complainlist", "b_client_complain_list"},
     {"logquery", "b_virtualserver_log_view"},
     {"messageadd", "b_client_offline_textmessage_send"},

@@ -176,21 +176,26 @@ TEST_F(ServerTest, EveryRowOfAnAnswerCarriesTheReturnCode) {
     ASSERT_TRUE(server->listen());
     auto ann = join(*server, "Ann");
     ann->send("musicbotcreate cid=1");
-    ann->send("messageadd cluid=x subject=s message=m");
+    auto uid = escape_value(server->author(ann->id)["uid"]);
+    ann->send("messageadd subject=s message=m cluid=" + uid);
+    ann->send("tokenadd tokentype=0 tokenid1=6");
     ann->send("ftcreatedir cid=1 dirname=\\/a");
     runtime.run_for(1s);
     auto bot = heard(*ann, "notifycliententerview", "client_database_id").back();
     server->files.put(1, "/f", "bytes");
-    server->records.lists["privilege key actions"] = {{{"token", "t"}}};
-    auto uid = escape_value(server->author(ann->id)["uid"]);
+    const std::pair<const char*, std::string> endings[] = {
+        {"cluid=", uid},
+        {"bot_id=", bot},
+        {"msgid=", text_of(server->records.lists["messages"].at(0), "msgid")},
+        {"token=", heard(*ann, "notifytokenadd", "token").at(0)}};
     for (std::string command :
          {"channelgetdescription cid=1", "clientgetnamefromuid cluid=", "ftgetfilelist cid=1 path=\\/",
           "ftinitdownload cid=1 path=\\/ name=f", "ftinitupload cid=1 path=\\/ name=g size=1",
-          "getconnectioninfo clid=1", "messageget", "musicbotplayerinfo bot_id=", "playlistcreate",
+          "getconnectioninfo clid=1", "messageget msgid=", "musicbotplayerinfo bot_id=", "playlistcreate",
           "querycreate client_login_name=q", "servergetvariables", "serverrequestconnectioninfo",
-          "tokenactionlist"}) {
-        if (command.ends_with("cluid=")) command += uid;
-        if (command.ends_with("bot_id=")) command += bot;
+          "tokenactionlist token="}) {
+        for (auto& [ending, value] : endings)
+            if (command.ends_with(ending)) command += value;
         ann->heard.clear();
         ann->send(command + " return_code=7");
         runtime.run_for(1s);

@@ -22,6 +22,7 @@ TestServer::TestServer(Runtime& runtime_, const Json& config)
         files.quota = std::uint64_t(integer_at(*limits, "quota").value_or(FileStore::endless));
         files.disk_space = std::uint64_t(integer_at(*limits, "diskSpace").value_or(FileStore::endless));
     }
+    add_former_visitors(*this, integer_at(config, "formerVisitors").value_or(0));
     auto refused = member(config, "refusals");
     if (!refused) return;
     for (auto& [command, refusal] : refused->items())
@@ -52,7 +53,7 @@ Result<std::uint16_t> TestServer::listen(std::uint16_t port) {
 }
 
 TestServer::Sender TestServer::plug_in(Receiver receiver) {
-    auto address = "plugged in " + std::to_string(++last_plug);
+    auto address = "192.0.2." + std::to_string(++last_plug) + ":9987";  // made up
     auto kept = std::make_shared<Receiver>(std::move(receiver));
     plugs[address] = kept;
     return [server = weak_from_this(), address, kept](std::string_view datagram) {

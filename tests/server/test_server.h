@@ -132,7 +132,6 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     static const PrivateKey& common_key();
     bool proves(const Peer& peer, const std::string& proof, const std::string& password_hash);
     Refusal log_in(Peer& peer, const PropertyMap& params);
-    Refusal banned(const std::string& unique_id, const std::string& nickname) const;
     void drop_empty_channel(ChannelId channel);
 
     Seats seats;

@@ -42,6 +42,7 @@ struct World {
     //  "serverGroups": [{"id", "name", "icon", "sort"}], "channelGroups": [...],
     //  "files": {"folder", "quota", "diskSpace"}, the last two in bytes,
     //  "properties": {"virtualserver_hostbanner_gfx_url": ...},
+    //  "formerVisitors": 2500 (people in the database who never come),
     //  "refusals": {"clientkick": {"id", "text", "extra", "permission"}}}
     explicit World(const Json& config);
 

@@ -1,6 +1,7 @@
 #include "base/numbers.h"
 #include "base/translations.h"
 #include "features/server/channel_form.h"
+#include "features/server/same_person.h"
 #include "features/server/server_requests.h"
 #include "protocol/password.h"
 #include "session/current_tab.h"
@@ -38,6 +39,19 @@ Task<Json> poke(TabRegistry& registry, IpcRequest& request) {
                                  {{"clid", client_id(request)}, {"msg", request.text("message")}}));
     auto name = client_display_name_by_id(tab->session, request.integer("clientId").value_or(0));
     log_event(*tab, lookup_translation("log.pokeSent", {{"name", name}}), "info");
+    co_return nullptr;
+}
+
+Task<Json> kick(TabRegistry& registry, IpcRequest& request) {
+    auto tab = find_current_tab(registry, request);
+    if (!tab) co_return fail(not_connected);
+    auto id = request.integer("clientId").value_or(0);
+    CO_TRY(co_await expect_person(tab, id, request.text("uniqueId")));
+    bool from_channel = request.integer("reasonId") == Reason::kicked_from_channel;
+    CO_TRY(co_await send_request(tab, "clientkick",
+                                 {{"clid", std::to_string(id)},
+                                  {"reasonid", from_channel ? "4" : "5"},
+                                  {"reasonmsg", request.text("reason")}}));
     co_return nullptr;
 }
 
@@ -83,13 +97,7 @@ void add_action_requests(Router& router, TabRegistry& registry) {
         co_return Json{{"recording", recording}};
     });
 
-    router.add("connection:kick-client", [&](IpcRequest& request) {
-        bool from_channel = request.integer("reasonId") == Reason::kicked_from_channel;
-        return run_tab_command(registry, request, "clientkick",
-                               {{"clid", client_id(request)},
-                                {"reasonid", from_channel ? "4" : "5"},
-                                {"reasonmsg", request.text("reason")}});
-    });
+    router.add("connection:kick-client", [&](IpcRequest& request) { return kick(registry, request); });
 
     router.add("connection:move-client", [&](IpcRequest& request) {
         return run_tab_command(

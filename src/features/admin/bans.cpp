@@ -1,0 +1,250 @@
+#include <cctype>
+#include <set>
+
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/admin/requests.h"
+#include "features/server/same_person.h"
+#include "session/current_tab.h"
+#include "session/event_log.h"
+
+namespace kq {
+namespace {
+
+Json ban_record(const PropertyMap& row) {
+    auto id = first_integer(row, {"banid", "ban_id"}, -1);
+    if (id < 0) return nullptr;
+    Json record{{"banId", id},
+                {"reason", first_text(row, {"reason", "banreason"})},
+                {"durationSeconds", first_integer(row, {"duration", "time"})}};
+    for (auto key : {"name", "uid", "ip", "hwid"}) put(record, key, first_text(row, {key}));
+    put(record, "invokerName", first_text(row, {"invokername"}));
+    put(record, "invokerUid", first_text(row, {"invokeruid"}));
+    put(record, "created", first_integer(row, {"created"}));
+    return record;
+}
+
+Json trigger_record(const PropertyMap& row) {
+    return {{"nickname", first_text(row, {"client_nickname"})},
+            {"uniqueId", first_text(row, {"client_unique_identifier"})},
+            {"hardwareId", first_text(row, {"client_hardware_identifier"})},
+            {"ip", first_text(row, {"connection_client_ip"})},
+            {"timestamp", first_integer(row, {"timestamp"})}};
+}
+
+std::string duration(const IpcRequest& request) {
+    return std::to_string(
+        std::max(lenient_integer_at(request.payload, "durationSeconds").value_or(0), std::int64_t(0)));
+}
+
+// How long, and why.
+Parameters ban_terms(const IpcRequest& request) {
+    Parameters params{{"time", duration(request)}};
+    if (auto reason = trimmed_text_at(request.payload, "reason"); !reason.empty())
+        params.emplace_back("banreason", reason);
+    return params;
+}
+
+Result<Parameters> new_ban(const IpcRequest& request) {
+    Parameters params;
+    for (auto key : {"name", "uid", "ip", "hwid"})
+        if (auto value = trimmed_text_at(request.payload, key); !value.empty())
+            params.emplace_back(key, value);
+    if (params.empty()) return fail("Ban benötigt Name, Unique ID, IP oder Hardware-ID");
+    if (auto reason = trimmed_text_at(request.payload, "reason"); !reason.empty())
+        params.emplace_back("banreason", reason);
+    params.emplace_back("time", duration(request));
+    return params;
+}
+
+Task<> add(std::shared_ptr<Tab> tab, Parameters ban) {
+    CO_TRY(co_await order(tab, "banadd", std::move(ban)));
+    log_event(*tab, lookup_translation("log.banAdded"), "info");
+    co_return Result<>();
+}
+
+Task<> remove(std::shared_ptr<Tab> tab, std::int64_t id) {
+    auto number = std::to_string(id);
+    CO_TRY(co_await order(tab, "bandel", {{"banid", number}}));
+    log_event(*tab, lookup_translation("log.banRemoved", {{"id", number}}), "info");
+    co_return Result<>();
+}
+
+Task<Json> list_bans(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto rows = CO_TRY(co_await ask_for_list(tab, "banlist"));
+    std::set<std::int64_t> seen;
+    std::erase_if(
+        rows, [&](auto& row) { return !seen.insert(first_integer(row, {"banid", "ban_id"}, -1)).second; });
+    co_return records_of(rows, ban_record);
+}
+
+Task<Json> add_ban(TabRegistry& tabs, IpcRequest& request) {
+    auto ban = CO_TRY(new_ban(request));
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    CO_TRY(co_await add(tab, std::move(ban)));
+    co_return nullptr;
+}
+
+Task<Json> delete_ban(TabRegistry& tabs, IpcRequest& request) {
+    auto id = CO_TRY(required_number(request, "banId", 0));
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    CO_TRY(co_await remove(tab, id));
+    co_return nullptr;
+}
+
+Task<std::set<std::int64_t>> ban_ids(std::shared_ptr<Tab> tab) {
+    std::set<std::int64_t> ids;
+    for (auto& row : CO_TRY(co_await ask_for_list(tab, "banlist")))
+        ids.insert(first_integer(row, {"banid", "ban_id"}, -1));
+    co_return ids;
+}
+
+// Servers cannot change a ban: the new one comes first, then the old one goes, so that nobody slips through.
+Task<Json> edit_ban(TabRegistry& tabs, IpcRequest& request) {
+    auto id = CO_TRY(required_number(request, "banId", 0));
+    auto ban = CO_TRY(new_ban(request));
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto before = CO_TRY(co_await ban_ids(tab));
+    CO_TRY(co_await add(tab, std::move(ban)));
+    auto after = CO_TRY(co_await ban_ids(tab));
+    // Some servers change the old ban when a new one resembles it.
+    bool is_new = !std::ranges::includes(before, after);
+    if (is_new && after.contains(id)) CO_TRY(co_await remove(tab, id));
+    co_return nullptr;
+}
+
+Task<Json> list_triggers(TabRegistry& tabs, IpcRequest& request) {
+    auto id = CO_TRY(required_number(request, "banId", 0));
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto offset = lenient_integer_at(request.payload, "offset").value_or(0);
+    auto limit = lenient_integer_at(request.payload, "limit").value_or(100);
+    auto rows = CO_TRY(co_await ask_for_list(
+        tab, "bantriggerlist",
+        {{"banid", std::to_string(id)},
+         {"offset", std::to_string(std::max(offset, std::int64_t(0)))},
+         {"limit", std::to_string(std::clamp(limit, std::int64_t(1), std::int64_t(500)))}}));
+    co_return records_of(rows, trigger_record);
+}
+
+// The first of the properties that says something.
+std::string told(const PropertyMap& row, Names names) {
+    for (auto name : names)
+        if (auto text = first_text(row, {name}); !trim(text).empty()) return std::string(trim(text));
+    return "";
+}
+
+constexpr Names hardware_names{"client_hwid", "client_hardware_id", "hwid"};
+
+Task<std::string> hardware_id(std::shared_ptr<Tab> tab, PropertyMap client) {
+    auto id = told(client, hardware_names);
+    auto unique_id = told(client, {"client_unique_identifier"});
+    if (!id.empty() || unique_id.empty()) co_return id;
+    // Some servers tell it only here.
+    auto rows = co_await ask_for_list(tab, "clientdbfind", {{"pattern", unique_id}}, {"uid", "details"});
+    for (auto& row : rows.value_or(Rows()))
+        if (id = told(row, hardware_names); !id.empty()) break;
+    co_return id;
+}
+
+// The name as a pattern that fits nobody else.
+std::string exact_pattern(std::string_view name) {
+    std::string pattern = "^";
+    for (char c : name) {
+        if (std::string_view("\\^$.|?*+()[]{}").contains(c)) pattern += '\\';
+        pattern += c;
+    }
+    return pattern + "$";
+}
+
+struct BanKind {
+    const char* name;
+    std::string value;  // "" = the server does not tell it
+};
+
+// What can be banned of somebody beside his identity.
+Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, PropertyMap client) {
+    std::vector<BanKind> kinds;
+    if (flag_at(payload, "banIp", true))
+        kinds.emplace_back("ip", told(client, {"connection_client_ip", "client_ip"}));
+    if (flag_at(payload, "banHwid", true))
+        kinds.emplace_back("hwid", CO_TRY(co_await hardware_id(tab, client)));
+    if (flag_at(payload, "banName")) {
+        auto nickname = told(client, {"client_nickname"});
+        kinds.emplace_back("name", nickname.empty() ? "" : exact_pattern(nickname));
+    }
+    co_return kinds;
+}
+
+void log_ban(Tab& tab, const std::string& clid, const std::string& nickname, const Json& banned) {
+    std::string kinds;
+    for (auto& kind : banned) kinds += (kinds.empty() ? "" : ", ") + kind.get<std::string>();
+    for (char& c : kinds) c = char(std::toupper(c));
+    auto name = nickname.empty() ? "Client " + clid
+                                 : lookup_translation("log.quoted", {{"name", quoted_in_log(nickname)}});
+    log_event(tab,
+              lookup_translation(banned.empty() ? "log.removedUnbanned" : "log.banned",
+                                 {{"name", name}, {"kinds", kinds}}),
+              "info");
+}
+
+Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
+    auto id = CO_TRY(required_number(request, "clientId"));
+    bool by_uid = flag_at(request.payload, "banUid", true);
+    if (!by_uid && !flag_at(request.payload, "banIp", true) && !flag_at(request.payload, "banHwid", true) &&
+        !flag_at(request.payload, "banName"))
+        co_return fail("Bitte mindestens eine Bann-Art wählen");
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    const auto clid = std::to_string(id), meant = request.text("uniqueId");
+    CO_TRY(co_await expect_person(tab, id, meant));
+    auto rows = CO_TRY(co_await ask_for_list(tab, "clientinfo", {{"clid", clid}}));
+    auto found =
+        std::ranges::find_if(rows, [&](auto& row) { return first_text(row, {"clid"}, clid) == clid; });
+    const PropertyMap client = found == rows.end() ? PropertyMap() : *found;
+    const auto kinds = CO_TRY(co_await find_kinds(tab, request.payload, client));
+
+    const auto terms = ban_terms(request);
+    Json banned = Json::array(), missing = Json::array();
+    for (auto& [kind, value] : kinds) {
+        if (value.empty()) {
+            missing.push_back(kind);
+            continue;
+        }
+        auto ban = terms;
+        ban.emplace(ban.begin(), kind, value);
+        CO_TRY(co_await expect_person(tab, id, meant));
+        if (auto done = co_await order(tab, "banadd", std::move(ban)); !done) {
+            done.error().text = std::string("Bann (") + kind + ") fehlgeschlagen: " + done.error().text;
+            co_return std::unexpected(done.error());
+        }
+        banned.push_back(kind);
+    }
+
+    CO_TRY(co_await expect_person(tab, id, meant));
+    Parameters last{{"clid", clid}};
+    if (by_uid) {
+        last.insert(last.end(), terms.begin(), terms.end());
+        CO_TRY(co_await order(tab, "banclient", std::move(last)));
+        banned.insert(banned.begin(), "uid");
+    } else {
+        last.emplace_back("reasonid", std::to_string(Reason::kicked));
+        if (auto reason = trimmed_text_at(request.payload, "reason"); !reason.empty())
+            last.emplace_back("reasonmsg", reason);
+        CO_TRY(co_await order(tab, "clientkick", std::move(last)));
+    }
+    log_ban(*tab, clid, told(client, {"client_nickname"}), banned);
+    co_return Json{{"banned", banned}, {"missing", missing}};
+}
+
+}  // namespace
+
+const AdminRequests ban_requests = {
+    {"connection:list-bans", list_bans},
+    {"connection:add-ban", add_ban},
+    {"connection:edit-ban", edit_ban},
+    {"connection:delete-ban", delete_ban},
+    {"connection:list-ban-triggers", list_triggers},
+    {"connection:ban-client", ban_client},
+};
+
+}  // namespace kq

@@ -1,0 +1,66 @@
+#include "features/admin/people.h"
+#include "features/admin/requests.h"
+#include "session/current_tab.h"
+
+namespace kq {
+namespace {
+
+Json message_record(const PropertyMap& row, std::string sender) {
+    return {{"id", first_text(row, {"msgid"})},
+            {"senderUid", first_text(row, {"cluid"})},
+            {"senderName", std::move(sender)},
+            {"subject", first_text(row, {"subject"})},
+            {"timestamp", first_integer(row, {"timestamp"})},
+            {"read", first_text(row, {"flag_read"}) == "1"}};
+}
+
+Task<Json> list_messages(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto rows = CO_TRY(co_await ask_for_list(tab, "messagelist"));
+    std::unordered_map<std::string, std::string> names;  // by unique id
+    Json messages = Json::array();
+    for (auto& row : rows) {
+        auto sender = first_text(row, {"cluid"});
+        if (!names.contains(sender)) names[sender] = co_await name_of_person(tab, sender);
+        messages.push_back(message_record(row, names[sender]));
+    }
+    co_return messages;
+}
+
+Task<Json> get_message(TabRegistry& tabs, IpcRequest& request) {
+    auto id = CO_TRY(required_text(request, "id"));
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    auto rows = CO_TRY(co_await ask_for_list(tab, "messageget", {{"msgid", id}}));
+    if (rows.empty()) co_return fail("Offline-Nachricht nicht gefunden");
+    const auto& row = rows.front();
+    CO_TRY(co_await order(tab, "messageupdateflag", {{"msgid", id}, {"flag", "1"}}));
+    auto message = message_record(row, co_await name_of_person(tab, first_text(row, {"cluid"})));
+    if (message["id"] == "") message["id"] = id;
+    message["read"] = true;
+    message["message"] = first_text(row, {"message"});
+    co_return message;
+}
+
+Task<Json> send_message(TabRegistry& tabs, IpcRequest& request) {
+    auto recipient = CO_TRY(required_text(request, "recipientUid"));
+    auto subject = CO_TRY(required_text(request, "subject"));
+    auto message = CO_TRY(required_text(request, "message"));
+    co_return co_await carry_out(tabs, request, "messageadd",
+                                 {{"cluid", recipient}, {"subject", subject}, {"message", message}});
+}
+
+Task<Json> delete_message(TabRegistry& tabs, IpcRequest& request) {
+    auto id = CO_TRY(required_text(request, "id"));
+    co_return co_await carry_out(tabs, request, "messagedel", {{"msgid", id}});
+}
+
+}  // namespace
+
+const AdminRequests offline_message_requests = {
+    {"connection:list-offline-messages", list_messages},
+    {"connection:get-offline-message", get_message},
+    {"connection:send-offline-message", send_message},
+    {"connection:delete-offline-message", delete_message},
+};
+
+}  // namespace kq

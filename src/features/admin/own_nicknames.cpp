@@ -1,0 +1,150 @@
+#include "features/admin/own_nicknames.h"
+
+#include "base/numbers.h"
+#include "base/settings.h"
+#include "base/text.h"
+#include "base/web_address.h"
+
+namespace kq {
+namespace {
+
+constexpr const char* file_with_login = "forum.json";
+
+// "" = he is not logged in. It opens his whole account: it goes to the service alone, and nowhere in clear.
+std::string login_key(const Json& forum) {
+    auto usual = {trimmed_text_at(forum, "token"), trimmed_text_at(forum, "authKey")};
+    for (auto& key : usual)
+        if (!key.empty()) return key;
+    if (auto raw = member(forum, "raw"))
+        for (auto name : {"auth-key", "auth_key", "key"})
+            if (auto key = trimmed_text_at(*raw, name); !key.empty()) return key;
+    return "";
+}
+
+// On this computer a stand-in may do without.
+bool is_secret_way(const std::string& url) {
+    return address_scheme(url) == "https" || (address_scheme(url) == "http" && !outside_web_address(url));
+}
+
+std::string words_of(const Json& answer, std::string otherwise) {
+    for (auto key : {"error", "message"})
+        if (auto text = text_at(answer, key); !text.empty()) return text;
+    return otherwise;
+}
+
+Task<Json> call(const OwnNicknames& own, Json question) {
+    auto forum = co_await own.runtime.on_pool(
+        [folder = own.data_dir] { return read_json_file(folder, file_with_login); });
+    auto key = login_key(*forum);
+    if (key.empty()) co_return fail("Forum-Login erforderlich, um Server-Nicknames zu verwalten");
+    if (std::ranges::any_of(key, [](unsigned char c) { return c <= ' ' || c >= 127; }))
+        co_return fail("Der Forum-Login ist beschädigt");
+    auto url = CO_TRY(service_url(own.service, "/api/server-nickname.php"));
+    if (!is_secret_way(url)) co_return fail("Der Nickname-Dienst ist nur über https erreichbar");
+
+    auto answer = co_await own.http({.url = url,
+                                     .headers = {{"Content-Type", "application/json"},
+                                                 {"Accept", "application/json"},
+                                                 {"X-Forum-Auth", key},
+                                                 {"Authorization", "Bearer " + key}},
+                                     .body = json_text(question),
+                                     .timeout = seconds(8)});
+    if (!answer)
+        co_return fail(answer.error() == http_timeout ? "Server-Nickname-API antwortet zu langsam"
+                                                      : answer.error().text);
+    auto status = " (" + std::to_string(answer->status) + ")";
+    auto body = parse_json(answer->body.empty() ? "{}" : answer->body);
+    if (!body) co_return fail("Server-Nickname-API: ungültige Antwort" + status);
+    if (answer->status >= 400 && !flag_at(*body, "ok"))
+        co_return fail(words_of(*body, "Server-Nickname-API-Fehler" + status));
+    co_return *body;
+}
+
+Json nickname_record(const Json& item) {
+    Json record{{"id", loose_integer_at(item, "id")},
+                {"nickname", loose_text_at(item, "nickname")},
+                {"host", loose_text_at(item, "host")},
+                {"port", loose_integer_at(item, "port")},
+                {"targetType", nickname_target_type(item)}};
+    if (record["id"] <= 0 || record["port"] <= 0 || record["nickname"] == "" || record["host"] == "")
+        return nullptr;
+    for (auto key : {"expiresAt", "expires_at"})
+        if (auto expires = optional_text_at(item, key)) record["expiresAt"] = *expires;
+    return record;
+}
+
+Task<Json> list(const OwnNicknames& own) {
+    auto answer = CO_TRY(co_await call(own, {{"action", "list"}}));
+    if (!flag_at(answer, "ok"))
+        co_return fail(words_of(answer, "Server-Nicknames konnten nicht geladen werden"));
+    Json items = Json::array();
+    if (auto all = member(answer, "items"); all && all->is_array())
+        for (auto& item : *all)
+            if (auto record = nickname_record(item); !record.is_null()) items.push_back(std::move(record));
+    auto number = [&](const char* key, double usual) {
+        return saturate<std::int64_t>(number_at(answer, key).value_or(usual));
+    };
+    co_return Json{{"items", items}, {"max", number("max", 5)}, {"expiry_days", number("expiry_days", 30)}};
+}
+
+// The service has taken a change, so everybody's directory is another one now.
+Task<Json> changed(const OwnNicknames& own, Json question, const char* failure) {
+    auto answer = CO_TRY(co_await call(own, question));
+    if (!flag_at(answer, "ok")) co_return fail(words_of(answer, failure));
+    if (question.contains("host"))
+        (void)co_await own.directory.remember(question["nickname"],
+                                              {question["host"], question["port"], question["target_type"]});
+    own.directory.refresh_later(true);
+    co_return co_await list(own);
+}
+
+Result<std::int64_t> id_in(const IpcRequest& request) {
+    auto id = lenient_integer_at(request.payload, "id").value_or(0);
+    if (id < 1) return fail("Ungültige Server-Nickname-ID");
+    return id;
+}
+
+Result<Json> nickname_in(const IpcRequest& request, const char* action) {
+    auto nickname = request.text("nickname"), host = request.text("host"), type = request.text("targetType");
+    auto port = lenient_integer_at(request.payload, "port").value_or(0);
+    if (type != "domain" && type != "ip") return fail("Ungültiger Zieltyp");
+    if (nickname.empty() || host.empty() || port < 1) return fail("Nickname, Host und Port angeben");
+    return Json{
+        {"action", action}, {"nickname", nickname}, {"target_type", type}, {"host", host}, {"port", port}};
+}
+
+Task<Json> resolve(const OwnNicknames& own, std::string nickname) {
+    if (nickname.empty()) co_return fail("Server-Nickname fehlt");
+    auto entry = co_await own.directory.find(nickname);
+    if (!entry) co_return fail("Server-Nickname „" + nickname + "“ nicht gefunden");
+    co_return Json{{"nickname", nickname},
+                   {"host", entry->host},
+                   {"port", entry->port},
+                   {"targetType", entry->target_type}};
+}
+
+}  // namespace
+
+void add_nickname_requests(Router& router, OwnNicknames& own) {
+    router.add("server-nicknames:resolve", [&own](IpcRequest& request) {
+        return resolve(own, trimmed_text_at(request.payload, "nickname"));
+    });
+    router.add("server-nicknames:list", [&own](IpcRequest&) { return list(own); });
+    router.add("server-nicknames:create", [&own](IpcRequest& request) -> Task<Json> {
+        auto question = CO_TRY(nickname_in(request, "create"));
+        co_return co_await changed(own, question, "Server-Nickname konnte nicht angelegt werden");
+    });
+    router.add("server-nicknames:update", [&own](IpcRequest& request) -> Task<Json> {
+        auto id = CO_TRY(id_in(request));
+        auto question = CO_TRY(nickname_in(request, "update"));
+        question["id"] = id;
+        co_return co_await changed(own, question, "Server-Nickname konnte nicht aktualisiert werden");
+    });
+    router.add("server-nicknames:delete", [&own](IpcRequest& request) -> Task<Json> {
+        auto id = CO_TRY(id_in(request));
+        co_return co_await changed(own, {{"action", "delete"}, {"id", id}},
+                                   "Server-Nickname konnte nicht gelöscht werden");
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,19 @@
+#include "features/server/same_person.h"
+
+#include "base/translations.h"
+
+namespace kq {
+
+Task<> expect_person(std::shared_ptr<Tab> tab, std::int64_t client_id, std::string unique_id) {
+    if (unique_id.empty()) co_return Result<>();
+    constexpr const char* key = "client_unique_identifier";
+    if (auto client = tab->session.clients.find(client_id)) {
+        if (prop_text(*client, key) == unique_id) co_return Result<>();
+    } else if (tab->session.is_connected()) {  // perhaps in a channel that the user does not see into
+        auto rows = co_await send_request(tab, "clientinfo", {{"clid", std::to_string(client_id)}});
+        if (rows && !rows->empty() && prop_text(rows->front(), key) == unique_id) co_return Result<>();
+    }
+    co_return fail(lookup_translation("person.gone"), somebody_else);
+}
+
+}  // namespace kq
