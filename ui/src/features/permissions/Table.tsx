@@ -39,7 +39,7 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     <div className="permission-table">
       <div className="permission-columns" aria-hidden>
         <span />
-        <span>{t('permissions.value')}</span>
+        <span>{t(effective ? 'permissions.ownValue' : 'permissions.value')}</span>
         <span title={t('permissions.negatedTip')}>{t('permissions.negated')}</span>
         <span title={t('permissions.skipTip')}>{t('permissions.skip')}</span>
         <span title={t('permissions.grantTip')}>{t('permissions.grant')}</span>
