@@ -25,6 +25,7 @@
 #include "features/admin/own_nicknames.h"
 #include "features/chat/chat.h"
 #include "features/files/channel_files.h"
+#include "features/files/transfers.h"
 #include "features/info/info.h"
 #include "features/info/licences.h"
 #include "features/permissions/permissions.h"
@@ -156,6 +157,7 @@ int main(int argc, char** argv) {
     instance.stop_listening();
     run_and_wait(runtime, voice.recording.finish());
     run_and_wait(runtime, leave_all_servers(connections));
+    run_and_wait(runtime, end_transfers(runtime));
     runtime.stop();
     runtime_thread.join();
     events.connect({});

@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t piece_size = 65'536;
 constexpr milliseconds farewell_patience(3000);
+constexpr const char* stopped = "Verbindung geschlossen";
 
 std::unexpected<Error> broken(const Error& error) {
     return fail(error == tcp_timeout ? "file transfer timeout" : "file transfer: " + error.text,
@@ -65,7 +66,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
         auto got = TRY(source(std::span(piece).first(wanted)));
         if (got == 0) return fail(incomplete(sent, size));
         if (auto written = stream.write({piece.data(), got}); !written) return broken(written.error());
-        count(sent += got);
+        if (!count(sent += got)) return fail(stopped);
     }
     stream.finish_writing();
     // The server closes once it has everything. Whether it has kept it, it says elsewhere.
@@ -86,7 +87,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
         if (!got) return broken(got.error());
         if (*got == 0) return fail(incomplete(received, size), failure::transfer);
         TRY(sink({piece.data(), *got}));
-        count(received += *got);
+        if (!count(received += *got)) return fail(stopped);
     }
     return {};
 }

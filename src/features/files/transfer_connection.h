@@ -33,7 +33,7 @@ Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route);
 
 using ByteSource = std::function<Result<std::size_t>(std::span<char> piece)>;  // 0 = there is no more
 using ByteSink = std::function<Result<>(std::string_view piece)>;
-using ByteCounter = std::function<void(std::uint64_t bytes)>;  // so far, after each piece
+using ByteCounter = std::function<bool(std::uint64_t bytes)>;  // so far, after each piece; false = stop
 
 // Exactly `size` bytes, or an error.
 Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSource& source,

@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <deque>
 #include <map>
 #include <system_error>
 
@@ -20,6 +22,7 @@ namespace {
 constexpr std::uint16_t usual_port = 30303;
 constexpr std::size_t longest_key = 512;
 constexpr std::size_t most_listed_bytes = 32 << 20;
+constexpr int most_at_once = 4;
 constexpr seconds ticket_patience(5);
 constexpr milliseconds verdict_patience(300);
 
@@ -51,6 +54,9 @@ struct ServerFiles {
     std::string listed_path, listed_channel;  // of the row before: the server does not repeat them
     std::string host;                         // where it says that its files are
     std::uint16_t port = usual_port;
+
+    int travelling = 0;                   // large files
+    std::deque<ReplySender<bool>> queue;  // of those that follow
 };
 
 bool says_missing(const Error& error) {
@@ -237,14 +243,54 @@ Task<> hear_verdict(Runtime& runtime, std::shared_ptr<Talk> talk, Result<> moved
     co_return moved;
 }
 
-// Passes on how far it is. The observer belongs to the task that waits for the transfer, and so outlives it.
-ByteCounter report_to(Runtime& runtime, const TransferObserver& observer, std::uint64_t size) {
-    return [&runtime, &observer, size, next = Time()](std::uint64_t bytes) mutable {
-        auto now = Clock::now();
-        if (now < next && bytes < size) return;
-        next = now + milliseconds(100);
-        runtime.post([&observer, bytes] { observer.moved(bytes); });
-    };
+// A large file on its way, as the runtime thread sees it. Belongs to the task that waits for the transfer,
+// and so outlives it.
+struct Journey {
+    std::shared_ptr<Tab> tab;
+    TransferObserver observer;
+    std::uint64_t size;
+    std::atomic<bool> over = false;  // who leaves a server takes nothing more from it
+
+    static inline int under_way = 0;  // of the whole program, for its end
+    struct Mark {
+        Mark() { ++under_way; }
+        ~Mark() { --under_way; }
+    } mark{};
+
+    ByteCounter counter() {
+        return [this, next = Time()](std::uint64_t bytes) mutable {
+            auto now = Clock::now();
+            if (now < next && bytes < size) return !over;
+            next = now + milliseconds(100);
+            tab->registry.runtime.post([this, bytes] {
+                over = tab->closed;
+                observer.moved(bytes);
+            });
+            return !over;
+        };
+    }
+};
+
+// Who drops a hundred files somewhere does not flood the server with them: a few travel at a time, the others
+// follow in their order. The turn ends with what this gives.
+boost::asio::awaitable<std::shared_ptr<void>> take_turn(std::shared_ptr<Tab> tab) {
+    auto& files = tab->of<ServerFiles>();
+    if (files.travelling < most_at_once) {
+        ++files.travelling;
+    } else {
+        auto [sender, receiver] = make_reply<bool>(tab->registry.runtime);
+        files.queue.push_back(std::move(sender));
+        co_await receiver.wait();
+    }
+    co_return std::shared_ptr<void>(nullptr, [tab](auto) {
+        auto& queue = tab->of<ServerFiles>().queue;
+        if (queue.empty()) {
+            --tab->of<ServerFiles>().travelling;
+        } else {
+            queue.front().send(true);
+            queue.pop_front();
+        }
+    });
 }
 
 Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
@@ -254,11 +300,10 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
     auto grant = CO_TRY(co_await ask_for_ticket(
         tab, "ftinitupload", std::move(file),
         {{"size", std::to_string(size)}, {"overwrite", "1"}, {"resume", "0"}, {"proto", "1"}}));
-    observer.started(size);
+    Journey journey{tab, std::move(observer), size};
+    journey.observer.started(size);
     auto moved = co_await runtime.on_thread(
-        [route = grant.route, size, source = std::move(source), count = report_to(runtime, observer, size)] {
-            return send_file(route, size, source, count);
-        });
+        [&, source = std::move(source)] { return send_file(grant.route, size, source, journey.counter()); });
     co_return co_await hear_verdict(runtime, grant.talk, std::move(moved));
 }
 
@@ -303,7 +348,7 @@ Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std:
                 received += piece;
                 return Result<>();
             };
-            TRY(receive_file(route, size, take, [](auto) {}));
+            TRY(receive_file(route, size, take, [](auto) { return true; }));
             return received;
         });
     if (!bytes) CO_TRY(co_await hear_verdict(runtime, grant.talk, std::unexpected(bytes.error())));
@@ -321,6 +366,7 @@ Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes
 }
 
 Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, TransferObserver observer) {
+    auto turn = co_await take_turn(tab);
     auto local = CO_TRY(co_await tab->registry.runtime.on_pool([&] { return open_source(path); }));
     auto source = [local](std::span<char> piece) -> Result<std::size_t> {
         for (;;) {
@@ -335,13 +381,13 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
 
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
                      TransferObserver observer) {
+    auto turn = co_await take_turn(tab);
     auto grant = CO_TRY(co_await ask_for_download(tab, std::move(file)));
     Runtime& runtime = tab->registry.runtime;
-    observer.started(*grant.size);
+    Journey journey{tab, std::move(observer), *grant.size};
+    journey.observer.started(journey.size);
     auto saved = co_await runtime.on_thread(
-        [&, route = grant.route, count = report_to(runtime, observer, *grant.size)] {
-            return save(route, *grant.size, destination, count);
-        });
+        [&] { return save(grant.route, journey.size, destination, journey.counter()); });
     if (!saved) CO_TRY(co_await hear_verdict(runtime, grant.talk, std::move(saved)));
     co_return Result<>();
 }
@@ -378,6 +424,12 @@ Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file) {
         if (!says_missing(missing)) break;
     }
     co_return std::unexpected(missing);
+}
+
+Task<> end_transfers(Runtime& runtime) {
+    for (auto end = runtime.now() + seconds(1); Journey::under_way > 0 && runtime.now() < end;)
+        co_await runtime.sleep_for(milliseconds(10));
+    co_return Result<>();
 }
 
 void follow_transfers(TabRegistry& tabs) {

@@ -47,6 +47,10 @@ Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile f
 // Also a folder.
 Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file);
 
+// For the end of the program, once all tabs are closed: transfers notice it, and take away what they have
+// begun.
+Task<> end_transfers(Runtime& runtime);
+
 // Hears what servers say about files; once for each registry.
 void follow_transfers(TabRegistry& tabs);
 

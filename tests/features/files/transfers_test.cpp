@@ -181,6 +181,35 @@ TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {
     EXPECT_EQ(wait_for(upload_file(tab, {1, "", "/log"}, home.path)).error().text, "Is a directory");
 }
 
+TEST_F(Transfers, WhoLeavesTheServerKeepsNoHalfOfAFile) {
+    host->files.put(1, "/there", std::string(50 << 20, 'x'));
+    std::uint64_t most = 0;
+    auto leave = [&](std::uint64_t bytes) {
+        most = bytes;
+        close_tab(registry, "tab-1");
+    };
+    EXPECT_FALSE(wait_for(download_file(tab, {1, "", "/there"}, home.path / "copy", {.moved = leave})));
+    EXPECT_LT(most, 50u << 20);
+    EXPECT_THAT(local_files(), ElementsAre());
+}
+
+TEST_F(Transfers, OfAHundredFilesOnlyAFewTravelAtATime) {
+    int under_way = 0, most = 0, done = 0;
+    write_file(home.path / "file", "bytes").value();
+    for (int i = 0; i < 100; ++i)
+        runtime.spawn([&, i]() -> Task<> {
+            auto sent = co_await upload_file(tab, {1, "", "/" + std::to_string(i)}, home.path / "file",
+                                             {.started = [&](auto) { most = std::max(most, ++under_way); }});
+            --under_way;
+            done += sent.has_value();
+            co_return sent;
+        });
+    runtime.run_for(60s);
+    EXPECT_EQ(done, 100);
+    EXPECT_GT(most, 1);
+    EXPECT_LE(most, 4);
+}
+
 TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetwork) {
     for (auto [server, announced, taken] : {std::tuple("203.0.113.5", "203.0.113.6", "203.0.113.6"),
                                             {"203.0.113.5", "192.168.0.1", "203.0.113.5"},
