@@ -4,6 +4,8 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QDropEvent>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QScreen>
 #include <QWebEngineContextMenuRequest>
@@ -316,6 +318,20 @@ void Window::closeEvent(QCloseEvent* event) {
     tell(WindowEvent::Kind::close_requested);
     // Whoever answers the request may count on the page, so a page that hangs must be told from a slow user.
     page_watch->expect_answer();
+}
+
+// The page learns where files have landed, and their names, but not where they lie: it could only read them
+// whole. So it also gets their paths, for the program to fetch them itself.
+void Window::dropEvent(QDropEvent* event) {
+    Json paths = Json::array();
+    for (const QUrl& address : event->mimeData()->urls())
+        if (address.isLocalFile()) paths.push_back(address.toLocalFile().toStdString());
+    if (page_bridge && !paths.empty())
+        page_bridge->deliver(
+            QString::fromStdString(json_text({{"channel", "files:on-dropped"},
+                                              {"args", Json::array({Json{{"paths", std::move(paths)}}})}})),
+            nullptr);
+    QWebEngineView::dropEvent(event);
 }
 
 bool Window::event(QEvent* event) {

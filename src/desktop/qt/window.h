@@ -35,6 +35,7 @@ class Window : public QWebEngineView {
     bool eventFilter(QObject* receiver, QEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
 
   private:
     class Page;

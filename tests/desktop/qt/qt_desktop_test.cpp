@@ -8,6 +8,10 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDrag>
+#include <QMimeData>
+#include <QMouseEvent>
+#include <QWidget>
 #include <future>
 
 #include "base/files.h"
@@ -36,6 +40,9 @@ constexpr std::string_view page = R"(<script>
     missing: () => load('fnm-soundpack://pack/missing.wav'),
   };
   const attempts = Object.entries(ways).map(async ([name, way]) => (await way()) && name);
+  addEventListener('dragover', (event) => event.preventDefault());
+  addEventListener('drop', (event) => event.preventDefault());
+  window.kq?.on(({ channel, args }) => channel === 'files:on-dropped' && (document.title = 'got ' + args[0].paths));
   Promise.allSettled(attempts).then((all) => (document.title = 'open: ' + all.flatMap((each) => each.value || []).join(' ')));
 </script>)";
 
@@ -89,6 +96,39 @@ TEST(QtDesktop, OurPageHasEveryWayToTheProgram) {
     runtime.post([] { desktop->deliver({"from before", Json::array()}); });
     EXPECT_EQ(ways_open_to({.label = "main", .page = "index.html"}),
               " request command refusal event early transport pages sound");
+}
+
+// A file manager, as far as a drag needs one.
+class FileToDrag : public QWidget {
+    void mousePressEvent(QMouseEvent*) override {
+        auto* drag = new QDrag(this);
+        auto* files = new QMimeData;
+        files->setUrls({QUrl::fromLocalFile("/home/ann/a song.ogg"), QUrl("https://example.org/")});
+        drag->setMimeData(files);
+        drag->exec();
+    }
+};
+
+TEST(QtDesktop, APageGetsThePathsOfFilesThatAreDroppedOnIt) {
+    ASSERT_TRUE(wait_for(desktop->open_window(
+        {.label = "landing", .page = "index.html", .size = {300, 200}, .position = Position{500, 300}})));
+    QMetaObject::invokeMethod(qApp, [] {
+        auto* file = new FileToDrag;
+        file->setAttribute(Qt::WA_DeleteOnClose);
+        file->setWindowFlags(Qt::FramelessWindowHint);
+        file->setGeometry(100, 300, 100, 100);
+        file->show();
+    });
+    // Nothing tells when the page and the window system are ready for it.
+    std::optional<std::string> landed;
+    for (int i = 0; i < 30 && !landed; ++i) {
+        EXPECT_EQ(std::system("xdotool mousemove 150 350 mousedown 1 sleep 0.2 mousemove 160 360 sleep 0.2 "
+                              "mousemove 640 390 sleep 0.2 mousemove 650 400 sleep 0.3 mouseup 1"),
+                  0);
+        landed = diary.find("landing got ", seconds(1));
+    }
+    EXPECT_EQ(landed, "/home/ann/a song.ogg");
+    runtime.post([] { desktop->close_window("landing"); });
 }
 
 TEST(QtDesktop, APluginsWindowHasNone) {
