@@ -7,7 +7,13 @@ import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 // Label, request and payload, and what is there once the window has read what it shows.
-const dialog = (view, content) => [`dialog-${view}`, 'app:open-dialog-window', { view }, content];
+const dialog = (view, content, params) => [
+  `dialog-${view}`,
+  'app:open-dialog-window',
+  { view, ...(params && { params }) },
+  content,
+];
+const about = JSON.stringify([{ uid: 'somebody', name: 'Ana' }]);
 const poke = { invokerId: 2, invokerName: 'Ana', message: 'Look: https://example.org' };
 const windows = [
   ['profiles', 'app:open-profiles-window', null, '.editor'],
@@ -22,6 +28,14 @@ const windows = [
   dialog('spatial-3d', '.speaker'),
   dialog('server-connection-info', '.figures'),
   dialog('client-connection-info', '.hint'),
+  ...['ban-list', 'client-db', 'privilege-keys', 'query-manage'].map((view) => dialog(view, '.table-head')),
+  dialog('privilege-key-use', 'input'),
+  ...['inbox', 'serverLog', 'complaints', 'tempPasswords', 'permissionOverview'].map((mode) =>
+    dialog('admin-tool', `[data-mode=${mode}] .table-head`, { mode, people: about }),
+  ),
+  ...['complaintForm', 'offlineMessageForm'].map((mode) =>
+    dialog('admin-tool', `[data-mode=${mode}] textarea`, { mode, people: about }),
+  ),
   dialog('about', '.about-facts'),
   dialog('changelog', '.change'),
 ];
@@ -88,7 +102,7 @@ test('all windows', async (t) => {
     });
   }
 
-  for (const name of ['general', 'microphone', 'playback', 'hotkeys', 'whisper']) {
+  for (const name of ['general', 'microphone', 'playback', 'hotkeys', 'whisper', 'nicknames']) {
     await t.test(`settings: ${name}`, async () => {
       await ipc(main, 'app:open-settings-window', { page: name });
       const page = await program.page('settings');
@@ -98,7 +112,7 @@ test('all windows', async (t) => {
   }
 
   for (const [label, channel, payload, content] of windows) {
-    await t.test(label, async () => {
+    await t.test([label, payload?.params?.mode].join(' '), async () => {
       await ipc(main, channel, payload);
       const page = await program.page(label);
       await page.waitForSelector(content);

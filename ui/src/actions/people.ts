@@ -56,6 +56,7 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
       request('connection:kick-client', {
         ...onServer(server),
         clientId: numberOf(server, client),
+        uniqueId: client.meta.uid,
         reasonId: from === 'channel' ? 4 : 5,
         reason,
       }),

@@ -84,6 +84,12 @@ export interface ServerKeyChange {
   fingerprint: string;
 }
 
+// Numbers are given out again, so what is meant against one person names him too: it fails if it is somebody else.
+export interface WhoExactly {
+  clientId: number;
+  uniqueId: string | null;
+}
+
 export interface ChannelForm {
   name?: string;
   topic?: string;
@@ -117,7 +123,7 @@ declare module './channels' {
     'connection:set-quit-message': [{ message: string }, null];
     'connection:set-own-nickname': [OnServer<{ nickname: string }>, null];
     'connection:set-recording': [OnServer<{ recording: boolean }>, { recording: boolean }];
-    'connection:kick-client': [OnServer<{ clientId: number; reasonId: 4 | 5; reason: string }>, null];
+    'connection:kick-client': [OnServer<WhoExactly & { reasonId: 4 | 5; reason: string }>, null];
     'connection:move-clients': [
       OnServer<{ clientIds: number[]; channelId: string; password?: string }>,
       null,

@@ -4,6 +4,7 @@ import { ArrowDown, ArrowUp, type LucideIcon, RefreshCw, Search } from 'lucide-r
 import {
   type KeyboardEvent,
   type MouseEvent,
+  useDeferredValue,
   useEffect,
   useId,
   useMemo,
@@ -73,7 +74,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
 
   const inOrder = useMemo(() => sorted(rows ?? [], columns, sorting), [rows, columns, sorting]);
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
-  const shown = useMemo(() => found(inOrder, textsOf, wanted), [inOrder, textsOf, wanted]);
+  const lookedFor = useDeferredValue(wanted); // the letters come first
+  const shown = useMemo(() => found(inOrder, textsOf, lookedFor), [inOrder, textsOf, lookedFor]);
   // What the search hides is not selected either: nobody would expect it to be hit.
   const chosen = useMemo(() => shown.filter((row) => selected.has(idOf(row))), [shown, selected]);
   const chosenIds = chosen.map(idOf).join('\n');

@@ -29,10 +29,16 @@ const tools: Record<Mode, [TextKey, ComponentType<ToolProps>]> = {
 };
 
 export default function AdminToolWindow({ params }: WindowProps) {
-  const [title, Tool] = tools[params.get('mode') as Mode] ?? tools.inbox;
+  const wanted = params.get('mode') as Mode;
+  const mode = wanted in tools ? wanted : 'inbox';
+  const [title, Tool] = tools[mode];
   return (
     <ServerWindow params={params} title={t(title)}>
-      {(server) => <Tool server={server} params={params} />}
+      {(server) => (
+        <div className="admin-view" data-mode={mode}>
+          <Tool server={server} params={params} />
+        </div>
+      )}
     </ServerWindow>
   );
 }

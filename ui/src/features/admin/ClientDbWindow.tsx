@@ -63,7 +63,12 @@ function ClientDb({ server }: { server: Server }) {
         text: (row) => row.nickname,
         look: () => 'strong',
       },
-      { title: t('client.description'), width: 'minmax(60px, 1fr)', text: (row) => row.description ?? '' },
+      {
+        title: t('client.description'),
+        width: 'minmax(60px, 1fr)',
+        text: (row) => row.description ?? '',
+        isExtra: true,
+      },
       {
         title: t('client.lastSeen'),
         width: '115px',

@@ -40,6 +40,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
       const result = await request('connection:ban-client', {
         ...onServer(server),
         clientId: numberOf(server, person),
+        uniqueId: person.meta.uid,
         ...wish.get(),
       });
       results.push([person.meta.nickname, result]);

@@ -1,3 +1,5 @@
+import type { WhoExactly } from '../../backend/connection';
+
 // All times are seconds since 1970, all durations seconds; 0 = for ever.
 export interface BanForm {
   name?: string; // a pattern
@@ -131,15 +133,16 @@ declare module '../../backend/channels' {
       BanTrigger[],
     ];
     'connection:ban-client': [
-      OnServer<{
-        clientId: number;
-        banUid: boolean;
-        banIp: boolean;
-        banHwid: boolean;
-        banName: boolean;
-        durationSeconds: number;
-        reason: string;
-      }>,
+      OnServer<
+        WhoExactly & {
+          banUid: boolean;
+          banIp: boolean;
+          banHwid: boolean;
+          banName: boolean;
+          durationSeconds: number;
+          reason: string;
+        }
+      >,
       BanResult,
     ];
 
