@@ -2,11 +2,12 @@ import { useEffect, useMemo, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
 import { DataTable } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
-import type { Server } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { permissionTitle } from '../permissions/catalog';
 import type { ToolProps } from './AdminToolWindow';
 import type { PermissionSource } from './channels';
-import { databaseIdOf, type Groups, noGroups, readGroups, readPermissionNames } from './groups';
+import { databaseIdOf, type Groups, useAllGroups } from './groups';
 import { peopleOf, type Person } from './open';
 import { useList } from './useList';
 
@@ -21,7 +22,7 @@ export function PermissionOverview({ server, params }: ToolProps) {
 }
 
 function Overview({ server, person }: { server: Server; person: Person }) {
-  const [groups, setGroups] = useState(noGroups);
+  const groups = useAllGroups(server);
   const [names, setNames] = useState<ReadonlyMap<number, string>>(new Map());
   const { rows, failure, reload } = useList(server, async (of) =>
     request('connection:get-permission-overview', {
@@ -31,8 +32,11 @@ function Overview({ server, person }: { server: Server; person: Person }) {
     }),
   );
   useEffect(() => {
-    quietly(readGroups(server).then(setGroups));
-    quietly(readPermissionNames(server).then(setNames));
+    quietly(
+      request('permissions:get-catalog', onServer(server)).then(({ permissions }) =>
+        setNames(new Map(permissions.map((each) => [each.id, permissionTitle(each.name, each.description)]))),
+      ),
+    );
   }, [server]);
 
   const columns = useMemo<Column<PermissionSource>[]>(

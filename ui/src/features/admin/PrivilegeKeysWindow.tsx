@@ -1,6 +1,6 @@
 import './admin.css';
 import { Copy, KeyRound, Pencil, Trash2 } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { quietly, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { DataTable, type TableAction } from '../../components/DataTable';
@@ -11,10 +11,11 @@ import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
+import type { Group } from '../permissions/channels';
 import { useMay } from '../permissions/own';
 import { askRemoval } from './askRemoval';
 import type { PrivilegeKey } from './channels';
-import { type Groups, noGroups, readGroups } from './groups';
+import { type Groups, useAllGroups } from './groups';
 import { ServerWindow } from './ServerWindow';
 import { useList } from './useList';
 import { momentText } from './words';
@@ -33,8 +34,7 @@ const channelName = (server: Server, id: number): string =>
 function PrivilegeKeys({ server }: { server: Server }) {
   const may = useMay(server.id);
   const { rows, failure, reload } = useList(server, (of) => request('connection:list-privilege-keys', of));
-  const [groups, setGroups] = useState(noGroups);
-  useEffect(() => quietly(readGroups(server).then(setGroups)), [server]);
+  const groups = useAllGroups(server);
 
   const columns = useMemo<Column<PrivilegeKey>[]>(() => {
     const groupName = ({ type, groupId }: PrivilegeKey) =>
@@ -147,10 +147,14 @@ interface NewKey {
   description: string;
 }
 
-function askNewKey(server: Server, groups: Groups, copy: (token: string) => void, made: () => void): void {
+// Only the groups that people can be in; servers also keep templates and groups for query logins.
+const forPeople = (groups: Group[]) => groups.filter(({ type }) => type === 1);
+
+function askNewKey(server: Server, all: Groups, copy: (token: string) => void, made: () => void): void {
+  const groups = { server: forPeople(all.server), channel: forPeople(all.channel) };
   const wish = new Store<NewKey>({
     type: 0,
-    groupId: groups.server[0]?.id ?? 0,
+    groupId: groups.server.at(-1)?.id ?? 0, // administrators come first
     channelId: Number(server.tree.self.get()?.parentId.replace('ch-', '') ?? 0),
     description: '',
   });
@@ -216,7 +220,7 @@ function NewKeyFields({ server, groups, wish }: { server: Server; groups: Groups
             { value: 'channel', label: t('privilegeKey.channelGroup') },
           ]}
           onChange={(kind) =>
-            wish.change({ type: kind === 'channel' ? 1 : 0, groupId: groups[kind][0]?.id ?? 0 })
+            wish.change({ type: kind === 'channel' ? 1 : 0, groupId: groups[kind].at(-1)?.id ?? 0 })
           }
         />
       </div>

@@ -1,22 +1,15 @@
+import { useMemo } from 'react';
 import { request } from '../../backend/backend';
 import { onServer, type Server } from '../../stores/servers';
 import type { Group, GroupTarget } from '../permissions/channels';
+import { useGroups } from '../permissions/groups';
 
 export type Groups = Record<GroupTarget, Group[]>;
-export const noGroups: Groups = { server: [], channel: [] };
 
-// Only the groups that people can be in; servers also keep templates and groups for query logins.
-export async function readGroups(server: Server): Promise<Groups> {
-  const read = async (target: GroupTarget) =>
-    (await request('permissions:list-groups', { ...onServer(server), target })).filter(
-      ({ type }) => type === 1,
-    );
-  return { server: await read('server'), channel: await read('channel') };
-}
-
-export async function readPermissionNames(server: Server): Promise<ReadonlyMap<number, string>> {
-  const { permissions } = await request('permissions:get-catalog', onServer(server));
-  return new Map(permissions.map(({ id, name }) => [id, name]));
+export function useAllGroups({ id }: Server): Groups {
+  const server = useGroups(id, 'server');
+  const channel = useGroups(id, 'channel');
+  return useMemo(() => ({ server: server ?? [], channel: channel ?? [] }), [server, channel]);
 }
 
 export async function databaseIdOf(server: Server, uniqueId: string): Promise<number> {

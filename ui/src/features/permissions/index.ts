@@ -53,11 +53,10 @@ export const permissions: Feature = {
     channel: (server, { id }) => [
       editorEntry(server, ['b_virtualserver_channel_permission_list'], { tab: 'channel', channelId: id }),
     ],
-    server: (server) => [editorEntry(server, groupLists, {})],
     self(server) {
       const self = server?.tree.self.get();
       return server && self ? [assignmentEntry(server, [self], t('serverGroups.own'))] : [];
     },
-    extras: (server) => (server ? [editorEntry(server, groupLists, {})] : []),
+    administration: (server) => (server ? [editorEntry(server, groupLists, {})] : []),
   },
 };
