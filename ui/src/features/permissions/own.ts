@@ -19,7 +19,6 @@ const mayBy =
 
 class Own {
   readonly may = new Store<May>(everything);
-  private names: ReadonlySet<string> | null = null;
   private reading = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
@@ -30,7 +29,6 @@ class Own {
 
   // Whoever is connected may be on another server now, which has other permissions.
   forget(): void {
-    this.names = null;
     this.reading++;
     this.may.set(everything);
   }
@@ -42,11 +40,9 @@ class Own {
     const of = { connectionId: this.connectionId };
     const own = await request('permissions:get-own', of);
     if (!own?.known || reading !== this.reading) return;
-    const names =
-      this.names ??
-      new Set((await request('permissions:get-catalog', of)).permissions.map(({ name }) => name));
+    const catalog = await request('permissions:get-catalog', of);
     if (reading !== this.reading) return;
-    this.names = names;
+    const names = new Set(catalog.permissions.map(({ name }) => name));
     this.may.set(mayBy(own.values, names));
   }
 }
