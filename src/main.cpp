@@ -23,9 +23,12 @@
 #include "desktop/single_instance.h"
 #include "features/admin/admin.h"
 #include "features/admin/own_nicknames.h"
+#include "features/avatars/avatars.h"
 #include "features/chat/chat.h"
+#include "features/chat/pictures.h"
 #include "features/files/channel_files.h"
 #include "features/files/transfers.h"
+#include "features/icons/icons.h"
 #include "features/info/info.h"
 #include "features/info/licences.h"
 #include "features/permissions/permissions.h"
@@ -135,6 +138,9 @@ int main(int argc, char** argv) {
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);
     add_chat(router, tabs);
+    add_chat_pictures(router, tabs);
+    add_icons(router, windows, tabs);
+    add_avatars(router, tabs);
     add_channel_files(router, tabs);
     const Info info{tabs, services.forum};
     add_info_requests(router, info);

@@ -1,0 +1,79 @@
+#include "features/avatars/avatar_image.h"
+
+#include <QBuffer>
+#include <QCryptographicHash>
+#include <QImageReader>
+#include <QImageWriter>
+#include <algorithm>
+#include <cmath>
+
+#include "features/pictures/picture_bytes.h"
+#include "features/pictures/resample.h"
+
+namespace kq {
+namespace {
+
+constexpr int largest_side = 320, smallest_side = 48;
+constexpr int qualities[] = {90, 80, 70, 60, 50, 40};
+constexpr int most_megabytes = 512;  // of a picture as it is drawn
+
+// In plain colours: what is transparent keeps the colour that lies under it.
+QImage read_colours(const std::string& picture) {
+    static const bool raised = (QImageReader::setAllocationLimit(most_megabytes), true);
+    (void)raised;
+    QByteArray data = QByteArray::fromRawData(picture.data(), qsizetype(picture.size()));
+    QBuffer buffer(&data);
+    buffer.open(QIODevice::ReadOnly);
+    QImageReader reader(&buffer, picture_type(picture) == "image/png" ? "png" : "jpeg");
+    reader.setAutoTransform(false);
+    QImage image = reader.read();
+    if (image.hasAlphaChannel()) image.convertTo(QImage::Format_ARGB32);
+    image.convertTo(QImage::Format_RGB32);
+    return image;
+}
+
+std::string jpeg(const QImage& image, int quality) {
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    QImageWriter writer(&buffer, "jpeg");
+    writer.setQuality(quality);
+    return writer.write(image) ? bytes.toStdString() : "";
+}
+
+}  // namespace
+
+std::string prepare_avatar(const std::string& picture, std::size_t limit) {
+    auto type = picture_type(picture);
+    if (type != "image/png" && type != "image/jpeg") return picture;
+    const QImage image = read_colours(picture);
+    if (image.isNull()) return picture;
+
+    const int longest = std::max(image.width(), image.height());
+    std::string best;
+    for (int side = std::min(longest, largest_side); side >= smallest_side; side = side * 3 / 4) {
+        auto scaled = [&](int length) {
+            return std::max(1, int(std::lround(double(side) / longest * length)));
+        };
+        const QImage small = resample(image, {scaled(image.width()), scaled(image.height())}, catmull_rom);
+        for (int quality : qualities) {
+            auto bytes = jpeg(small, quality);
+            if (bytes.empty()) continue;
+            if (best.empty() || bytes.size() < best.size()) best = std::move(bytes);
+            if (best.size() <= limit) return best;
+        }
+    }
+    return best.empty() || picture.size() <= limit ? picture : best;
+}
+
+std::string avatar_hash(std::string_view bytes) {
+    return QCryptographicHash::hash(QByteArrayView(bytes.data(), qsizetype(bytes.size())),
+                                    QCryptographicHash::Md5)
+        .toHex()
+        .toStdString();
+}
+
+std::string avatar_url(std::string_view bytes) {
+    return data_url(bytes.starts_with("\xFF\xD8") ? "image/jpeg" : "image/png", bytes);
+}
+
+}  // namespace kq

@@ -1,0 +1,136 @@
+#include "features/avatars/avatars.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/avatars/avatar_image.h"
+#include "features/files/channel_paths.h"
+#include "features/files/shared_requests.h"
+#include "features/files/transfers.h"
+#include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_folder.h"
+#include "features/pictures/server_pictures.h"
+#include "session/current_tab.h"
+#include "session/event_log.h"
+
+namespace kq {
+namespace {
+
+constexpr std::uint64_t folder_budget = 128 << 20;
+constexpr std::size_t usual_limit = 200'000, highest_limit = 1 << 20;
+constexpr const char* size_permission = "i_client_max_avatar_filesize";
+
+struct Avatars {
+    TabRegistry& registry;
+    PictureFolder folder{registry.runtime, registry.data_dir / "avatars", folder_budget};
+    SharedRequests requests{registry.runtime};
+};
+
+// The values that the server has told the user since the login, by the number of the permission.
+struct OwnPermissions {
+    std::map<std::int64_t, std::int64_t> values;
+    std::int64_t avatar_size = 0;  // the number of that permission, 0 = not asked for yet
+};
+
+std::string file_name(std::string_view unique_id, std::string_view hash) {
+    return picture_file_name(unique_id) + "-" + picture_file_name(hash) + ".bin";
+}
+
+std::string size_text(std::size_t bytes) {
+    if (bytes < 1024) return fmt::format("{} B", bytes);
+    if (bytes < 1 << 20) return fmt::format("{:.1f} KiB", double(bytes) / 1024);
+    return fmt::format("{:.2f} MiB", double(bytes) / (1 << 20));
+}
+
+Json loaded(const std::string& bytes) {
+    if (pixels_of(bytes) > most_small_pixels)
+        return {{"status", "error"}, {"errorMessage", "Das Bild ist zu groß"}};
+    return {{"status", "loaded"}, {"url", avatar_url(bytes)}};
+}
+
+Task<std::size_t> largest_avatar(std::shared_ptr<Tab> tab) {
+    auto& own = tab->of<OwnPermissions>();
+    if (!own.avatar_size) {
+        auto rows = co_await send_request(tab, "permidgetbyname", {{"permsid", size_permission}});
+        for (const PropertyMap& row : rows.value_or(std::vector<PropertyMap>()))
+            if (!own.avatar_size) own.avatar_size = prop_int(row, "permid");
+    }
+    auto value = own.values.find(own.avatar_size);
+    if (value == own.values.end()) co_return usual_limit;
+    if (value->second == -1) co_return highest_limit;
+    if (value->second < 1) co_return fail(lookup_translation("avatar.notAllowed"));
+    co_return std::min(std::size_t(value->second), highest_limit);
+}
+
+Task<Json> upload(Avatars& avatars, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(avatars.registry, request));
+    auto& runtime = avatars.registry.runtime;
+    auto picture = CO_TRY(co_await picture_to_upload(runtime, request.payload, "filePath"));
+    auto limit = CO_TRY(co_await largest_avatar(tab));
+    auto bytes = CO_TRY(co_await runtime.on_pool([&] { return prepare_avatar(picture, limit); }));
+    if (bytes.size() > limit)
+        co_return fail(lookup_translation("avatar.tooLarge",
+                                          {{"size", size_text(bytes.size())}, {"limit", size_text(limit)}}));
+
+    auto hash = avatar_hash(bytes);
+    CO_TRY(co_await upload_bytes(tab, {.path = "/avatar"}, bytes));
+    CO_TRY(co_await send_request(tab, "clientupdate", {{"client_flag_avatar", hash}}));
+    log_event(*tab, lookup_translation("log.avatarUploaded"), "info");
+    auto self = tab->session.clients.find(tab->session.own_clid);
+    if (auto unique_id = self ? prop_text(*self, "client_unique_identifier") : ""; !unique_id.empty())
+        co_await avatars.folder.keep(file_name(unique_id, hash), bytes);
+    co_return Json{{"avatarHash", hash}, {"avatarUrl", avatar_url(bytes)}};
+}
+
+Task<Json> remove(Avatars& avatars, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(avatars.registry, request));
+    // The server knows whose it is.
+    CO_TRY(co_await delete_file(tab, {.path = "/avatar_"}));
+    CO_TRY(co_await send_request(tab, "clientupdate", {{"client_flag_avatar", ""}}));
+    log_event(*tab, lookup_translation("log.avatarRemoved"), "info");
+    co_return nullptr;
+}
+
+Task<Json> fetch(Avatars& avatars, std::shared_ptr<Tab> tab, std::string path, std::string name) {
+    co_await take_turn(tab, Haste::first);
+    auto bytes = co_await fetch_from_server(tab, path);
+    pass_turn(*tab);
+    if (!bytes) co_return Json{{"status", "error"}, {"errorMessage", bytes.error().text}};
+    if (bytes->empty()) co_return Json{{"status", "empty"}};
+    co_await avatars.folder.keep(name, *bytes);
+    co_return co_await avatars.registry.runtime.on_pool([&] { return loaded(*bytes); });
+}
+
+Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
+    const Json empty{{"status", "empty"}};
+    auto unique_id = request.text("uniqueId"), hash = request.text("avatarHash");
+    if (trim(unique_id).empty() || trim(hash).empty()) co_return empty;
+    auto name = file_name(unique_id, hash);
+    if (auto kept = co_await avatars.folder.read(name))
+        co_return co_await avatars.registry.runtime.on_pool([&] { return loaded(*kept); });
+    auto tab = connected_tab(avatars.registry, request);
+    auto key = avatar_key_from_uid(unique_id);
+    if (!tab || !key) co_return empty;
+    co_return co_await avatars.requests.run("avatar|" + (*tab)->session.id + "|" + name,
+                                            [&] { return fetch(avatars, *tab, "/avatar_" + *key, name); });
+}
+
+}  // namespace
+
+void add_avatars(Router& router, TabRegistry& registry) {
+    registry.follow("initserver", [](Tab& tab, auto&) { tab.of<OwnPermissions>() = {}; });
+    registry.follow("notifyclientneededpermissions", [](Tab& tab, const Command& entry) {
+        if (auto id = prop_int(entry.params, "permid"); id > 0)
+            tab.of<OwnPermissions>().values[id] = prop_int(entry.params, "permvalue");
+    });
+    auto avatars = std::make_shared<Avatars>(registry);
+    router.add("connection:upload-avatar",
+               [avatars](IpcRequest& request) { return upload(*avatars, request); });
+    router.add("connection:delete-avatar",
+               [avatars](IpcRequest& request) { return remove(*avatars, request); });
+    router.add("connection:resolve-avatar",
+               [avatars](IpcRequest& request) { return resolve(*avatars, request); });
+}
+
+}  // namespace kq

@@ -1,0 +1,75 @@
+#include "features/chat/pictures.h"
+
+#include "base/moment.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/files/channel_files.h"
+#include "features/files/channel_paths.h"
+#include "features/files/transfers.h"
+#include "features/pictures/picture_bytes.h"
+#include "ipc/payload_bytes.h"
+#include "protocol/password.h"
+#include "session/current_tab.h"
+
+namespace kq {
+namespace {
+
+constexpr std::size_t largest = 8 << 20;
+constexpr std::int64_t most_pixels = 64'000'000;  // a page takes 256 MiB to draw them
+constexpr const char* folder = "/chat-images";
+
+Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
+    auto bytes = payload_bytes(request.payload);
+    if (!bytes) co_return fail("Kein Bild");
+    if (bytes->empty()) co_return fail("Bild ist leer");
+    if (bytes->size() > largest) co_return fail(lookup_translation("chat.pictureTooLarge"));
+    auto type = picture_type(*bytes);
+    if (type.empty()) co_return fail(lookup_translation("chat.noPicture"));
+    auto channel = CO_TRY(channel_id_arg(request.payload));
+
+    auto ending = type == "image/jpeg" ? "jpg" : type.substr(type.find('/') + 1);
+    auto name =
+        "img-" + std::to_string(unix_milliseconds()) + "-" + random_hex(6) + "." + std::string(ending);
+    const Json answer{{"cid", channel}, {"path", folder}, {"name", name}, {"size", bytes->size()}};
+
+    // It may be there already.
+    if (auto tab = connected_tab(registry, request))
+        (void)co_await send_request(*tab, "ftcreatedir",
+                                    {{"cid", std::to_string(channel)},
+                                     {"cpw", hash_password(request.text("password"))},
+                                     {"dirname", folder}});
+    request.payload["path"] = folder;
+    request.payload["name"] = name;
+    CO_TRY(co_await upload_channel_file(registry, request));
+    co_return answer;
+}
+
+Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(registry, request));
+    auto channel = integer_at(request.payload, "cid");
+    if (!channel) channel = parse_integer(trimmed_text_at(request.payload, "cid"));
+    auto name = request.text("name");
+    if (channel.value_or(-1) < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
+        co_return fail("Ungültige Anfrage");
+    auto bytes = co_await download_bytes(tab,
+                                         {.channel = *channel,
+                                          .password = request.text("password"),
+                                          .path = resolve_channel_path(request.text("path"), name).full},
+                                         largest);
+    if (!bytes) co_return nullptr;
+    co_return co_await registry.runtime.on_pool([&]() -> Json {
+        auto type = picture_type(*bytes);
+        if (type.empty() || pixels_of(*bytes) > most_pixels) return nullptr;
+        return data_url(type, *bytes);
+    });
+}
+
+}  // namespace
+
+void add_chat_pictures(Router& router, TabRegistry& registry) {
+    router.add("chat:upload-image", [&](IpcRequest& request) { return upload(registry, request); });
+    router.add("chat:fetch-image", [&](IpcRequest& request) { return fetch(registry, request); });
+}
+
+}  // namespace kq

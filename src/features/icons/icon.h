@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "protocol/command.h"
+
+namespace kq {
+
+// Icons are named by numbers. Up to 1000 they belong to the program: 0 is none, and a few are drawn in the
+// pages' sprite. The others are files of the server, each named by the CRC-32 of its bytes.
+using IconId = std::uint32_t;
+inline constexpr IconId last_built_in_icon = 1000;
+
+// The low 32 bits of whatever a page or a server calls an icon's id.
+inline IconId icon_id(std::int64_t number) {
+    return IconId(std::uint64_t(number));
+}
+
+// What the pages get for an icon: a picture as a data URL, the name of one in the sprite, or why there is
+// none.
+struct Icon {
+    enum class Status { loaded, empty, error };
+    Status status = Status::empty;
+    std::string url = {};
+    std::string sprite = {};
+    std::string error = {};
+    bool operator==(const Icon&) const = default;
+};
+Json to_json(const Icon& icon);
+
+Icon built_in_icon(IconId id);
+Icon icon_of_bytes(const std::string& bytes);  // reads the picture's beginning: for the pool
+inline Icon no_icon(std::string reason) {
+    return {.status = Icon::Status::error, .error = std::move(reason)};
+}
+
+IconId icon_id_of_bytes(std::string_view bytes);
+
+// Where a server may keep it. Some write the larger ids as negative numbers.
+std::vector<std::string> icon_paths(IconId id);
+
+// The icons among the files of the server's icon folder, as the pages get them: [{id, size}].
+Json icon_list(const std::vector<PropertyMap>& rows);
+
+}  // namespace kq

@@ -1,0 +1,200 @@
+#include "features/icons/icons.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/files/shared_requests.h"
+#include "features/files/transfers.h"
+#include "features/icons/icon_memory.h"
+#include "features/pictures/picture_folder.h"
+#include "features/pictures/server_pictures.h"
+#include "ipc/payload_bytes.h"
+#include "session/current_tab.h"
+#include "session/event_log.h"
+
+namespace kq {
+namespace {
+
+constexpr std::uint64_t folder_budget = 128 << 20;
+constexpr std::size_t largest_upload = 256 << 10;
+
+struct Icons {
+    TabRegistry& registry;
+    IconMemory memory;
+    PictureFolder folder{registry.runtime, registry.data_dir / "icons", folder_budget};
+    SharedRequests requests{registry.runtime};
+};
+
+// What is asked for goes to the tab that the page speaks of; when that is on another server, to one that is
+// on the right one.
+std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, const std::string& server) {
+    auto tab = find_current_tab(icons.registry, request);
+    auto fits = [&](const std::shared_ptr<Tab>& each) {
+        return each && each->session.is_connected() && each->session.server_uid == server;
+    };
+    if (fits(tab)) return tab;
+    auto other = std::ranges::find_if(icons.registry.tabs, fits);
+    return other == icons.registry.tabs.end() ? tab : *other;
+}
+
+bool is_empty_or_closed(const Error& error) {
+    auto text = ascii_lower(error.text);
+    auto says = [&](std::string_view word) { return error.server_code != 0 && text.contains(word); };
+    return error.server_code == 1281 || error.server_code == insufficient_permissions || says("empty") ||
+           says("insufficient") || says("permission") || says("database");
+}
+
+struct Download {
+    Result<std::string> bytes;
+    std::string path;  // the last that was tried
+};
+
+boost::asio::awaitable<Download> download(std::shared_ptr<Tab> tab, IconId id) {
+    Download result;
+    for (const std::string& path : icon_paths(id)) {
+        if (!result.path.empty()) co_await tab->registry.runtime.sleep_for(milliseconds(400));
+        result = {co_await fetch_from_server(tab, path), path};
+        if (result.bytes || !is_missing_file(result.bytes.error())) break;
+    }
+    co_return result;
+}
+
+// Whatever comes of it is an answer, if only one that says why there is no icon.
+Task<Json> fetch(Icons& icons, std::shared_ptr<Tab> tab, IconKey key) {
+    Runtime& runtime = icons.registry.runtime;
+    auto bytes = co_await icons.folder.read(icon_file_name(key));
+    if (!bytes) {
+        if (!tab || !tab->session.is_connected()) co_return to_json(Icon());
+        co_await take_turn(tab, Haste::none);
+        std::optional<Download> fetched;
+        if (tab->session.is_connected()) fetched = co_await download(tab, key.id);
+        pass_turn(*tab);
+        if (!fetched || (!fetched->bytes && !tab->session.is_connected())) co_return to_json(Icon());
+        if (!fetched->bytes) {
+            const Error& error = fetched->bytes.error();
+            auto id = std::to_string(key.id);
+            log_warning("[icons] download failed for icon_" + id + " path=" + fetched->path + ": " +
+                        error.text);
+            auto icon = no_icon("Icon " + id + " (" + fetched->path + "): " + limited_text(error.text));
+            if (is_passing(error))
+                icons.memory.hold_back(key, runtime.now() + seconds(8));
+            else
+                icons.memory.remember(key, icon);
+            co_return to_json(icon);
+        }
+        bytes = std::move(*fetched->bytes);
+        if (!bytes->empty()) co_await icons.folder.keep(icon_file_name(key), *bytes);
+    }
+    auto icon = bytes->empty() ? no_icon("Icon-Download leer")
+                               : *co_await runtime.on_pool([&] { return icon_of_bytes(*bytes); });
+    icons.memory.remember(key, icon);
+    co_return to_json(icon);
+}
+
+Task<Json> resolve(Icons& icons, IpcRequest& request) {
+    IconKey key{request.text("serverUniqueId"),
+                icon_id(lenient_integer_at(request.payload, "iconId").value_or(0))};
+    if (key.id <= last_built_in_icon) co_return to_json(built_in_icon(key.id));
+    if (auto known = icons.memory.find(key)) co_return to_json(*known);
+    if (icons.memory.is_held_back(key, icons.registry.runtime.now()))
+        co_return to_json(no_icon("Icon download backoff (antiflood)"));
+    auto tab = tab_for(icons, request, key.server);
+    co_return co_await icons.requests.run("icon|" + icon_file_name(key),
+                                          [&] { return fetch(icons, tab, key); });
+}
+
+Task<Json> list(Icons& icons, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(icons.registry, request));
+    co_return co_await icons.requests.run("icon-list|" + tab->session.id, [&]() -> Task<Json> {
+        auto rows = co_await list_files(tab, {.path = "/icons"}, seconds(8));
+        // Who may not look has nothing to choose from.
+        if (!rows && !is_empty_or_closed(rows.error())) co_return std::unexpected(rows.error());
+        co_return Json{{"icons", icon_list(rows.value_or(std::vector<PropertyMap>()))},
+                       {"serverUniqueId", tab->session.server_uid}};
+    });
+}
+
+void tell_change(Icons& icons, Tab& tab, IconId id, const char* action) {
+    emit_event(icons.registry.events, "icons:on-changed", {{"iconId", id}, {"action", action}});
+    log_event(
+        tab,
+        lookup_translation(action == std::string_view("deleted") ? "log.iconDeleted" : "log.iconUploaded",
+                           {{"id", std::to_string(id)}}),
+        "info");
+}
+
+Task<Json> upload(Icons& icons, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(icons.registry, request));
+    auto bytes = CO_TRY(co_await picture_to_upload(icons.registry.runtime, request.payload, "path"));
+    if (bytes.size() > largest_upload) co_return fail(lookup_translation("icons.tooLarge"));
+    auto id = icon_id_of_bytes(bytes);
+    if (id <= last_built_in_icon) co_return fail(lookup_translation("icons.unusable"));
+    CO_TRY(co_await upload_bytes(tab, {.path = icon_paths(id).front()}, bytes));
+
+    IconKey key{tab->session.server_uid, id};
+    auto icon = *co_await icons.registry.runtime.on_pool([&] { return icon_of_bytes(bytes); });
+    icons.memory.remember(key, icon);
+    if (icon.status == Icon::Status::loaded) co_await icons.folder.keep(icon_file_name(key), bytes);
+    tell_change(icons, *tab, id, "uploaded");
+    co_return Json{{"iconId", id}};
+}
+
+Task<Json> remove(Icons& icons, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(icons.registry, request));
+    auto id = icon_id(lenient_integer_at(request.payload, "iconId").value_or(0));
+    if (id <= last_built_in_icon) co_return fail(lookup_translation("icons.notDeletable"));
+    Result<> deleted;
+    for (const std::string& path : icon_paths(id)) {
+        deleted = co_await delete_file(tab, {.path = path});
+        if (deleted || !is_missing_file(deleted.error())) break;
+    }
+    CO_TRY(std::move(deleted));
+    IconKey key{tab->session.server_uid, id};
+    icons.memory.forget(key);
+    co_await icons.folder.forget(icon_file_name(key));
+    tell_change(icons, *tab, id, "deleted");
+    co_return nullptr;
+}
+
+// The page that has opened the icon viewer hears what was chosen.
+Task<Json> pick(Windows& windows, IpcRequest& request) {
+    auto id = lenient_integer_at(request.payload, "iconId").value_or(-1);
+    if (id < 0) co_return fail("Ungültige Icon-ID");
+    Json picked{{"iconId", icon_id(id)}};
+    if (auto source = optional_text_at(request.payload, "source")) picked["source"] = *source;
+    emit_event(windows.events, "icons:on-picked", std::move(picked));
+    for (const std::string& label : windows.open)
+        if (label.starts_with("icon-viewer")) windows.desktop.change_window(label, {.close = true});
+    co_return Json{{"ok", true}};
+}
+
+// An icon that somebody has now may be there by now.
+void follow_icon(Icons& icons, Tab& tab, const Command& entry, const char* property) {
+    auto id = icon_id(prop_int(entry.params, property));
+    if (id > last_built_in_icon) icons.memory.forget_failure({tab.session.server_uid, id});
+}
+
+}  // namespace
+
+void add_icons(Router& router, Windows& windows, TabRegistry& registry) {
+    auto icons = std::make_shared<Icons>(registry);
+    registry.follow("initserver", [icons](Tab& tab, auto&) {
+        icons->memory.forget_failures(tab.session.server_uid, icons->registry.runtime.now() + seconds(2));
+        hold_pictures_back(tab, seconds(3));
+    });
+    for (auto [news, property] : {std::pair("notifyserveredited", "virtualserver_icon_id"),
+                                  {"notifychanneledited", "channel_icon_id"},
+                                  {"notifychannelcreated", "channel_icon_id"},
+                                  {"notifyclientupdated", "client_icon_id"}})
+        registry.follow(news, [icons, property](Tab& tab, const Command& entry) {
+            follow_icon(*icons, tab, entry, property);
+        });
+
+    router.add("icons:resolve", [icons](IpcRequest& request) { return resolve(*icons, request); });
+    router.add("icons:list", [icons](IpcRequest& request) { return list(*icons, request); });
+    router.add("icons:upload", [icons](IpcRequest& request) { return upload(*icons, request); });
+    router.add("icons:delete", [icons](IpcRequest& request) { return remove(*icons, request); });
+    router.add("icons:pick", [&windows](IpcRequest& request) { return pick(windows, request); });
+}
+
+}  // namespace kq

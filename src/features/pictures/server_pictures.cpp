@@ -1,0 +1,90 @@
+#include "features/pictures/server_pictures.h"
+
+#include "base/text.h"
+#include "features/files/transfers.h"
+#include "ipc/payload_bytes.h"
+#include "protocol/link.h"
+
+namespace kq {
+namespace {
+
+constexpr milliseconds between_starts(350);
+constexpr std::size_t largest = 4 << 20;
+
+// In the server's words: not all servers have the same numbers.
+bool server_says(const Error& error, std::initializer_list<std::string_view> words) {
+    auto text = ascii_lower(error.text);
+    return error.server_code != 0 &&
+           std::ranges::any_of(words, [&](auto word) { return text.contains(word); });
+}
+
+}  // namespace
+
+bool is_missing_file(const Error& error) {
+    return error.server_code == 2051 || server_says(error, {"file not found", "invalid file path"});
+}
+
+bool is_flood_protection(const Error& error) {
+    return error.server_code == 3331 ||
+           server_says(error, {"flood ban", "flooding too much", "you are banned", "antiflood"});
+}
+
+bool is_passing(const Error& error) {
+    return error.kind == failure::transfer || error.kind == failure::silence;
+}
+
+boost::asio::awaitable<void> take_turn(std::shared_ptr<Tab> tab, Haste haste) {
+    auto& queue = tab->of<PictureQueue>();
+    auto& runtime = tab->registry.runtime;
+    if (std::exchange(queue.under_way, true)) {
+        auto [sender, receiver] = make_reply<bool>(runtime);
+        if (haste == Haste::first)
+            queue.waiting.push_front(std::move(sender));
+        else
+            queue.waiting.push_back(std::move(sender));
+        co_await receiver.wait();
+    }
+    while (tab->session.is_connected()) {
+        auto start = std::max(queue.not_before, queue.last_start + between_starts);
+        if (start <= runtime.now()) break;
+        co_await runtime.sleep_until(start);
+    }
+    queue.last_start = runtime.now();
+}
+
+void pass_turn(Tab& tab) {
+    auto& queue = tab.of<PictureQueue>();
+    queue.under_way = !queue.waiting.empty();
+    if (!queue.under_way) return;
+    auto next = std::move(queue.waiting.front());
+    queue.waiting.pop_front();
+    next.send(true);
+}
+
+void hold_pictures_back(Tab& tab, Clock::duration duration) {
+    auto& not_before = tab.of<PictureQueue>().not_before;
+    not_before = std::max(not_before, tab.registry.runtime.now() + duration);
+}
+
+Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path) {
+    auto bytes = co_await download_bytes(tab, {.path = path}, largest);
+    if (!bytes && is_passing(bytes.error())) {
+        co_await tab->registry.runtime.sleep_for(milliseconds(200));
+        bytes = co_await download_bytes(tab, {.path = path}, largest);
+    }
+    if (!bytes && is_flood_protection(bytes.error())) hold_pictures_back(*tab, seconds(60));
+    co_return bytes;
+}
+
+Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::string_view path_key) {
+    auto bytes = payload_bytes(payload);
+    if (!bytes) {
+        auto path = text_at(payload, path_key);
+        if (path.empty()) co_return fail("Keine Datei angegeben");
+        bytes = CO_TRY(co_await runtime.on_pool([&] { return read_file(path); }));
+    }
+    if (bytes->empty()) co_return fail("Datei ist leer");
+    co_return std::move(*bytes);
+}
+
+}  // namespace kq

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <string>
+
+#include "runtime/reply.h"
+#include "session/registry.h"
+
+namespace kq {
+
+// Icons and avatars lie on the voice server, and a channel tree shows many at once. A server takes a burst of
+// transfers for an attack: so they are fetched one after the other, at least 350 ms apart, and not at all for
+// a while after the server has complained or a login.
+struct PictureQueue {
+    bool under_way = false;
+    std::deque<ReplySender<bool>> waiting;
+    Time last_start;
+    Time not_before;
+};
+
+// What somebody waits for with his eyes on it (an avatar) goes before what fills the tree.
+enum class Haste { none, first };
+boost::asio::awaitable<void> take_turn(std::shared_ptr<Tab> tab, Haste haste);
+void pass_turn(Tab& tab);  // by everybody who has taken one
+
+void hold_pictures_back(Tab& tab, Clock::duration duration);  // a longer pause stays
+
+// Within a turn: the file at this path of channel 0. What may have been chance is tried twice.
+Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path);
+
+// What a page wants to give to the server: the bytes that it sends, else the file whose path it names.
+Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::string_view path_key);
+
+// Why it failed: the server has no such file; it takes us for an attacker; or something between here and
+// there, which may work the next time.
+bool is_missing_file(const Error& error);
+bool is_flood_protection(const Error& error);
+bool is_passing(const Error& error);
+
+}  // namespace kq

@@ -1,0 +1,104 @@
+#include "features/avatars/avatars.h"
+
+#include <QBuffer>
+#include <QImage>
+
+#include "base/translations.h"
+#include "features/avatars/avatar_image.h"
+#include "features/files/channel_paths.h"
+#include "features/pictures/person_on_server.h"
+#include "session/notifications.h"
+
+namespace kq {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+Json photo(int side) {
+    QImage image(side, side, QImage::Format_RGB32);
+    image.fill(Qt::blue);
+    QBuffer buffer;
+    buffer.open(QIODevice::WriteOnly);
+    image.save(&buffer, "PNG");
+    return Json::binary({buffer.data().begin(), buffer.data().end()});
+}
+
+struct AvatarsTest : testing::Test, PersonOnServer {
+    AvatarsTest() {
+        set_locale("de");
+        add_avatars(router, registry);
+        log_in();
+    }
+    std::string own_property(const std::string& key) {
+        return prop_text(*tab->session.clients.find(tab->session.own_clid), key);
+    }
+    Json resolve(std::string unique_id, std::string hash) {
+        return ask("connection:resolve-avatar", {{"uniqueId", unique_id}, {"avatarHash", hash}}).value();
+    }
+    // The server tells the values of all permissions that matter to the user.
+    void allow(std::int64_t bytes) {
+        runtime.spawn([this, bytes]() -> Task<> {
+            auto rows = CO_TRY(
+                co_await send_request(tab, "permidgetbyname", {{"permsid", "i_client_max_avatar_filesize"}}));
+            handle_notification(
+                *tab, {"notifyclientneededpermissions",
+                       {{"permid", prop_text(rows.at(0), "permid")}, {"permvalue", std::to_string(bytes)}}});
+            co_return Result<>();
+        });
+        runtime.run_for(seconds(1));
+    }
+};
+
+TEST_F(AvatarsTest, TheOwnOneIsGivenToTheServerAndTakenBack) {
+    auto answer = ask("connection:upload-avatar", {{"data", photo(1000)}}).value();
+    const std::string hash = answer["avatarHash"];
+    EXPECT_THAT(answer["avatarUrl"], StartsWith("data:image/jpeg;base64,"));
+    EXPECT_EQ(own_property("client_flag_avatar"), hash);
+    auto unique_id = own_property("client_unique_identifier");
+    EXPECT_EQ(resolve(unique_id, hash), Json({{"status", "loaded"}, {"url", answer["avatarUrl"]}}));
+    EXPECT_TRUE(asked_for_files.empty());  // it has never left this computer
+
+    EXPECT_EQ(ask("connection:delete-avatar"), nullptr);
+    EXPECT_EQ(own_property("client_flag_avatar"), "");
+    EXPECT_EQ(ask("connection:delete-avatar").error().server_code, 2051);
+}
+
+TEST_F(AvatarsTest, OthersAreFetchedOnce) {
+    const std::string unique_id = "QmVuIEJlbiBCZW4gQmVuIEI=",
+                      file = "/avatar_" + *avatar_key_from_uid(unique_id);
+    const Json loaded{{"status", "loaded"}, {"url", avatar_url("GIF89a")}};
+    EXPECT_THAT(resolve(unique_id, "hash")["errorMessage"], "file not found");
+    host->files.put(0, file, "GIF89a");
+    EXPECT_EQ(resolve(unique_id, "hash"), loaded);
+    EXPECT_EQ(resolve(unique_id, "hash"), loaded);
+    EXPECT_EQ(asked_for_files.size(), 2u);
+    host->files.put(0, file, "");
+    EXPECT_EQ(resolve(unique_id, "new hash"), Json({{"status", "empty"}}));
+    tab->session.state = "disconnected";
+    EXPECT_EQ(resolve(unique_id, "hash"), loaded);
+    for (auto [who, which] : {std::pair(unique_id, "third"), {unique_id, " "}, {"", "hash"}, {"!", "hash"}})
+        EXPECT_EQ(resolve(who, which), Json({{"status", "empty"}}));
+}
+
+TEST_F(AvatarsTest, ThePermissionSetsTheLimit) {
+    auto upload = [&] { return ask("connection:upload-avatar", {{"data", photo(1000)}}); };
+    for (int none : {0, -7}) {
+        allow(none);
+        EXPECT_THAT(upload().error().text, StartsWith("Avatar-Upload nicht erlaubt"));
+    }
+    allow(100);
+    EXPECT_THAT(upload().error().text, AllOf(StartsWith("Avatar zu groß"), HasSubstr("erlaubt 100 B")));
+    EXPECT_EQ(own_property("client_flag_avatar"), "");
+    // An animation stays as it is, whatever its size.
+    std::vector<std::uint8_t> animation(300'000);
+    std::ranges::copy("GIF89a", animation.begin());
+    auto animated = [&] { return ask("connection:upload-avatar", {{"data", Json::binary(animation)}}); };
+    allow(200'000);
+    EXPECT_THAT(animated().error().text, HasSubstr("nach Skalierung 293.0 KiB, erlaubt 195.3 KiB"));
+    allow(-1);
+    EXPECT_TRUE(animated());
+}
+
+}  // namespace
+}  // namespace kq

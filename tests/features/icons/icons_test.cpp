@@ -1,0 +1,159 @@
+#include "features/icons/icons.h"
+
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/icons/icon.h"
+#include "features/pictures/person_on_server.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+const std::string picture = "GIF89a picture";
+const std::string picture_url = "data:image/gif;base64," + base64(picture);
+
+struct IconsTest : testing::Test, PersonOnServer {
+    IconsTest() {
+        set_locale("de");
+        add_icons(router, windows, registry);
+        log_in();
+    }
+    Json icon(std::int64_t id) {
+        return ask("icons:resolve", {{"iconId", id}, {"serverUniqueId", tab->session.server_uid}}).value();
+    }
+    // All at once; how they end, in this order.
+    std::vector<Json> icons(std::initializer_list<std::int64_t> ids) {
+        std::vector<Json> found(ids.size());
+        std::size_t at = 0;
+        for (auto id : ids)
+            runtime.spawn([&, id, place = at++]() -> Task<> {
+                found[place] = CO_TRY(co_await router.dispatch(
+                    "icons:resolve", {{"iconId", id}, {"serverUniqueId", tab->session.server_uid}}, "main"));
+                co_return Result<>();
+            });
+        runtime.run_for(minutes(2));
+        return found;
+    }
+    void keep_on_server(std::int64_t id) { host->files.put(0, "/icon_" + std::to_string(id), picture); }
+};
+
+TEST_F(IconsTest, TheProgramsOwnNeedNoServer) {
+    EXPECT_EQ(icon(0), Json({{"status", "empty"}}));
+    EXPECT_EQ(icon(300), Json({{"status", "loaded"}, {"spriteId", "client-group_300"}}));
+    EXPECT_EQ(icon(400), Json({{"status", "empty"}}));
+    EXPECT_EQ(ask("icons:resolve"), Json({{"status", "empty"}}));
+    EXPECT_TRUE(asked_for_files.empty());
+}
+
+TEST_F(IconsTest, ComeOneByOneAndNeverTwice) {
+    for (auto id : {2000, 2001, 2002}) keep_on_server(id);
+    const Json loaded{{"status", "loaded"}, {"url", picture_url}};
+    EXPECT_THAT(icons({2000, 2001, 2000, 2002}), ElementsAre(loaded, loaded, loaded, loaded));
+    ASSERT_EQ(asked_for_files.size(), 3u);
+    for (std::size_t i = 1; i < 3; ++i)
+        EXPECT_GE(asked_for_files[i] - asked_for_files[i - 1], milliseconds(350));
+    EXPECT_EQ(icon(2001), loaded);
+
+    // The next start of the program, before it is connected. A torn file counts as none.
+    tab->session.state = "disconnected";
+    write_file(registry.data_dir / "icons" / fs::path("v2-broken-2000.bin"), "").value();
+    Router next;
+    add_icons(next, windows, registry);
+    auto after_restart = [&](std::string server, int id) {
+        Json answer;
+        runtime.spawn([&]() -> Task<> {
+            answer = CO_TRY(co_await next.dispatch("icons:resolve",
+                                                   {{"iconId", id}, {"serverUniqueId", server}}, "main"));
+            co_return Result<>();
+        });
+        runtime.run_for(seconds(1));
+        return answer;
+    };
+    EXPECT_EQ(after_restart(tab->session.server_uid, 2000), loaded);
+    EXPECT_EQ(after_restart(tab->session.server_uid, 2003), Json({{"status", "empty"}}));
+    EXPECT_EQ(after_restart("broken", 2000), Json({{"status", "empty"}}));
+    EXPECT_EQ(asked_for_files.size(), 3u);
+}
+
+TEST_F(IconsTest, AreFoundUnderTheNegativeNumberToo) {
+    keep_on_server(-5);
+    EXPECT_EQ(icon(-5)["url"], picture_url);
+    EXPECT_EQ(icon(4294967291)["url"], picture_url);
+    EXPECT_EQ(asked_for_files.size(), 2u);
+}
+
+TEST_F(IconsTest, AMissingOneIsAskedForAgainOnlyWhenThereIsNews) {
+    EXPECT_THAT(icon(2000)["errorMessage"], "Icon 2000 (/icon_2000): file not found");
+    EXPECT_EQ(icon(2000)["status"], "error");
+    EXPECT_EQ(asked_for_files.size(), 1u);
+    keep_on_server(2000);
+    host->command(host->add_made_up_client("Bob", 1), "channeledit cid=1 channel_icon_id=2000");
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(icon(2000)["url"], picture_url);
+}
+
+TEST_F(IconsTest, TheServersFloodProtectionIsRespected) {
+    keep_on_server(2001);
+    host->refusals["ftinitdownload"] = {3331, "flooding too much"};
+    const auto start = runtime.now();
+    runtime.spawn([&]() -> Task<> {
+        (void)co_await router.dispatch("icons:resolve", {{"iconId", 2000}, {"serverUniqueId", "x"}}, "main");
+        host->refusals.clear();
+        co_return Result<>();
+    });
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(icons({2001})[0]["url"], picture_url);
+    EXPECT_GE(asked_for_files.back() - start, seconds(60));
+    EXPECT_EQ(asked_for_files.size(), 2u);
+}
+
+TEST_F(IconsTest, ABrokenTransferIsTriedAgainSoon) {
+    keep_on_server(2000);
+    host->files.cut_after = 3;
+    EXPECT_THAT(icons({2000})[0]["errorMessage"], HasSubstr("file transfer incomplete"));
+    EXPECT_EQ(asked_for_files.size(), 2u);
+    host->files.cut_after = FileStore::endless;
+    EXPECT_EQ(icon(2000)["url"], picture_url);
+}
+
+TEST_F(IconsTest, AreAddedListedAndRemoved) {
+    auto refused = [&](Json payload) { return ask("icons:upload", std::move(payload)).error().text; };
+    EXPECT_EQ(refused({{"path", ""}}), "Keine Datei angegeben");
+    EXPECT_EQ(refused({{"path", "/nowhere"}}), "No such file or directory");
+    EXPECT_EQ(refused({{"data", Json::array()}, {"path", "/etc/hostname"}}), "Datei ist leer");
+    EXPECT_EQ(refused({{"data", Json::binary(std::vector<std::uint8_t>(262'145))}}),
+              "Icon zu groß (max. 256 KiB)");
+
+    const std::int64_t id = icon_id_of_bytes(picture);
+    Json::binary_t data(std::vector<std::uint8_t>(picture.begin(), picture.end()));
+    EXPECT_EQ(ask("icons:upload", {{"data", data}}), Json({{"iconId", id}}));
+    EXPECT_EQ(host->files.read(0, "/icon_" + std::to_string(id)), picture);
+    EXPECT_EQ(icon(id)["url"], picture_url);
+    EXPECT_TRUE(asked_for_files.empty());
+    host->files.put(0, "/icon_100", picture);
+    EXPECT_EQ(ask("icons:list"), Json({{"icons", {{{"id", id}, {"size", picture.size()}}}},
+                                       {"serverUniqueId", tab->session.server_uid}}));
+
+    EXPECT_EQ(ask("icons:delete", {{"iconId", 1000}}).error().text,
+              "Lokale Icons können nicht gelöscht werden");
+    EXPECT_EQ(ask("icons:delete", {{"iconId", id}}), nullptr);
+    EXPECT_EQ(icon(id)["status"], "error");
+    EXPECT_THAT(events_named("icons:on-changed"), ElementsAre(Json{{"iconId", id}, {"action", "uploaded"}},
+                                                              Json{{"iconId", id}, {"action", "deleted"}}));
+    host->refusals["ftgetfilelist"] = {2568, "insufficient client permissions"};
+    EXPECT_EQ(ask("icons:list").value()["icons"], Json::array());
+}
+
+TEST_F(IconsTest, TheViewerClosesWithTheChoice) {
+    windows.open = {"icon-viewer", "icons", "main"};
+    EXPECT_EQ(ask("icons:pick", {{"iconId", -1}}).error().text, "Ungültige Icon-ID");
+    EXPECT_EQ(ask("icons:pick", {{"iconId", "12"}, {"source", "group"}}), Json({{"ok", true}}));
+    EXPECT_THAT(events_named("icons:on-picked"), ElementsAre(Json{{"iconId", 12}, {"source", "group"}}));
+    EXPECT_THAT(desktop.changes,
+                ElementsAre(std::pair(std::string("icon-viewer"), WindowChange{.close = true})));
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "connection/connections.h"
+#include "features/files/transfers.h"
+#include "server/test_server.h"
+#include "support/test_program.h"
+
+namespace kq {
+
+// One person on a server that moves files.
+struct PersonOnServer : TestProgram {
+    Connections connections{registry};
+    std::shared_ptr<TestServer> host = TestServer::start(runtime);
+    std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "Ann", false);
+    std::vector<Time> asked_for_files;  // when the server was asked for one
+
+    PersonOnServer() {
+        connections.resolve = [](auto) -> Task<std::string> { co_return "127.0.0.1:9987"; };
+        connections.open_socket = [this](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
+            return host->plug_in(std::move(receiver));
+        };
+        host->on_command = [this](auto, const std::string& text) {
+            if (text.starts_with("ftinitdownload")) asked_for_files.push_back(runtime.now());
+        };
+        follow_transfers(registry);
+        host->listen().value();
+    }
+    // After the feature has been added, which follows what happens from the beginning.
+    void log_in() {
+        start_connection(connections, tab,
+                         {.address = "voice.example.org", .nickname = "Ann", .identity = make_identity()});
+        runtime.run_for(seconds(10));
+        emitted.clear();
+    }
+};
+
+}  // namespace kq
