@@ -40,6 +40,7 @@ TEST_F(PermissionsTest, GuestsMayNotWhatAdministratorsMay) {
     auto bobs_id = std::to_string(bob->id), anns_id = std::to_string(ann->id);
     const std::pair<std::string, std::string> refused[] = {
         {"clientkick reasonid=5 clid=" + anns_id, "i_client_kick_from_server_power"},
+        {"clientkick reasonid=4 clid=" + std::to_string(director), "i_client_kick_from_channel_power"},
         {"clientmove cid=2 clid=" + anns_id, "i_client_move_power"},
         {"banclient clid=" + anns_id, "i_client_ban_power"},
         {"banadd name=x", "b_client_ban_create"},

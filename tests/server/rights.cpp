@@ -74,7 +74,9 @@ Refusal may(const CommandCall& call, std::string_view right) {
 }
 
 Refusal may_against(const CommandCall& call, std::string_view power, ClientId whom) {
-    return compare(call, power, permission_of(call.server, whom, needed_power(power)));
+    // Without the permission there is no power, not even over those who demand none.
+    return compare(call, power,
+                   std::max<std::int64_t>(1, permission_of(call.server, whom, needed_power(power))));
 }
 
 Refusal may_in(const CommandCall& call, std::string_view power, ChannelId where) {
