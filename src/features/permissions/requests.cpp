@@ -42,16 +42,16 @@ Task<> load_permission_list(std::shared_ptr<Tab> tab) {
     auto rows = co_await request_permission_rows(tab, {"permissionlist", {}, {}, {}});
     state.refreshing = false;
     if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
-        auto before = own_permissions_json(state);
-        bool guessed = state.catalog != nullptr;
+        auto before = state.names;
         store_catalog(state, catalog);
-        // The names that the pages know were those of another server.
-        if (guessed && own_permissions_json(state) != before) tell_own_changed(*tab);
+        // The names that the pages know are those of another server.
+        if (state.is_saved_catalog && state.names != before) tell_own_changed(*tab);
         tab->registry.runtime.spawn([&tabs = tab->registry, catalog = std::move(catalog)]() -> Task<> {
             co_await tabs.runtime.on_pool([&] { save_permission_catalog(tabs.data_dir, catalog); });
             co_return Result<>();
         });
     }
+    state.is_saved_catalog = false;  // also when the server does not tell: we do not ask again and again
     auto done = rows ? Result<>() : std::unexpected(rows.error());
     for (auto& other : std::exchange(state.waiting_for_catalog, {})) other.send(done);
     co_return done;
@@ -60,14 +60,17 @@ Task<> load_permission_list(std::shared_ptr<Tab> tab) {
 // At first that of the last server, until this one has told its own.
 Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab> tab) {
     auto& state = tab->of<PermissionTabState>();
-    if (state.catalog) co_return state.catalog;
     auto& tabs = tab->registry;
-    auto saved =
-        CO_TRY(co_await tabs.runtime.on_pool([&] { return load_permission_catalog(tabs.data_dir); }));
-    if (!state.catalog && saved) {
-        store_catalog(state, std::move(*saved));
-        if (tab->session.is_connected()) tabs.runtime.spawn(load_permission_list(tab));
+    if (!state.catalog) {
+        auto saved =
+            CO_TRY(co_await tabs.runtime.on_pool([&] { return load_permission_catalog(tabs.data_dir); }));
+        if (!state.catalog && saved) {
+            store_catalog(state, std::move(*saved));
+            state.is_saved_catalog = true;
+        }
     }
+    if (state.is_saved_catalog && !state.refreshing && tab->session.is_connected())
+        tabs.runtime.spawn(load_permission_list(tab));
     if (state.catalog) co_return state.catalog;
     if (!tab->session.is_connected()) co_return fail("Nicht mit einem Server verbunden");
     CO_TRY(co_await load_permission_list(tab));

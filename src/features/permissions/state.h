@@ -23,7 +23,8 @@ struct PermissionTabState {
     std::map<std::int64_t, OwnValue> own;  // by the permission's id
     std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
 
-    bool refreshing = false;  // the catalog
+    bool is_saved_catalog = false;  // perhaps that of another server; this one has not told its own yet
+    bool refreshing = false;        // the catalog
     std::vector<ReplySender<Result<>>> waiting_for_catalog;
 };
 

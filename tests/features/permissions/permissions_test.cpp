@@ -187,15 +187,17 @@ TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
     EXPECT_EQ(events_named("permissions:on-own-changed").size(), 3u);
     EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}, {"i_z", 2}}));
 
-    // The next server calls them otherwise. At first we only have the catalog of the last one.
-    runtime.run_until_idle();
+    // The next server calls them otherwise. Until it has told so, we only have the catalog of the last one.
+    tab->session.state = "connecting";
     hear("initserver virtualserver_name=Other aclid=1");
     hear("notifyclientneededpermissions permid=7 permvalue=1");
-    emitted.clear();
     replies["permissionlist"] = rows("permid=7 permname=b_other");
+    EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}}));
+    tab->session.state = "connected";
+    emitted.clear();
     own();
-    EXPECT_EQ(own(), (Json{{"b_other", 1}}));
     EXPECT_EQ(events_named("permissions:on-own-changed").size(), 1u);
+    EXPECT_EQ(own(), (Json{{"b_other", 1}}));
     EXPECT_EQ(permission_name(*tab, 7), "b_other");
 
     registry.tabs.clear();
