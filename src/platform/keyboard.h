@@ -2,8 +2,12 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
+#include <optional>
 #include <set>
+#include <string>
+#include <vector>
 
 namespace kq {
 
@@ -17,6 +21,19 @@ struct PressedKeys {
     bool own_window_in_front = false;  // the user types into a window of this program
 };
 
+// Something that the user wants to do by keys in any window, where only the desktop may watch them.
+struct Shortcut {
+    std::string id;
+    std::string description;  // for the desktop's own settings, where the user chooses the keys
+    std::string wish;         // the keys proposed to him, like "CTRL+F8"; may be empty
+    bool operator==(const Shortcut&) const = default;
+};
+
+struct DesktopShortcuts {
+    std::map<std::string, std::string> keys;  // in the desktop's words, by id; those without keys are missing
+    std::set<std::string> pressed;            // ids
+};
+
 // Keys and mouse buttons, whatever window is in front.
 class Keyboard {
   public:
@@ -27,9 +44,18 @@ class Keyboard {
     // the keyboard and must not wait.
     virtual void watch(std::set<KeyCode> keys, std::function<void(PressedKeys)> changed) = 0;
     virtual bool sees_all_keys() const { return true; }  // false = pages see their own, nobody the others
+
+    // Asks the desktop for these shortcuts, in place of those before; without any it is left alone. `changed`
+    // runs as above, with none where the desktop watches nothing for programs.
+    virtual void watch_shortcuts(std::vector<Shortcut>,
+                                 std::function<void(std::optional<DesktopShortcuts>)> changed) {
+        changed({});
+    }
+    virtual void open_shortcut_settings() {}  // the desktop's own
 };
 
-// On a screen that does not let us see the keys, as Wayland's, none is ever pressed.
+// On a screen that does not let us see the keys, as Wayland's, none is ever pressed; there may be shortcuts.
 std::unique_ptr<Keyboard> make_keyboard();
+std::unique_ptr<Keyboard> make_desktop_keyboard();  // shortcuts only
 
 }  // namespace kq

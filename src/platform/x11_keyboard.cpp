@@ -277,7 +277,7 @@ std::unique_ptr<Keyboard> make_keyboard() {
     // of a talk key, and the microphone would stay open.
     if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland) {
         log_info("[hotkeys] Wayland shows keys only to the window in front");
-        return std::make_unique<NoKeyboard>();
+        return make_desktop_keyboard();
     }
     // Since 2.1 the events come whoever has grabbed the keyboard.
     auto connection = xcb_connect(nullptr, nullptr);

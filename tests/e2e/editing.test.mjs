@@ -45,6 +45,20 @@ test('editing together', async (t) => {
     await ana.page.waitForSelector(row('Harbour Lights'));
   });
 
+  await t.test('the server gets a password, and loses it again', async () => {
+    for (const isSet of [true, false]) {
+      await mira.ask('app:open-server-edit-window', {});
+      const form = await mira.program.page('server-edit');
+      if (isSet) await rewrite(form, 'Password', 'open sesame');
+      else await press(form, 'Remove');
+      await save(mira.program, form);
+      await until(`a password: ${isSet}`, async () => {
+        const { virtualserver_flag_password: flag } = await ana.ask('connection:get-editable-server-properties');
+        return flag === isSet;
+      });
+    }
+  });
+
   await t.test('a channel: name, topic and who may join it', async () => {
     const changes = await hear(ana.page, 'connection:on-tree-patched');
     await mira.ask('app:open-channel-edit-window', {
@@ -92,6 +106,15 @@ test('editing together', async (t) => {
     await ana.page.type(talkTo('Mira'), 'lo');
     await ana.page.keyboard.press('Enter');
     await until('the end of it', () => mira.page.$eval('.typing', ({ innerText }) => innerText === ''));
+  });
+
+  await t.test('a page that is loaded anew has their conversation again, until it is closed', async () => {
+    await mira.page.reload();
+    await shows(mira.page, '.chat-tab.private', 'Ana');
+    await mira.page.locator('.chat-tab.private button').click();
+    await shows(mira.page, '.chat-lines', 'Hello');
+    await mira.page.locator('.chat-tab.private .close').click();
+    await until('its end', async () => (await mira.ask('chat:get-open-conversations', {})).length === 0);
   });
 
   await t.test('what was said while one was away is there, once', async () => {

@@ -22,9 +22,16 @@ class FakeKeyboard : public Keyboard {
     }
 
     bool sees_all_keys() const override { return sees_all; }
+    void watch_shortcuts(std::vector<Shortcut> wanted,
+                         std::function<void(std::optional<DesktopShortcuts>)> tell) override {
+        shortcuts = std::move(wanted);
+        tell_shortcuts = std::move(tell);
+    }
 
     bool sees_all = true;
     std::set<KeyCode> watched;
+    std::vector<Shortcut> shortcuts;
+    std::function<void(std::optional<DesktopShortcuts>)> tell_shortcuts;
     bool own_window_in_front = false;
 
   private:

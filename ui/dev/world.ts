@@ -296,6 +296,7 @@ export const voiceState: VoiceState = {
   pttHeld: false,
   micElsewhereActive: false,
   keysEverywhere: true,
+  desktopShortcuts: null,
   whisperHeld: false,
   nativeVoice: true,
   inputDeviceId: 'default',
@@ -367,7 +368,9 @@ export const channelDetails = (channelId: string): ChannelDetails => ({
   passwordSet: true,
   topic: 'Jeden Dienstag um acht',
   description:
-    '[center][b]Vorträge[/b][/center]\nWer etwas erzählen will, meldet sich bei [i]Rasmus[/i].\n\n[quote]Bitte pünktlich.[/quote]Alle Termine: https://example.org/termine',
+    channelId === 'ch-7'
+      ? null
+      : '[center][size=20][b]Vorträge[/b][/size][/center]\n[hr]Wer etwas erzählen will, meldet sich bei [i]Rasmus[/i].\n\n[quote]Bitte pünktlich.[/quote]Alle Termine: https://example.org/termine',
   phoneticName: '',
   iconId: 0,
   channelType: 'permanent',
@@ -406,6 +409,7 @@ export const channelDetails = (channelId: string): ChannelDetails => ({
 export const serverForm = (name: string): ServerForm => ({
   virtualserver_name: name,
   virtualserver_password: '',
+  virtualserver_flag_password: true,
   virtualserver_unique_identifier: 'harbour=',
   virtualserver_welcomemessage: 'Willkommen am [b]Hafen[/b]!',
   virtualserver_hostmessage: 'Am Sonntag ist der Server von 3 bis 4 Uhr aus.',

@@ -1,5 +1,7 @@
 #include "features/chat/chat.h"
 
+#include <ranges>
+
 #include "base/clean_text.h"
 #include "base/json.h"
 #include "base/moment.h"
@@ -16,6 +18,7 @@ namespace {
 constexpr std::size_t kept_messages = 10'000;
 constexpr std::size_t kept_bytes = 32 << 20;
 constexpr std::size_t most_history = 80;
+constexpr std::size_t most_open = 20;  // more than anybody reads; strangers can begin any number
 
 // Conversations are named "pm-uid-<unique id>", "pm-<client id>", "server-root" (pages also say "server") or
 // "ch-<channel id>". Messages are filed by the other side of the conversation.
@@ -88,6 +91,7 @@ void message_arrived(Tab& tab, const Command& entry) {
                  {"authorUid", text("invokeruid")},
                  {"own", author == session.own_clid}};
     auto& chat = tab.of<ChatState>();
+    chat.closed.erase(text_at(message, "channelId"));
     chat.messages.push_back(message);
     forget_old(chat, cost(message));
     finish_publication(tab);
@@ -135,6 +139,24 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     co_return found;
 }
 
+// The private conversations that stand open, for a page that has lost them; the newest last.
+Json open_conversations(const ChatState& chat) {
+    std::vector<Json> found;
+    for (const Json& message : chat.messages | std::views::reverse) {
+        auto conversation = text_at(message, "channelId");
+        if (!conversation.starts_with("pm-") || chat.closed.contains(conversation)) continue;
+        auto known =
+            std::ranges::find(found, conversation, [](auto& one) { return text_at(one, "channelId"); });
+        if (known == found.end()) {
+            if (found.size() == most_open) continue;
+            known = found.insert(known, Json{{"channelId", conversation}, {"partner", ""}});
+        }
+        if (text_at(*known, "partner").empty() && !message.value("own", false))
+            (*known)["partner"] = text_at(message, "author");
+    }
+    return std::vector(found.rbegin(), found.rend());
+}
+
 Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(registry, request));
     auto conversation = request.text("channelId");
@@ -159,7 +181,10 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
 Task<Json> send_status(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     auto conversation = request.text("channelId");
-    if (!tab || !tab->session.is_connected() || !conversation.starts_with("pm-")) co_return nullptr;
+    if (!tab || !conversation.starts_with("pm-")) co_return nullptr;
+    if (request.text("status") == "closed")
+        tab->of<ChatState>().closed.insert(lasting_name(tab->session, conversation));
+    if (!tab->session.is_connected()) co_return nullptr;
     auto partner = find_target(tab->session, conversation);
     auto clid = partner ? parse_integer(partner->id).value_or(0) : 0;
     if (clid < 1) co_return nullptr;
@@ -207,6 +232,10 @@ void add_chat(Router& router, TabRegistry& registry) {
     });
 
     router.add("chat:get-messages", [&](IpcRequest& request) { return get_messages(registry, request); });
+    router.add("chat:get-open-conversations", [&](IpcRequest& request) -> Task<Json> {
+        auto tab = find_current_tab(registry, request);
+        co_return tab ? open_conversations(tab->of<ChatState>()) : Json::array();
+    });
     router.add("chat:delete-channel-message",
                [&](IpcRequest& request) { return delete_message(registry, request); });
     router.add("connection:send-private-chat-status",

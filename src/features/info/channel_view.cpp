@@ -107,11 +107,12 @@ Json read_needed_powers(const std::vector<PropertyMap>& permissions) {
 
 Json channel_form(const Session& session, const PropertyMap& channel, Json powers) {
     auto order = integer_of(channel, "channel_order");
+    auto description = channel.find("channel_description");
     return {{"channelId", "ch-" + prop_text(channel, "cid")},
             {"name", prop_text(channel, "channel_name")},
             {"passwordSet", is_set(channel, "channel_flag_password")},
             {"topic", prop_text(channel, "channel_topic")},
-            {"description", prop_text(channel, "channel_description")},
+            {"description", description == channel.end() ? Json() : Json(description->second)},
             {"phoneticName", prop_text(channel, "channel_name_phonetic")},
             {"iconId", std::uint32_t(integer_of(channel, "channel_icon_id"))},
             {"channelType", is_set(channel, "channel_flag_permanent")        ? "permanent"

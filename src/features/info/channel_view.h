@@ -23,7 +23,8 @@ constexpr std::pair<const char*, const char*> needed_powers[] = {
     {"directoryCreate", "i_ft_needed_directory_create_power"}};
 Json read_needed_powers(const std::vector<PropertyMap>& permissions);  // 0 when it is not among them
 
-// What the form of an existing channel shows. `powers` is null when they are not known.
+// What the form of an existing channel shows. `powers` is null when they are not known, and so is a
+// description that the server has not told: a form with an empty one would wipe it.
 Json channel_form(const Session& session, const PropertyMap& channel, Json powers);
 
 }  // namespace kq

@@ -37,7 +37,8 @@ void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyM
     refresh_panel(info, tab);
 }
 
-// What the server says of a channel now; the session learns it, too.
+// What the server says of a channel now; the session learns it, too. A description that the user may not read
+// is not there, while an empty one is.
 Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
     Parameters params{{"cid", std::to_string(cid)}};
     auto description = begin_request(*tab, "channelgetdescription", params);
@@ -45,10 +46,15 @@ Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, st
     auto rows = CO_TRY(co_await send_request(tab, "channelinfo", params, {}, 10s));
     PropertyMap channel = rows.empty() ? PropertyMap() : std::move(rows.front());
     auto told = description ? co_await description->wait(until) : std::nullopt;
-    if (told && *told)
+    if (told && *told) {
+        channel.try_emplace("channel_description");
         for (const auto& row : **told)
             if (row.contains("channel_description"))
                 channel["channel_description"] = prop_text(row, "channel_description");
+    } else if (told && told->error().server_code == insufficient_permissions) {
+        channel.erase("channel_description");
+        if (auto known = tab->session.channels.change(cid)) known->erase("channel_description");
+    }
     merge_channel(info, *tab, cid, channel);
     co_return channel;
 }
@@ -79,8 +85,10 @@ Task<Json> edit_details(const Info& info, IpcRequest& request) {
     if ((refresh || !known) && tab->session.is_connected()) {
         auto fresh = co_await ask_for_channel(info, tab, *cid);
         if (!fresh && !known) co_return std::unexpected(fresh.error());
-        if (fresh)
+        if (fresh) {
+            channel.erase("channel_description");
             for (auto& [key, value] : *fresh) channel[key] = value;
+        }
         auto rows =
             co_await send_request(tab, "channelpermlist", {{"cid", std::to_string(*cid)}}, {"permsid"}, 10s);
         constexpr std::int64_t no_rows = 1281;

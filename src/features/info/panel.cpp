@@ -58,9 +58,12 @@ void follow_news(const Info& info) {
 }  // namespace
 
 void keep_server_properties(Tab& tab, const PropertyMap& properties) {
+    auto& known = tab.of<InfoState>().server;
     for (const auto& [key, value] : properties)
-        if (key.starts_with("virtualserver_") && key != "virtualserver_password")
-            tab.of<InfoState>().server[key] = limited_text(value);
+        if (key == "virtualserver_password")
+            known["virtualserver_flag_password"] = value.empty() ? "0" : "1";
+        else if (key.starts_with("virtualserver_"))
+            known[key] = limited_text(value);
 }
 
 Json node_view(const Info& info, const Tab& tab, std::string_view node) {

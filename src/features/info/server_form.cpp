@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "features/info/properties.h"
+#include "protocol/password.h"
 #include "session/records.h"
 
 namespace kq {
@@ -56,6 +57,7 @@ Json server_form(const PropertyMap& server, const std::string& fallback_name) {
     form[prefix + "name"] =
         server.contains(prefix + "name") ? prop_text(server, prefix + "name") : fallback_name;
     form[prefix + "password"] = "";
+    form[prefix + "flag_password"] = prop_text(server, prefix + "flag_password") != "0";
     form[prefix + "icon_id"] = std::uint32_t(integer_of(server, prefix + "icon_id"));
     for (auto key : texts) form[prefix + key] = prop_text(server, prefix + key);
     for (auto [key, usual] : integers) form[prefix + key] = integer_of(server, prefix + key, usual);
@@ -68,9 +70,15 @@ Json server_form(const PropertyMap& server, const std::string& fallback_name) {
 
 Result<Parameters> server_changes(const Json& form) {
     Parameters changes;
+    std::optional<std::string> password;
     for (auto& [key, value] : (form.is_object() ? form : Json::object()).items()) {
-        if (key == "connectionId" || key == prefix + "password" || key == prefix + "unique_identifier")
+        if (key == "connectionId" || key == prefix + "unique_identifier" || key == prefix + "flag_password")
             continue;
+        if (key == prefix + "password") {
+            if (value.is_null()) password = "";
+            if (value.is_string() && value != "") password = value;
+            continue;
+        }
         if (value.is_string())
             changes.emplace_back(key, value);
         else if (value.is_boolean())
@@ -81,8 +89,9 @@ Result<Parameters> server_changes(const Json& form) {
         else if (value.is_number())
             changes.emplace_back(key, number_text(value));
     }
-    if (auto password = text_at(form, prefix + "password"); !password.empty())
-        changes.emplace_back(prefix + "password", password);
+    if (password && !password->empty() && hash_password(*password).empty())
+        return fail("Dieses Passwort ist nicht möglich");
+    if (password) changes.emplace_back(prefix + "password", *password);
     if (changes.empty()) return fail("Keine änderbaren Server-Eigenschaften zum Speichern");
     return changes;
 }

@@ -6,10 +6,11 @@
 namespace kq {
 
 // The settings of a server as its form shows them, under their names in the protocol. What the server has not
-// told has its usual value; the password is never there.
+// told has its usual value; of the password it only says whether there is one.
 Json server_form(const PropertyMap& server, const std::string& fallback_name);
 
-// What to send with "serveredit" for the members that the user has changed.
+// What to send with "serveredit" for the members that the user has changed. An empty password leaves the one
+// that is set, null takes it away.
 Result<Parameters> server_changes(const Json& form);
 
 }  // namespace kq

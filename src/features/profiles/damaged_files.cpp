@@ -32,6 +32,11 @@ std::size_t tidy_settings(Json& settings) {
                   [](const auto& each) { return each.second.is_null(); });
     return settings.size();
 }
+std::size_t tidy_known_servers(Json& servers) {
+    std::erase_if(servers.get_ref<Json::object_t&>(),
+                  [](const auto& each) { return !each.second.is_string(); });
+    return servers.size();
+}
 struct UserFile {
     const char* name;
     Json::value_t kind;
@@ -41,6 +46,7 @@ constexpr UserFile user_files[] = {
     {"identities.json", Json::value_t::object, tidy_identities},
     {"bookmarks.json", Json::value_t::array, tidy_bookmarks},
     {"settings.json", Json::value_t::object, tidy_settings},
+    {"known-servers.json", Json::value_t::object, tidy_known_servers},
 };
 
 }  // namespace

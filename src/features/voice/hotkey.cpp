@@ -91,6 +91,27 @@ std::optional<Hotkey> parse_hotkey(std::string_view text) {
     return hotkey;
 }
 
+std::string shortcut_wish(std::string_view binding) {
+    static const std::map<std::string_view, const char*> names{
+        {"ctrl", "CTRL"},      {"shift", "SHIFT"},     {"alt", "ALT"},      {"meta", "LOGO"},
+        {"space", "space"},    {"tab", "Tab"},         {"enter", "Return"}, {"pause", "Pause"},
+        {"home", "Home"},      {"end", "End"},         {"arrowup", "Up"},   {"arrowdown", "Down"},
+        {"arrowleft", "Left"}, {"arrowright", "Right"}};
+    std::string wish;
+    for (auto key : split(binding, '+')) {
+        if (!wish.empty()) wish += '+';
+        if (auto named = names.find(key); named != names.end())
+            wish += named->second;
+        else if (number_after("f", key, 1, 24))
+            wish += "F" + std::string(key.substr(1));
+        else if (key.size() == 1 && std::isalnum(static_cast<unsigned char>(key[0])))
+            wish += key;
+        else
+            return "";
+    }
+    return wish;
+}
+
 bool is_pressed(const Hotkey& hotkey, const std::set<KeyCode>& pressed) {
     return std::ranges::all_of(hotkey.keys, [&](auto& codes) {
         return std::ranges::any_of(codes, [&](KeyCode code) { return pressed.contains(code); });

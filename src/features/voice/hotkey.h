@@ -20,6 +20,9 @@ struct Hotkey {
 // None when a part of the text is no key.
 std::optional<Hotkey> parse_hotkey(std::string_view text);
 
+// The same keys as desktops write them, "CTRL+SHIFT+x"; empty for those that have no name of all desktops.
+std::string shortcut_wish(std::string_view binding);
+
 bool is_pressed(const Hotkey& hotkey, const std::set<KeyCode>& pressed);
 
 }  // namespace kq

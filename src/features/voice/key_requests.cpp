@@ -15,7 +15,15 @@ void add_talk_key_requests(Router& router, Voice& voice) {
     };
     add("voice:configure-ptt", [&](const Json& payload) {
         keys.configure_push_to_talk(flag_at(payload, "enabled"), text_at(payload, "binding"));
-        return Json{{"backgroundCapable", keys.sees_all_keys()}};
+        return Json{{"backgroundCapable", keys.works_in_background(TalkKeys::talk_key_id)}};
+    });
+    add("voice:use-desktop-shortcuts", [&](const Json& payload) {
+        keys.use_desktop_shortcuts(flag_at(payload, "enabled"));
+        return nullptr;
+    });
+    add("voice:open-desktop-shortcuts", [&](const Json&) {
+        keys.open_desktop_settings();
+        return nullptr;
     });
     add("voice:set-ptt-held", [&](const Json& payload) {
         voice.engine.set_ptt_held(payload == true);

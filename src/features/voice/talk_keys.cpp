@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "session/voice_routing.h"
 
 namespace kq {
@@ -35,10 +36,13 @@ std::vector<Id> without_zero(std::vector<Id> ids) {
 }  // namespace
 
 TalkKeys::TalkKeys(TabRegistry& tabs, VoiceEngine& engine, Keyboard& keyboard)
-    : tabs(tabs), engine(engine), keyboard(keyboard) {}
+    : tabs(tabs), engine(engine), keyboard(keyboard) {
+    offer_shortcuts();
+}
 
 void TalkKeys::configure_push_to_talk(bool enabled, std::string_view binding) {
     push_to_talk = enabled ? parse_hotkey(binding) : std::nullopt;
+    push_to_talk_text = binding;
     if (!enabled) engine.set_ptt_held(false);
     watch();
 }
@@ -66,7 +70,9 @@ void TalkKeys::configure_whisper_holds(const Json& list) {
             hold.target_count = hold.channel_ids.size() + hold.client_ids.size() + hold.unique_ids.size();
 
         std::erase_if(hold_keys, [&](const Binding& earlier) { return earlier.id == id; });
-        if (auto hotkey = parse_hotkey(binding)) hold_keys.push_back({id, std::move(*hotkey)});
+        if (auto hotkey = parse_hotkey(binding))
+            hold_keys.push_back({id, std::move(*hotkey), binding,
+                                 lookup_translation("shortcut.whisper", {{"name", hold.label}})});
         holds[id] = std::move(hold);
     }
     if (!whisper_source.empty() && !holds.contains(whisper_source)) stop_whisper();
@@ -77,8 +83,10 @@ void TalkKeys::configure_actions(const Json& list) {
     action_keys.clear();
     for (const Json& entry : list) {
         std::string id = trimmed_text_at(entry, "id");
-        auto hotkey = parse_hotkey(text_at(entry, "binding"));
-        if (!id.empty() && hotkey) action_keys.push_back({std::move(id), std::move(*hotkey)});
+        auto binding = text_at(entry, "binding");
+        auto hotkey = parse_hotkey(binding);
+        if (!id.empty() && hotkey)
+            action_keys.push_back({id, std::move(*hotkey), binding, lookup_translation("hotkeys." + id)});
     }
     watch();
 }
@@ -182,21 +190,48 @@ void TalkKeys::watch() {
             follow_keys();
         });
     });
+    if (wants_desktop) offer_shortcuts();
+}
+
+void TalkKeys::use_desktop_shortcuts(bool wanted) {
+    if (std::exchange(wants_desktop, wanted) != wanted) offer_shortcuts();
+}
+
+void TalkKeys::offer_shortcuts() {
+    std::vector<Shortcut> shortcuts;
+    auto add = [&](const Binding& binding) {
+        shortcuts.push_back({binding.id, binding.description, shortcut_wish(binding.text)});
+    };
+    if (wants_desktop) {
+        if (push_to_talk)
+            add({std::string(talk_key_id), {}, push_to_talk_text, lookup_translation("shortcut.talk")});
+        std::ranges::for_each(hold_keys, add);
+        std::ranges::for_each(action_keys, add);
+    }
+    keyboard.watch_shortcuts(std::move(shortcuts), [this](std::optional<DesktopShortcuts> now) {
+        tabs.runtime.post([this, now = std::move(now)]() mutable {
+            desktop = std::move(now);
+            follow_keys();
+            if (shortcuts_changed) shortcuts_changed();
+        });
+    });
+}
+
+bool TalkKeys::is_held(std::string_view id) const {
+    std::string name(id);
+    return (desktop && desktop->pressed.contains(name)) ||
+           std::ranges::any_of(held_in_pages, [&](const auto& page) { return page.second.contains(name); });
 }
 
 void TalkKeys::follow_keys() {
-    auto held_in_page = [&](std::string_view id) {
-        return std::ranges::any_of(held_in_pages,
-                                   [&](const auto& page) { return page.second.contains(std::string(id)); });
-    };
     // Pages report a push-to-talk key too, so only a change of our own counts.
-    bool talks = push_to_talk && (is_pressed(*push_to_talk, pressed.keys) || held_in_page(talk_key_id));
+    bool talks = push_to_talk && (is_pressed(*push_to_talk, pressed.keys) || is_held(talk_key_id));
     if (std::exchange(talk_pressed, talks) != talks) engine.set_ptt_held(talks);
 
     std::set<std::string> before = std::move(pressed_holds);
     pressed_holds.clear();
     for (auto& binding : hold_keys)
-        if (is_pressed(binding.hotkey, pressed.keys) || held_in_page(binding.id))
+        if (is_pressed(binding.hotkey, pressed.keys) || is_held(binding.id))
             pressed_holds.insert(binding.id);
         else if (before.contains(binding.id))
             release_hold(binding.id);
@@ -206,9 +241,12 @@ void TalkKeys::follow_keys() {
     before = std::move(pressed_actions);
     pressed_actions.clear();
     for (auto& binding : action_keys) {
-        if (!is_pressed(binding.hotkey, pressed.keys) || !pressed_actions.insert(binding.id).second) continue;
-        // In our own windows the pages see the keyboard themselves.
-        bool is_for_page = pressed.own_window_in_front && !binding.hotkey.ends_with_mouse;
+        bool is_held_on_desktop = is_held(binding.id);
+        if (!is_held_on_desktop && !is_pressed(binding.hotkey, pressed.keys)) continue;
+        if (!pressed_actions.insert(binding.id).second) continue;
+        // In our own windows the pages see the keyboard themselves, but for the keys that the desktop takes.
+        bool is_for_page =
+            pressed.own_window_in_front && !binding.hotkey.ends_with_mouse && !is_held_on_desktop;
         if (!before.contains(binding.id) && !is_for_page)
             emit_event(tabs.events, "voice:on-hotkey-action", {{"action", binding.id}});
     }

@@ -31,6 +31,16 @@ class TalkKeys {
     void set_held_in_page(const std::string& window, std::set<std::string> ids);
     bool sees_all_keys() const { return keyboard.sees_all_keys(); }
 
+    // Where the desktop watches the keys for us, the user chooses them there, and these are its words for
+    // them, by the ids above. None where it does not; empty as long as he does not want it.
+    void use_desktop_shortcuts(bool wanted);
+    void open_desktop_settings() { keyboard.open_shortcut_settings(); }
+    const std::optional<DesktopShortcuts>& desktop_shortcuts() const { return desktop; }
+    bool works_in_background(std::string_view id) const {
+        return sees_all_keys() || (desktop && desktop->keys.contains(std::string(id)));
+    }
+    std::function<void()> shortcuts_changed;
+
     // Numbers of people mean those who have them now.
     void choose_whisper_target(Json target);  // as the pages describe it; null = none
     const Json& whisper_target() const { return chosen_target; }
@@ -47,6 +57,8 @@ class TalkKeys {
     struct Binding {
         std::string id;
         Hotkey hotkey;
+        std::string text = "";         // as the pages write it
+        std::string description = "";  // for the desktop
     };
     struct WhisperHold {
         std::vector<std::string> unique_ids;
@@ -57,7 +69,9 @@ class TalkKeys {
     };
 
     void watch();
+    void offer_shortcuts();
     void follow_keys();
+    bool is_held(std::string_view id) const;  // in a page, or as the desktop says
     void press_hold(const std::string& id);
     void release_hold(const std::string& id);
     std::shared_ptr<const Audience> audience(std::vector<std::string> unique_ids,
@@ -71,11 +85,14 @@ class TalkKeys {
     Keyboard& keyboard;
 
     std::optional<Hotkey> push_to_talk;
+    std::string push_to_talk_text;
     std::map<std::string, WhisperHold> holds;
     std::vector<Binding> hold_keys, action_keys;
 
     PressedKeys pressed;
     std::map<std::string, std::set<std::string>> held_in_pages;  // by window
+    bool wants_desktop = false;
+    std::optional<DesktopShortcuts> desktop;
     bool talk_pressed = false;
     std::set<std::string> pressed_holds, pressed_actions;
     Json chosen_target;

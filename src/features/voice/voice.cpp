@@ -59,6 +59,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         tabs.follow(command, [this](Tab&, const Command&) {
             if (keys.whisper_list()) show_state();
         });
+    keys.shortcuts_changed = [this] { show_state(); };
     add_sound_requests(router, *this);
     add_talk_key_requests(router, *this);
     add_recording_requests(router, engine, recording);
@@ -83,6 +84,7 @@ Json Voice::state() const {
         {"micElsewhereActive", microphone.elsewhere},
         {"nativeVoice", true},
         {"keysEverywhere", keys.sees_all_keys()},
+        {"desktopShortcuts", keys.desktop_shortcuts() ? Json(keys.desktop_shortcuts()->keys) : Json()},
         {"whisperTarget", keys.whisper_target()},
         {"whisperHeld", engine.is_whispering()},
         {"audioError", trouble.text},

@@ -103,6 +103,30 @@ TEST_F(ChatTest, APrivateConversationLastsLongerThanAClientId) {
     EXPECT_THAT(commands, IsEmpty());
 }
 
+TEST_F(ChatTest, APageThatHasLostItsPrivateConversationsFindsThoseThatWereOpen) {
+    auto open = [&] {
+        std::vector<std::string> shown;
+        for (const Json& each : ask("chat:get-open-conversations").value())
+            shown.push_back(text_at(each, "channelId") + " " + text_at(each, "partner"));
+        return shown;
+    };
+    auto say = [&](std::string from) {
+        handle(*tab, "notifytextmessage targetmode=1 msg=hi target=10 invokeruid=uid" + from +
+                         " invokername=N" + from + " invokerid=" + from);
+    };
+    say("12");
+    say("11");
+    handle(*tab, "notifytextmessage targetmode=1 msg=ho target=12 invokerid=10 invokername=Me");
+    handle(*tab, "notifytextmessage targetmode=2 msg=all invokerid=11");
+    EXPECT_THAT(open(), ElementsAre("pm-uid-uid11 N11", "pm-uid-uid12 N12"));
+    ask("connection:send-private-chat-status", {{"channelId", "pm-uid-uid12"}, {"status", "closed"}});
+    EXPECT_THAT(open(), ElementsAre("pm-uid-uid11 N11"));
+    say("12");
+    for (int stranger = 100; stranger < 150; ++stranger) say(std::to_string(stranger));
+    EXPECT_EQ(open().size(), 20u);
+    EXPECT_EQ(open().back(), "pm-uid-uid149 N149");
+}
+
 TEST_F(ChatTest, ADeletedMessageIsGoneWhenTheServerAgrees) {
     handle(*tab, "notifytextmessage targetmode=2 msg=one timestamp=5000 invokerid=11");
     handle(*tab, "notifytextmessage targetmode=2 msg=two timestamp=5001 invokerid=11");

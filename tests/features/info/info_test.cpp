@@ -140,6 +140,7 @@ TEST_F(InfoTest, AServerThatCannotBeReadHasNoForm) {
     hear("notifyserveredited virtualserver_maxclients=9 virtualserver_password=secret");
     auto form = ask("connection:get-editable-server-properties");
     EXPECT_EQ(form->at("virtualserver_maxclients"), 9);
+    EXPECT_EQ(form->at("virtualserver_flag_password"), true);
     EXPECT_THAT(commands, IsEmpty());
     answer({{"serveredit", refusal(2568, "no right")}});
     EXPECT_EQ(ask("connection:edit-server", {{"virtualserver_name", "X"}}).error().text,
@@ -167,6 +168,17 @@ TEST_F(InfoTest, AFormNeverShowsNeededPowersThatWereNotRead) {
              "i_channel_needed_join_power: no right\ni_channel_needed_view_power: no right"));
     EXPECT_EQ(ask("connection:get-channel-edit-details", {{"channelId", "ch-2"}})->at("neededPowers")["join"],
               0);
+}
+
+TEST_F(InfoTest, AFormTellsADescriptionThatMayNotBeReadFromAnEmptyOne) {
+    auto description = [&] { return ask("connection:get-channel-edit-details", "ch-2")->at("description"); };
+    answer({{"channelgetdescription", row({{"channel_description", "Long"}})}});
+    EXPECT_EQ(description(), "Long");
+    answer({{"channelgetdescription", refusal(2568)}});
+    EXPECT_EQ(description(), nullptr);
+    EXPECT_EQ(ask("connection:get-channel-info", "ch-2")->at("description"), "");
+    answer({{"channelgetdescription", row({{"cid", "2"}})}});
+    EXPECT_EQ(description(), "");
 }
 
 TEST_F(InfoTest, ReadsAChannelAnewAndKeepsItWhenTheServerRefuses) {

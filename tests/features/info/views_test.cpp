@@ -38,7 +38,7 @@ TEST(Properties, AreReadAsFarAsTheyMakeSense) {
 
 TEST(ServerForm, ShowsWhatTheServerHasToldAndNeverThePassword) {
     auto empty = server_form({}, "Home");
-    EXPECT_EQ(empty.size(), 42u);
+    EXPECT_EQ(empty.size(), 43u);
     EXPECT_EQ(empty["virtualserver_name"], "Home");
     EXPECT_EQ(empty["virtualserver_maxclients"], 32);
     EXPECT_EQ(empty["virtualserver_log_query"], true);
@@ -51,6 +51,8 @@ TEST(ServerForm, ShowsWhatTheServerHasToldAndNeverThePassword) {
                             "Home");
     EXPECT_EQ(form["virtualserver_name"], "");
     EXPECT_EQ(form["virtualserver_password"], "");
+    EXPECT_EQ(form["virtualserver_flag_password"], true);
+    EXPECT_EQ(server_form({{"virtualserver_flag_password", "0"}}, "")["virtualserver_flag_password"], false);
     EXPECT_EQ(form["virtualserver_icon_id"], 4294967295);
     EXPECT_EQ(form["virtualserver_log_query"], false);
     EXPECT_EQ(form["virtualserver_weblist_enabled"], true);
@@ -77,8 +79,11 @@ TEST(ServerForm, BecomesTheParametersOfAnEdit) {
                           {"virtualserver_weblist_enabled", "1"},
                           {"virtualserver_welcomemessage", ""},
                           {"virtualserver_password", " typed "}}));
-    for (const Json& form : {Json("text"), Json{{"connectionId", "3"}}, Json{{"virtualserver_password", ""}}})
+    for (const Json& form : {Json("text"), Json{{"connectionId", "3"}}, Json{{"virtualserver_password", ""}},
+                             Json{{"virtualserver_password", "optional"}}})
         EXPECT_FALSE(server_changes(form)) << form;
+    EXPECT_EQ(server_changes({{"virtualserver_password", nullptr}, {"virtualserver_flag_password", true}}),
+              (Parameters{{"virtualserver_password", ""}}));
 }
 
 TEST(ChannelView, SumsUpAChannel) {
@@ -125,6 +130,7 @@ TEST(ChannelForm, OffersTheSiblingsAsTheyStand) {
     EXPECT_EQ(form["channelType"], "temporary");
     EXPECT_EQ(form["maxFamilyClients"], "unlimited");
     EXPECT_EQ(form["neededPowers"], nullptr);
+    EXPECT_EQ(form["description"], nullptr);
 }
 
 TEST(NeededPowers, ComeFromTheChannelsPermissions) {

@@ -32,16 +32,19 @@ TEST_F(DamagedFilesTest, WhatStandsBeforeTheDamageIsTakenOverAndTheUserIsTold) {
     (void)save_bookmark(folder.path, {{"label", "B"}, {"address", "b.example"}});
     damage("bookmarks.json", "]", std::string_view("\0\0\0", 3));
     std::ofstream(folder.path / "settings.json") << R"({"hwid": "a,b", "nicknames": )";
+    std::ofstream(folder.path / "known-servers.json") << R"({"a.example": "a2V5", "b.example": "a2)";
 
     EXPECT_EQ(told(), Json::parse(R"([{"name": "identities.json", "rescued": 1},
                                       {"name": "bookmarks.json", "rescued": 2},
-                                      {"name": "settings.json", "rescued": 1}])"));
+                                      {"name": "settings.json", "rescued": 1},
+                                      {"name": "known-servers.json", "rescued": 1}])"));
     EXPECT_EQ((*ask("app:take-damaged-files"))["files"], Json::array());  // once
     EXPECT_EQ(*active_identity(folder.path), first);
     EXPECT_EQ(list_bookmarks(folder.path).size(), 2u);
     EXPECT_EQ(read_json_file(folder.path, "settings.json"), (Json{{"hwid", "a,b"}}));
+    EXPECT_EQ(read_json_file(folder.path, "known-servers.json"), (Json{{"a.example", "a2V5"}}));
     auto files = std::distance(fs::directory_iterator(folder.path), fs::directory_iterator());
-    EXPECT_EQ(files, 6);  // each damaged one is still there
+    EXPECT_EQ(files, 8);  // each damaged one is still there
 }
 
 TEST_F(DamagedFilesTest, AnEmptyFileLeavesNothingAndAGoodOneIsLeftAlone) {

@@ -203,6 +203,39 @@ TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
     EXPECT_FALSE(state("pttHeld"));
 }
 
+TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
+    keyboard.sees_all = false;
+    keyboard.own_window_in_front = true;
+    auto tell = [&](std::optional<DesktopShortcuts> now) {
+        keyboard.tell_shortcuts(std::move(now));
+        runtime.run_for(milliseconds(0));
+    };
+    auto works_in_background = [&] {
+        return ask("configure-ptt", {{"enabled", true}, {"binding", "ctrl+f8"}})["backgroundCapable"];
+    };
+    ask("configure-hotkey-actions", {{"actions", {{{"id", "next-server"}, {"binding", "mouse4"}}}}});
+    EXPECT_EQ(works_in_background(), false);
+    EXPECT_THAT(keyboard.shortcuts, IsEmpty());
+    EXPECT_EQ(ask("get-state")["desktopShortcuts"], nullptr);
+
+    tell(DesktopShortcuts{});
+    ask("use-desktop-shortcuts", {{"enabled", true}});
+    ASSERT_EQ(keyboard.shortcuts.size(), 2u);
+    EXPECT_EQ(keyboard.shortcuts[0].wish, "CTRL+F8");
+    EXPECT_EQ(keyboard.shortcuts[1].wish, "");
+    EXPECT_EQ(works_in_background(), false);
+    const std::map<std::string, std::string> keys{{"push-to-talk", "F8"}, {"next-server", "F9"}};
+    tell(DesktopShortcuts{.keys = keys});
+    EXPECT_EQ(works_in_background(), true);
+    EXPECT_EQ(ask("get-state")["desktopShortcuts"], Json(keys));
+
+    tell(DesktopShortcuts{.keys = keys, .pressed = {"push-to-talk", "next-server"}});
+    EXPECT_TRUE(state("pttHeld"));
+    EXPECT_THAT(news(), ElementsAre(R"(voice:on-hotkey-action{"action":"next-server"})"));
+    tell({});
+    EXPECT_FALSE(state("pttHeld"));
+}
+
 TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     ask("configure-hotkey-actions", {{"actions",
                                       {{{"id", "mute"}, {"binding", "f8"}},

@@ -98,7 +98,7 @@ export function startHotkeys(isMainWindow: boolean): void {
 
 // The backend knows the keys only for as long as it runs.
 export function sendHotkeys(): void {
-  const { hotkeys, pushToTalkKey, whisperHolds } = settings.get();
+  const { hotkeys, pushToTalkKey, whisperHolds, desktopShortcuts } = settings.get();
   run(
     Promise.all([
       request('voice:configure-ptt', { enabled: pushToTalkKey !== '', binding: pushToTalkKey }),
@@ -106,6 +106,7 @@ export function sendHotkeys(): void {
         actions: hotkeys.map(({ action, binding }) => ({ id: action, binding })),
       }),
       request('voice:configure-whisper-holds', { holds: whisperHolds }),
+      request('voice:use-desktop-shortcuts', { enabled: desktopShortcuts }),
     ]),
   );
 }

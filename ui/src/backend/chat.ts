@@ -23,6 +23,7 @@ declare module './channels' {
   interface Requests {
     'chat:send-message': [OnServer<{ channelId: string; text: string }>, null];
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]]; // with the server's, once it is connected
+    'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // private ones
     'chat:delete-channel-message': [
       OnServer<{ channelId: string; timestamp: number; password?: string }>,
       null,

@@ -93,7 +93,7 @@ export interface WhoExactly {
 export interface ChannelForm {
   name?: string;
   topic?: string;
-  description?: string;
+  description?: string | null; // null = it could not be read, so it stays
   phoneticName?: string;
   iconId?: number;
   neededTalkPower?: number;

@@ -21,7 +21,10 @@ export interface VoiceState {
   pttHeld: boolean;
   micElsewhereActive: boolean;
   microphoneConnectionId?: string; // who hears the user; absent = nobody
-  keysEverywhere: boolean; // false = talk keys work in the program's own windows only
+  keysEverywhere: boolean; // false = talk keys work in the program's own windows, and as the next line says
+  // Keys that the desktop watches for the program, in its words, by what they do: 'push-to-talk', an action, a
+  // whisper. null = it watches none for programs.
+  desktopShortcuts: Record<string, string> | null;
   whisperHeld: boolean;
   nativeVoice: boolean;
   inputDeviceId: string;
@@ -109,6 +112,8 @@ declare module './channels' {
       { uniqueId: string; volume?: number; muted?: boolean; latencyMs?: number },
       null,
     ];
+    'voice:use-desktop-shortcuts': [{ enabled: boolean }, null];
+    'voice:open-desktop-shortcuts': [null, null]; // the desktop's settings, where the user chooses the keys
     'voice:set-held-keys': [{ held: string[] }, null];
     'voice:start-recording': [null, RecordingState];
     'voice:finish-recording': [null, RecordingState];

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { outsidePicture } from '../backend/pictures';
 import { webAddress } from './chat/markup';
 
@@ -6,13 +6,14 @@ interface OutsidePictureProps {
   url: string | null | undefined;
   alt: string;
   connectionId?: string; // of the server that has chosen it
+  children?: ReactNode; // in its place when there is none, or when it cannot be loaded
 }
 
-// A picture from the web. Nothing when there is none, or when it cannot be loaded.
-export function OutsidePicture({ url, alt, connectionId }: OutsidePictureProps) {
+// A picture from the web.
+export function OutsidePicture({ url, alt, connectionId, children }: OutsidePictureProps) {
   const [failed, setFailed] = useState('');
   const address = webAddress(url ?? '');
-  if (!address || failed === address) return null;
+  if (!address || failed === address) return children;
   return (
     <img
       src={outsidePicture(address, connectionId)}

@@ -120,6 +120,12 @@ export class Chat {
     this.addLog({ id, timestamp, text: line, level: 'info', connectionId, isPlain: true });
   }
 
+  // Private conversations that were open before the page was there.
+  restore(known: { channelId: string; partner: string }[]): void {
+    for (const { channelId: id, partner } of known)
+      if (!this.state.get().privates.includes(id)) this.put({ ...this.conversation(id), partner });
+  }
+
   // What the backend and the server have kept. Whatever was said while the connection was away counts as new.
   addHistory(id: string, messages: ChatMessage[], seen: boolean): void {
     const known = this.conversation(id);

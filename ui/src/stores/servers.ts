@@ -130,6 +130,9 @@ function followHistory(server: Server): void {
       quietly(read(id));
     }
   };
+  quietly(
+    request('chat:get-open-conversations', { connectionId }).then((known) => chat.restore(known ?? [])),
+  );
   for (const store of [status, tree.self, chat.state]) store.subscribe(look);
   look();
 }

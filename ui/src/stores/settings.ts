@@ -25,6 +25,7 @@ export interface Settings {
   pushToTalkKey: string;
   hotkeys: Binding[];
   whisperHolds: WhisperHold[];
+  desktopShortcuts: boolean; // the desktop is asked to watch the keys above, where nobody else may
   recordingExplained: boolean;
   treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
   infoWidth: number;
@@ -40,6 +41,7 @@ const defaults: Settings = {
   pushToTalkKey: '',
   hotkeys: [],
   whisperHolds: [],
+  desktopShortcuts: false,
   recordingExplained: false,
   treeWidth: 0,
   infoWidth: 0,

@@ -2,6 +2,7 @@ import './markup.css';
 import { Fragment, type MouseEvent, useMemo } from 'react';
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
+import { OutsidePicture } from '../OutsidePicture';
 import { parseLogLine, parseMarkup, type Piece } from './markup';
 
 export interface ClientLink {
@@ -11,14 +12,26 @@ export interface ClientLink {
 
 interface MarkupProps {
   text: string;
+  description?: { connectionId?: string }; // of a channel or a person on that server: may have pictures
   isLog?: boolean;
   isStop?: boolean; // the Tab key stops at each link
   onClient?: (client: ClientLink, event: MouseEvent) => void;
 }
 
-export function Markup({ text, isLog = false, isStop = true, onClient }: MarkupProps) {
-  const pieces = useMemo(() => (isLog ? parseLogLine(text) : parseMarkup(text)), [text, isLog]);
-  return <Pieces pieces={pieces} tabIndex={isStop ? undefined : -1} onClient={onClient} />;
+export function Markup({ text, description, isLog = false, isStop = true, onClient }: MarkupProps) {
+  const isDescription = Boolean(description);
+  const pieces = useMemo(
+    () => (isLog ? parseLogLine(text) : parseMarkup(text, isDescription)),
+    [text, isLog, isDescription],
+  );
+  return (
+    <Pieces
+      pieces={pieces}
+      tabIndex={isStop ? undefined : -1}
+      connectionId={description?.connectionId}
+      onClient={onClient}
+    />
+  );
 }
 
 export function openLink(event: MouseEvent<HTMLAnchorElement>): void {
@@ -29,13 +42,15 @@ export function openLink(event: MouseEvent<HTMLAnchorElement>): void {
 interface PiecesProps {
   pieces: Piece[];
   tabIndex: number | undefined;
+  connectionId: string | undefined;
   onClient: MarkupProps['onClient'];
 }
 
-function Pieces({ pieces, tabIndex, onClient }: PiecesProps) {
+function Pieces({ pieces, ...how }: PiecesProps) {
+  const { tabIndex, connectionId, onClient } = how;
   return pieces.map((piece, i) => {
     if (typeof piece === 'string') return <Fragment key={i}>{piece}</Fragment>;
-    const inside = <Pieces pieces={piece.children} tabIndex={tabIndex} onClient={onClient} />;
+    const inside = <Pieces pieces={piece.children} {...how} />;
     switch (piece.tag) {
       case 'link':
         return (
@@ -60,6 +75,20 @@ function Pieces({ pieces, tabIndex, onClient }: PiecesProps) {
             {inside}
           </span>
         );
+      case 'size':
+        return (
+          <span key={i} style={{ fontSize: piece.pixels, lineHeight: 1.3 }}>
+            {inside}
+          </span>
+        );
+      case 'img':
+        return (
+          <OutsidePicture key={i} url={piece.href} alt="" connectionId={connectionId}>
+            {inside}
+          </OutsidePicture>
+        );
+      case 'hr':
+        return <hr key={i} />;
       case 'quote':
         return <blockquote key={i}>{inside}</blockquote>;
       case 'code':

@@ -1,5 +1,16 @@
 import './markupEditor.css';
-import { AlignCenter, Bold, Italic, Link, Palette, Strikethrough, Underline } from 'lucide-react';
+import {
+  AlignCenter,
+  ALargeSmall,
+  Bold,
+  Image as Picture,
+  Italic,
+  Link,
+  Minus,
+  Palette,
+  Strikethrough,
+  Underline,
+} from 'lucide-react';
 import { useRef } from 'react';
 import { t } from '../../texts';
 import { Markup } from './Markup';
@@ -11,18 +22,23 @@ const tools = [
   { icon: Strikethrough, name: 'markup.strike', before: '[s]', after: '[/s]' },
   { icon: Palette, name: 'markup.color', before: '[color=orange]', after: '[/color]' },
   { icon: AlignCenter, name: 'markup.center', before: '[center]', after: '[/center]' },
+  { icon: ALargeSmall, name: 'markup.size', before: '[size=18]', after: '[/size]' },
   { icon: Link, name: 'markup.link', before: '[url=https://]', after: '[/url]' },
+  { icon: Picture, name: 'markup.picture', before: '[img]https://', after: '[/img]' },
+  { icon: Minus, name: 'markup.rule', before: '[hr]\n', after: '' },
 ] as const;
 
 interface MarkupEditorProps {
   label: string;
-  text: string;
+  text: string | null; // null = it could not be read, and must not be written over
+  connectionId?: string;
   onChange: (text: string) => void;
 }
 
 // The text on one side, what it will look like on the other.
-export function MarkupEditor({ label, text, onChange }: MarkupEditorProps) {
+export function MarkupEditor({ label, text, connectionId, onChange }: MarkupEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null);
+  if (text === null) return <p className="hint wide">{t('markup.unread')}</p>;
 
   function insert(before: string, after: string): void {
     const { selectionStart: start, selectionEnd: end, value } = box.current!;
@@ -67,7 +83,7 @@ export function MarkupEditor({ label, text, onChange }: MarkupEditorProps) {
           role="region"
           aria-label={t('markup.preview')}
         >
-          <Markup text={text} />
+          <Markup text={text} description={{ connectionId }} />
         </div>
       </div>
     </div>

@@ -54,14 +54,37 @@ test.each([
 });
 
 test.each([
+  [
+    'a[hr]b [img] https://a.b/c.png [/img]',
+    [
+      'a',
+      { tag: 'hr', children: [] },
+      'b ',
+      { tag: 'img', href: 'https://a.b/c.png', children: ['https://a.b/c.png'] },
+    ],
+  ],
+  [
+    '[url=https://a.b][img]https://a.b/c[/img][/url]',
+    [link('https://a.b/', { tag: 'img', href: 'https://a.b/c', children: ['https://a.b/c'] } as never)],
+  ],
+  ['[img]file:///etc/passwd[/img]', ['[img]file:///etc/passwd[/img]']],
+  ['[size=+3]x[/size]', [{ tag: 'size', pixels: 16, children: ['x'] }]],
+  ['[size=999]x[/size]', [{ tag: 'size', pixels: 32, children: ['x'] }]],
+  ['[size=1em]x[/size]', ['[size=1em]x[/size]']],
+])('in a description %s', (text, pieces) => {
+  expect(parseMarkup(text, true)).toEqual(pieces);
+});
+
+test.each([
   '[b]'.repeat(5_000) + 'deep' + '[/b]'.repeat(5_000),
   'deep http://a' + ')'.repeat(200_000),
   'deep' + '[url='.repeat(50_000),
   'deep' + '[code]'.repeat(50_000),
   'deep[list]' + '[*]'.repeat(50_000),
+  'deep' + '[img]'.repeat(50_000),
 ])('a message full of brackets stays cheap and loses no text', (text) => {
   const started = performance.now();
-  expect(plainText(parseMarkup(text))).toContain('deep');
+  expect(plainText(parseMarkup(text, true))).toContain('deep');
   expect(performance.now() - started).toBeLessThan(2_000);
 });
 

@@ -4,11 +4,15 @@ export type Piece =
   | string
   | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'ul' | 'li'; children: Piece[] }
   | { tag: 'color'; color: string; children: Piece[] }
+  | { tag: 'size'; pixels: number; children: Piece[] }
+  | { tag: 'img'; href: string; children: Piece[] } // the children are its address, for whoever does not see it
+  | { tag: 'hr'; children: Piece[] }
   | { tag: 'link'; href: string; children: Piece[] }
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
 const deepest = 12;
+const usualSize = 13; // pixels
 
 interface Open {
   name: string;
@@ -17,7 +21,8 @@ interface Open {
   children: Piece[];
 }
 
-export function parseMarkup(text: string): Piece[] {
+// A description is a page of its own: only there pictures, lines and sizes mean something.
+export function parseMarkup(text: string, isDescription = false): Piece[] {
   const root: Piece[] = [];
   const open: Open[] = [];
   const here = () => open.at(-1)?.children ?? root;
@@ -48,6 +53,14 @@ export function parseMarkup(text: string): Piece[] {
       done = tags.lastIndex = end + '[/code]'.length;
       continue;
     }
+    const single = isDescription
+      ? alone(name, text.slice(tags.lastIndex, tags.lastIndex + longestAddress))
+      : null;
+    if (single) {
+      here().push(...findLinks(text.slice(done, match.index)), single.piece);
+      done = tags.lastIndex += single.length;
+      continue;
+    }
     if (name === '*') {
       // An item of a list ends where the next one begins, or the list.
       const list = open.map((each) => each.name).lastIndexOf('list');
@@ -58,7 +71,12 @@ export function parseMarkup(text: string): Piece[] {
       open.push({ name, source, make: (children) => ({ tag: 'li', children }), children: [] });
       continue;
     }
-    const make = open.length < deepest ? opening(name, value, text.slice(tags.lastIndex)) : null;
+    const make =
+      open.length >= deepest
+        ? null
+        : isDescription && name === 'size'
+          ? sized(value)
+          : opening(name, value, text.slice(tags.lastIndex));
     if (!make) continue;
     here().push(...findLinks(text.slice(done, match.index)));
     done = tags.lastIndex;
@@ -89,6 +107,22 @@ export function parseLogLine(text: string): Piece[] {
     done = match.index + source.length;
   }
   return [...pieces, text.slice(done)].filter((piece) => piece !== '');
+}
+
+// What holds no other markup: a line, a picture. `rest` is what follows the tag.
+function alone(name: string, rest: string): { piece: Piece; length: number } | null {
+  if (name === 'hr') return { piece: { tag: 'hr', children: [] }, length: 0 };
+  const [source, address = ''] = (name === 'img' && /^([^[\]]*)\[\/img\]/i.exec(rest)) || [''];
+  const href = webAddress(address.trim());
+  return href ? { piece: { tag: 'img', href, children: [address.trim()] }, length: source.length } : null;
+}
+
+// [size=18] or, relative to the text around it, [size=+2].
+function sized(value: string): Open['make'] | null {
+  const [, sign, number] = /^([+-]?)(\d{1,3})$/.exec(value) ?? [];
+  if (!number) return null;
+  const pixels = sign ? usualSize + Number(sign + number) : Number(number);
+  return (children) => ({ tag: 'size', pixels: Math.min(Math.max(pixels, 9), 32), children });
 }
 
 function opening(name: string, value: string, rest: string): Open['make'] | null {

@@ -84,6 +84,7 @@ interface NotesProps {
 // What takes more than two words stands above them, in the whole width.
 function Notes({ state, server, isOpenElsewhere }: NotesProps) {
   const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
+  const desktopKey = state.desktopShortcuts?.['push-to-talk'];
   const elsewhere = useStore(connections).list.find(({ id }) => id === state.microphoneConnectionId)?.label;
   const settingsLink = (
     <button
@@ -119,7 +120,11 @@ function Notes({ state, server, isOpenElsewhere }: NotesProps) {
       {state.pushToTalk &&
         (key ? (
           <p className="hint">
-            {t(state.keysEverywhere ? 'voice.holdKey' : 'voice.holdKeyInFront', { key: bindingLabel(key) })}
+            {desktopKey
+              ? t('voice.holdKey', { key: desktopKey })
+              : t(state.keysEverywhere ? 'voice.holdKey' : 'voice.holdKeyInFront', {
+                  key: bindingLabel(key),
+                })}
           </p>
         ) : (
           <p className="failure">

@@ -31,6 +31,7 @@ export default function DescriptionWindow({ params }: WindowProps) {
         <MarkupEditor
           label={t('channelEdit.description')}
           text={form.description}
+          connectionId={of.connectionId}
           onChange={(description) => editing.change({ description })}
         />
       ) : (

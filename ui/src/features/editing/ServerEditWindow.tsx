@@ -2,6 +2,7 @@ import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
+import { PasswordField } from '../../components/PasswordField';
 import { Unread, useEditing } from '../../components/useEditing';
 import { t, type TextKey } from '../../texts';
 import type { ServerForm } from '../info/channels';
@@ -63,7 +64,7 @@ interface FieldViewProps {
 function FieldView({ connectionId, field, form, change }: FieldViewProps) {
   const key = `virtualserver_${field.name}` as const;
   const label = text(field.name);
-  const set = (value: string | number | boolean) => change({ [key]: value });
+  const set = (value: string | number | boolean | null) => change({ [key]: value });
   const value = form[key];
   switch (field.kind) {
     case 'switch':
@@ -128,15 +129,23 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
           />
         </Field>
       );
+    case 'password':
+      return (
+        <PasswordField
+          label={label}
+          password={value === null ? '' : String(value) || undefined}
+          isSet={form.virtualserver_flag_password}
+          onChange={(password) => set(password === undefined ? '' : password || null)}
+        />
+      );
     default:
       return (
         <Field label={label}>
           <input
-            type={field.kind === 'password' ? 'password' : 'text'}
+            type="text"
             required={field.name === 'name'}
             autoFocus={field.name === 'name'}
             maxLength={field.longest}
-            placeholder={field.kind === 'password' ? t('serverEdit.passwordStays') : undefined}
             value={String(value)}
             onChange={({ target }) => set(target.value)}
           />

@@ -8,11 +8,12 @@ export type FieldName = Short<keyof ServerForm>;
 // One field of the form; its name is the setting's without "virtualserver_".
 export type ServerField =
   | {
-      kind: 'line' | 'lines' | 'password' | 'address';
+      kind: 'line' | 'lines' | 'address';
       name: Short<Keys<string>>;
       longest?: number;
       isWide?: true;
     }
+  | { kind: 'password'; name: 'password' }
   | { kind: 'number' | 'amount'; name: Short<Keys<number>>; min?: number; max?: number } // an amount may be unlimited
   | { kind: 'group'; name: Short<Keys<number>>; target: GroupTarget }
   | { kind: 'choice'; name: Short<Keys<number>>; values: readonly number[] }

@@ -2,6 +2,8 @@ import './info.css';
 import { EarOff, MessageSquare, SignalHigh, SignalLow, SignalMedium, Volume2, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { joinChannel, openPrivateChat, setLocalAudio } from '../../actions/people';
+import type { ServerInfo } from '../../backend/connection';
+import { outsidePicture } from '../../backend/pictures';
 import type { ClientNode, FlatChannel } from '../../backend/tree';
 import { Markup, openLink } from '../../components/chat/Markup';
 import { webAddress } from '../../components/chat/markup';
@@ -19,6 +21,7 @@ import { OwnAvatar } from '../icons/OwnAvatar';
 import { ServerIcon } from '../icons/ServerIcon';
 import { askPoke } from '../pokes/askPoke';
 import type { ChannelInfo, UserInfo } from './channels';
+import { useFreshPicture } from './useFreshPicture';
 import { type Details, follow, type Quality, qualityOf, wantsVoice } from './details';
 import { letTalk } from './own';
 import { showClientConnection, showServerConnection } from './showConnection';
@@ -85,13 +88,7 @@ function ServerDetails({ server }: { server: Server }) {
   if (!info?.name) return <p className="hint">{t('info.noServer')}</p>;
   const button = webAddress(info.hostButtonUrl ?? '');
   const link = webAddress(info.bannerLinkUrl ?? '');
-  const banner = showHostBanner && (
-    <OutsidePicture
-      url={info.bannerUrl}
-      alt={t('info.banner', { name: info.name })}
-      connectionId={server.id}
-    />
-  );
+  const banner = showHostBanner && <Banner server={server} info={info} />;
   return (
     <>
       <h2 dir="auto">
@@ -130,6 +127,17 @@ function ServerDetails({ server }: { server: Server }) {
       )}
     </>
   );
+}
+
+const bannerSizes = ['as-it-is', 'filling', 'fitting'] as const;
+
+// A server may change the picture behind the address, and says how often that is worth a look.
+function Banner({ server, info }: { server: Server; info: ServerInfo }) {
+  const address = webAddress(info.bannerUrl ?? '');
+  const picture = useFreshPicture(address && outsidePicture(address, server.id), info.bannerInterval);
+  if (!picture) return null;
+  const name = t('info.banner', { name: info.name });
+  return <img className={bannerSizes[info.bannerMode]} src={picture} alt={name} title={name} />;
 }
 
 interface ChannelDetailsProps {
@@ -173,16 +181,16 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
           [t('info.codec'), info && codecText(info.codec)],
         ]}
       />
-      <Description text={info?.description} />
+      <Description text={info?.description} connectionId={server.id} />
     </>
   );
 }
 
-function Description({ text }: { text: string | undefined }) {
+function Description({ text, connectionId }: { text: string | undefined; connectionId: string }) {
   if (!text?.trim()) return null;
   return (
     <div className="description markup" dir="auto">
-      <Markup text={text} />
+      <Markup text={text} description={{ connectionId }} />
     </div>
   );
 }
@@ -220,7 +228,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
       </div>
       {uid && <LocalVolume uid={uid} />}
       <Groups server={server} client={client} info={info} />
-      <Description text={info?.description} />
+      <Description text={info?.description} connectionId={server.id} />
       <Facts
         facts={[
           [

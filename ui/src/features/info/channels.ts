@@ -3,7 +3,8 @@ import type { ChannelForm } from '../../backend/connection';
 // The settings of a server, under their names in the protocol.
 export interface ServerForm {
   virtualserver_name: string;
-  virtualserver_password: string; // never told; a text sets a new one
+  virtualserver_password: string | null; // never told; a text sets a new one, null takes it away
+  virtualserver_flag_password: boolean; // there is one
   virtualserver_unique_identifier: string;
   virtualserver_welcomemessage: string;
   virtualserver_hostmessage: string;

@@ -2,6 +2,7 @@ import './channelEdit.css';
 import { Choice } from '../../components/Choice';
 import { MarkupEditor } from '../../components/chat/MarkupEditor';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
+import { PasswordField } from '../../components/PasswordField';
 import type { ChannelDetails, NeededPowers } from '../../features/info/channels';
 import { t } from '../../texts';
 
@@ -89,7 +90,12 @@ function Common({ form, siblings, change }: ChannelFieldGroupsProps) {
           onChange={({ target }) => change({ topic: target.value })}
         />
       </Field>
-      <Password form={form} change={change} />
+      <PasswordField
+        label={t('channelEdit.password')}
+        password={form.password}
+        isSet={form.passwordSet === true}
+        onChange={(password) => change({ password })}
+      />
       <div className="field">
         <span>{t('channelEdit.type')}</span>
         <Choice
@@ -126,34 +132,6 @@ function Common({ form, siblings, change }: ChannelFieldGroupsProps) {
 }
 
 type PartProps = Omit<ChannelFieldGroupsProps, 'siblings'>;
-
-// The one that is set is never told: an empty field keeps it, so taking it away needs a button.
-function Password({ form: { password, passwordSet }, change }: PartProps) {
-  const isRemoved = passwordSet && password === '';
-  return (
-    <div className="field">
-      <span className="field-head">
-        <span>{t('channelEdit.password')}</span>
-        {passwordSet && (
-          <button
-            type="button"
-            className="link-btn"
-            onClick={() => change({ password: isRemoved ? undefined : '' })}
-          >
-            {t(isRemoved ? 'channelEdit.keepPassword' : 'channelEdit.removePassword')}
-          </button>
-        )}
-      </span>
-      <input
-        type="password"
-        aria-label={t('channelEdit.password')}
-        value={password ?? ''}
-        placeholder={t(passwordSet && !isRemoved ? 'channelEdit.passwordSet' : 'channelEdit.noPassword')}
-        onChange={({ target }) => change({ password: target.value || undefined })}
-      />
-    </div>
-  );
-}
 
 function More({ form, change }: PartProps) {
   const codecOptions = [

@@ -164,12 +164,20 @@ async function tellDamagedFiles(): Promise<void> {
     'identities.json': t('damaged.identities'),
     'bookmarks.json': t('damaged.favorites'),
     'settings.json': t('damaged.settings'),
+    'known-servers.json': t('damaged.servers'),
   };
   const isStranger = files.some(({ name, rescued }) => name === 'identities.json' && rescued === 0);
+  const hasForgottenServers = files.some(({ name }) => name === 'known-servers.json');
   openDialog({
     title: t('damaged.title'),
     isUnasked: true,
-    text: `${t('damaged.text')}${isStranger ? `\n\n${t('damaged.stranger')}` : ''}`,
+    text: [
+      t('damaged.text'),
+      isStranger && t('damaged.stranger'),
+      hasForgottenServers && t('damaged.forgottenServers'),
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
     facts: [
       ...files.map(({ name, rescued }): [string, string] => [
         names[name] ?? name,

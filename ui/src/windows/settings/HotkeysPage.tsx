@@ -3,10 +3,13 @@ import { KeyCapture } from '../../components/KeyCapture';
 import { Setting } from '../../components/Setting';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
+import { voice } from '../../stores/voice';
 import { t } from '../../texts';
+import { BackgroundKeys } from './BackgroundKeys';
 
 export function HotkeysPage() {
   const { hotkeys } = useStore(settings);
+  const keysEverywhere = useStore(voice)?.keysEverywhere;
 
   function bind(action: HotkeyAction, binding: string): void {
     // One key does one thing: it is taken from whatever had it.
@@ -17,7 +20,7 @@ export function HotkeysPage() {
 
   return (
     <>
-      <p className="hint settings-intro">{t('hotkeys.intro')}</p>
+      {keysEverywhere && <p className="hint settings-intro">{t('hotkeys.intro')}</p>}
       <section className="kq-card">
         {(Object.keys(hotkeyActions) as HotkeyAction[]).map((action) => (
           <Setting key={action} title={t(`hotkeys.${action}`)}>
@@ -29,6 +32,7 @@ export function HotkeysPage() {
           </Setting>
         ))}
       </section>
+      <BackgroundKeys shown={hotkeys.map(({ action }) => action)} />
     </>
   );
 }

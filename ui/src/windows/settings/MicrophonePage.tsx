@@ -10,6 +10,7 @@ import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t, translateFailure } from '../../texts';
+import { BackgroundKeys } from './BackgroundKeys';
 
 type Way = 'activation' | 'push-to-talk' | 'always';
 const ways: Way[] = ['activation', 'push-to-talk', 'always'];
@@ -18,7 +19,7 @@ const modes: VoiceActivationMode[] = ['volume-gate', 'hybrid', 'automatic'];
 export function MicrophonePage() {
   const { preferences, change } = useAudioPreferences();
   const { pushToTalkKey } = useStore(settings);
-  const audioError = useStore(voice)?.audioError;
+  const { audioError, keysEverywhere = true } = useStore(voice) ?? {};
   if (!preferences) return null;
 
   const { voiceActivation, pushToTalk, voiceActivationMode, activationThreshold } = preferences;
@@ -52,7 +53,9 @@ export function MicrophonePage() {
             <label key={each} className="choice">
               <input type="radio" name="way" checked={way === each} onChange={() => chooseWay(each)} />
               {t(`microphone.way.${each}`)}
-              <span className="hint">{t(`microphone.wayHint.${each}`)}</span>
+              {(each !== 'push-to-talk' || keysEverywhere) && (
+                <span className="hint">{t(`microphone.wayHint.${each}`)}</span>
+              )}
             </label>
           ))}
         </div>
@@ -94,6 +97,8 @@ export function MicrophonePage() {
           />
         )}
       </section>
+
+      {way === 'push-to-talk' && <BackgroundKeys shown={['push-to-talk']} />}
 
       <section className="kq-card">
         <Slider

@@ -9,6 +9,7 @@ import { connections, type Server } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
+import { BackgroundKeys } from './BackgroundKeys';
 
 // A key that, while it is held, carries the voice to chosen people and channels only.
 export function WhisperPage() {
@@ -61,6 +62,7 @@ export function WhisperPage() {
           ))}
         </section>
       )}
+      {whisperHolds.length > 0 && <BackgroundKeys shown={whisperHolds.map(({ id }) => id)} />}
       <button
         className="kq-btn"
         onClick={() =>

@@ -1,0 +1,357 @@
+#include <poll.h>
+#include <pthread.h>
+#include <sys/eventfd.h>
+#include <systemd/sd-bus.h>
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <thread>
+
+#include "base/log.h"
+#include "platform/keyboard.h"
+
+namespace kq {
+namespace {
+
+constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org/freedesktop/portal/desktop",
+                     *shortcuts_interface = "org.freedesktop.portal.GlobalShortcuts",
+                     *session_interface = "org.freedesktop.portal.Session";
+constexpr const char* session_token = "talvori_kq";  // some desktops file the user's keys under this name
+
+using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
+
+// Calls `use` for each member of a dictionary, with the reader at its value.
+template <class Use>
+void read_members(sd_bus_message* message, Use use) {
+    sd_bus_message_enter_container(message, 'a', "{sv}");
+    while (sd_bus_message_enter_container(message, 'e', "sv") > 0) {
+        const char *key = "", *type = "";
+        sd_bus_message_read(message, "s", &key);
+        sd_bus_message_peek_type(message, nullptr, &type);
+        if (!use(std::string_view(key), std::string_view(type ? type : "")))
+            sd_bus_message_skip(message, "v");
+        sd_bus_message_exit_container(message);
+    }
+    sd_bus_message_exit_container(message);
+}
+
+std::string read_text(sd_bus_message* message, std::string_view type) {
+    const char* text = "";
+    sd_bus_message_read(message, "v", std::string(type).c_str(), &text);
+    return text;
+}
+
+// The keys of each shortcut that has some.
+std::map<std::string, std::string> read_shortcuts(sd_bus_message* message) {
+    std::map<std::string, std::string> keys;
+    sd_bus_message_enter_container(message, 'a', "(sa{sv})");
+    while (sd_bus_message_enter_container(message, 'r', "sa{sv}") > 0) {
+        const char* id = "";
+        sd_bus_message_read(message, "s", &id);
+        read_members(message, [&](std::string_view key, std::string_view type) {
+            if (key != "trigger_description" || type != "s") return false;
+            if (auto text = read_text(message, type); !text.empty()) keys[id] = text;
+            return true;
+        });
+        sd_bus_message_exit_container(message);
+    }
+    sd_bus_message_exit_container(message);
+    return keys;
+}
+
+void write_shortcuts(sd_bus_message* message, const std::vector<Shortcut>& shortcuts) {
+    sd_bus_message_open_container(message, 'a', "(sa{sv})");
+    for (const Shortcut& shortcut : shortcuts) {
+        sd_bus_message_open_container(message, 'r', "sa{sv}");
+        sd_bus_message_append(message, "s", shortcut.id.c_str());
+        sd_bus_message_open_container(message, 'a', "{sv}");
+        sd_bus_message_append(message, "{sv}", "description", "s", shortcut.description.c_str());
+        if (!shortcut.wish.empty())
+            sd_bus_message_append(message, "{sv}", "preferred_trigger", "s", shortcut.wish.c_str());
+        sd_bus_message_close_container(message);
+        sd_bus_message_close_container(message);
+    }
+    sd_bus_message_close_container(message);
+}
+
+// The desktop watches the keys, and tells through its portal when one of our shortcuts is pressed and
+// released. Requests there are answered by signals, after the user has been asked if need be.
+class DesktopKeyboard : public Keyboard {
+  public:
+    DesktopKeyboard() : thread([this] { run(); }) {}
+    ~DesktopKeyboard() override {
+        stopping = true;
+        wake();
+        thread.join();
+        ::close(wake_up);
+    }
+
+    void watch(std::set<KeyCode>, std::function<void(PressedKeys)>) override {}
+    bool sees_all_keys() const override { return false; }
+
+    void watch_shortcuts(std::vector<Shortcut> shortcuts,
+                         std::function<void(std::optional<DesktopShortcuts>)> changed) override {
+        {
+            std::lock_guard guard(lock);
+            next = Watch{std::move(shortcuts), std::move(changed)};
+        }
+        wake();
+    }
+    void open_shortcut_settings() override {
+        wants_settings = true;
+        wake();
+    }
+
+  private:
+    struct Watch {
+        std::vector<Shortcut> shortcuts;
+        std::function<void(std::optional<DesktopShortcuts>)> changed;
+    };
+
+    void wake() { ::eventfd_write(wake_up, 1); }
+
+    void run() {
+        pthread_setname_np(pthread_self(), "kq-shortcuts");
+        connect();
+        while (!stopping) {
+            take_wishes();
+            int done = 1;
+            while (bus && done > 0) done = sd_bus_process(bus, nullptr);
+            if (done < 0) disconnect();
+            wait();
+        }
+        disconnect();  // the desktop forgets the session of whoever is gone
+    }
+
+    void connect() {
+        if (sd_bus_open_user(&bus) < 0) return disconnect();
+        sd_bus_set_method_call_timeout(bus, std::chrono::microseconds(std::chrono::seconds(5)).count());
+        auto hear = [&](const char* sender, const char* interface, const char* member,
+                        sd_bus_message_handler_t handler) {
+            sd_bus_match_signal_async(bus, nullptr, sender, nullptr, interface, member, handler, nullptr,
+                                      this);
+        };
+        hear(portal, "org.freedesktop.portal.Request", "Response", on<&DesktopKeyboard::answered>);
+        hear(portal, shortcuts_interface, "Activated", on<&DesktopKeyboard::pressed>);
+        hear(portal, shortcuts_interface, "Deactivated", on<&DesktopKeyboard::released>);
+        hear(portal, shortcuts_interface, "ShortcutsChanged", on<&DesktopKeyboard::keys_changed>);
+        hear(portal, session_interface, "Closed", on<&DesktopKeyboard::session_closed>);
+        hear("org.freedesktop.DBus", "org.freedesktop.DBus", "NameOwnerChanged",
+             on<&DesktopKeyboard::owner_changed>);
+        ask_version();
+    }
+
+    void disconnect() {
+        sd_bus_flush_close_unref(std::exchange(bus, nullptr));
+        version = 0;
+        forget_session();
+        report();
+    }
+
+    void wait() {
+        std::uint64_t until = UINT64_MAX;
+        pollfd ready[] = {{wake_up, POLLIN, 0}, {-1, 0, 0}};
+        if (bus) {
+            ready[1] = {sd_bus_get_fd(bus), short(sd_bus_get_events(bus)), 0};
+            sd_bus_get_timeout(bus, &until);
+        }
+        int patience = -1;  // milliseconds
+        if (until != UINT64_MAX) {
+            auto now = std::chrono::steady_clock::now().time_since_epoch();
+            auto left = std::chrono::microseconds(until) - now;
+            patience =
+                int(std::max<std::int64_t>(0, std::chrono::ceil<std::chrono::milliseconds>(left).count()));
+        }
+        ::poll(ready, 2, patience);
+        eventfd_t count;
+        if (ready[0].revents) ::eventfd_read(wake_up, &count);
+    }
+
+    template <void (DesktopKeyboard::*take)(sd_bus_message*)>
+    static int on(sd_bus_message* message, void* self, sd_bus_error*) {
+        (static_cast<DesktopKeyboard*>(self)->*take)(message);
+        return 0;
+    }
+
+    void take_wishes() {
+        std::optional<Watch> taken;
+        {
+            std::lock_guard guard(lock);
+            taken.swap(next);
+        }
+        if (taken) {
+            bool is_new = taken->shortcuts != current.shortcuts;
+            current = std::move(*taken);
+            if (is_new)
+                begin_session();
+            else
+                report();
+        }
+        if (wants_settings.exchange(false) && !session.empty()) open_settings();
+    }
+
+    void ask_version() {
+        is_asking = true;
+        sd_bus_call_method_async(bus, nullptr, portal, object, "org.freedesktop.DBus.Properties", "Get",
+                                 on<&DesktopKeyboard::version_arrived>, this, "ss", shortcuts_interface,
+                                 "version");
+    }
+    void version_arrived(sd_bus_message* message) {
+        is_asking = false;
+        if (sd_bus_message_is_method_error(message, nullptr) ||
+            sd_bus_message_read(message, "v", "u", &version) < 0)
+            version = 0;
+        log_info(version ? "[hotkeys] the desktop offers shortcuts"
+                         : "[hotkeys] the desktop has no shortcuts");
+        begin_session();
+    }
+
+    // The portal may be started again, and knows nothing of us then.
+    void owner_changed(sd_bus_message* message) {
+        const char *name = "", *before = "", *now = "";
+        sd_bus_message_read(message, "sss", &name, &before, &now);
+        if (std::string_view(name) != portal || is_asking) return;
+        version = 0;
+        forget_session();
+        if (*now)
+            ask_version();
+        else
+            report();
+    }
+
+    Message call(const char* member) {
+        sd_bus_message* message = nullptr;
+        sd_bus_message_new_method_call(bus, &message, portal, object, shortcuts_interface, member);
+        return Message(message);
+    }
+    void send(const Message& message) {
+        sd_bus_call_async(bus, nullptr, message.get(), on<&DesktopKeyboard::taken>, this, 0);
+    }
+    void taken(sd_bus_message* reply) {
+        auto error = sd_bus_message_get_error(reply);
+        if (error) log_warning("[hotkeys] the desktop refuses shortcuts: " + std::string(error->message));
+    }
+    // The answer comes under this name.
+    std::string new_request() { return request = "kq" + std::to_string(++requests); }
+
+    void begin_session() {
+        if (!session.empty())
+            sd_bus_call_method(bus, portal, session.c_str(), session_interface, "Close", nullptr, nullptr,
+                               "");
+        forget_session();
+        report();
+        if (!version || current.shortcuts.empty()) return;
+        auto message = call("CreateSession");
+        sd_bus_message_open_container(message.get(), 'a', "{sv}");
+        sd_bus_message_append(message.get(), "{sv}{sv}", "handle_token", "s", new_request().c_str(),
+                              "session_handle_token", "s", session_token);
+        // Plasma 5 takes them here. Others leave them until they are bound.
+        sd_bus_message_open_container(message.get(), 'e', "sv");
+        sd_bus_message_append(message.get(), "s", "shortcuts");
+        sd_bus_message_open_container(message.get(), 'v', "a(sa{sv})");
+        write_shortcuts(message.get(), current.shortcuts);
+        sd_bus_message_close_container(message.get());
+        sd_bus_message_close_container(message.get());
+        sd_bus_message_close_container(message.get());
+        send(message);
+    }
+
+    void bind() {
+        auto message = call("BindShortcuts");
+        sd_bus_message_append(message.get(), "o", session.c_str());
+        write_shortcuts(message.get(), current.shortcuts);
+        sd_bus_message_append(message.get(), "sa{sv}", "", 1, "handle_token", "s", new_request().c_str());
+        send(message);
+    }
+
+    void open_settings() {
+        if (version < 2) return bind();  // where they are bound already, it leads there
+        auto message = call("ConfigureShortcuts");
+        sd_bus_message_append(message.get(), "osa{sv}", session.c_str(), "", 0);
+        send(message);
+    }
+
+    void answered(sd_bus_message* message) {
+        std::string_view path = sd_bus_message_get_path(message);
+        if (request.empty() || !path.ends_with("/" + request)) return;
+        request.clear();
+        std::uint32_t refusal = 0;
+        sd_bus_message_read(message, "u", &refusal);
+        if (refusal) return log_info("[hotkeys] no shortcuts: the user or the desktop said no");
+        bool is_new = session.empty();
+        read_members(message, [&](std::string_view key, std::string_view type) {
+            if (key == "session_handle" && (type == "s" || type == "o")) {
+                session = read_text(message, type);
+            } else if (key == "shortcuts" && type == "a(sa{sv})") {
+                sd_bus_message_enter_container(message, 'v', "a(sa{sv})");
+                state.keys = read_shortcuts(message);
+                sd_bus_message_exit_container(message);
+            } else {
+                return false;
+            }
+            return true;
+        });
+        if (is_new && !session.empty() && state.keys.empty()) bind();
+        report();
+    }
+
+    bool is_ours(sd_bus_message* message) {
+        const char* of = "";
+        sd_bus_message_read(message, "o", &of);
+        return !session.empty() && session == of;
+    }
+    void pressed(sd_bus_message* message) {
+        const char* id = "";
+        if (!is_ours(message) || sd_bus_message_read(message, "s", &id) < 0) return;
+        if (state.pressed.insert(id).second) report();
+    }
+    void released(sd_bus_message* message) {
+        const char* id = "";
+        if (!is_ours(message) || sd_bus_message_read(message, "s", &id) < 0) return;
+        if (state.pressed.erase(id)) report();
+    }
+    void keys_changed(sd_bus_message* message) {
+        if (!is_ours(message)) return;
+        state.keys = read_shortcuts(message);
+        report();
+    }
+    void session_closed(sd_bus_message* message) {
+        if (session != sd_bus_message_get_path(message)) return;
+        forget_session();
+        report();
+    }
+
+    // Nobody tells of a release any more.
+    void forget_session() {
+        session.clear();
+        request.clear();
+        state = {};
+    }
+    void report() {
+        if (current.changed) current.changed(version ? std::optional(state) : std::nullopt);
+    }
+
+    // Of the thread.
+    sd_bus* bus = nullptr;
+    Watch current;
+    std::uint32_t version = 0;  // of the portal's interface; 0 = there is none
+    bool is_asking = false;     // for the version
+    std::string session, request;
+    int requests = 0;
+    DesktopShortcuts state;
+
+    std::mutex lock;
+    std::optional<Watch> next;
+    std::atomic<bool> stopping = false, wants_settings = false;
+    const int wake_up = ::eventfd(0, EFD_CLOEXEC);
+    std::thread thread;
+};
+
+}  // namespace
+
+std::unique_ptr<Keyboard> make_desktop_keyboard() {
+    return std::make_unique<DesktopKeyboard>();
+}
+
+}  // namespace kq

@@ -1,0 +1,244 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <systemd/sd-bus.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <fstream>
+#include <mutex>
+#include <thread>
+
+#include "platform/keyboard.h"
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+constexpr const char *interface = "org.freedesktop.portal.GlobalShortcuts",
+                     *object = "/org/freedesktop/portal/desktop";
+
+// A desktop that gives each shortcut the keys that were proposed.
+class FakePortal {
+  public:
+    explicit FakePortal(bool binds_at_once) : binds_at_once(binds_at_once) {
+        EXPECT_GE(sd_bus_open_user(&bus), 0);
+        EXPECT_GE(sd_bus_add_object_vtable(bus, nullptr, object, interface, methods, this), 0);
+        EXPECT_GE(sd_bus_request_name(bus, "org.freedesktop.portal.Desktop", 0), 0);
+        thread = std::thread([this] {
+            while (!stopping) {
+                std::unique_lock guard(lock);
+                if (sd_bus_process(bus, nullptr) > 0) continue;
+                guard.unlock();
+                sd_bus_wait(bus, 10'000);
+            }
+        });
+    }
+    ~FakePortal() {
+        stopping = true;
+        thread.join();
+        sd_bus_flush_close_unref(bus);
+    }
+
+    void tell(const char* signal, const char* id) {
+        std::lock_guard guard(lock);
+        sd_bus_emit_signal(bus, object, interface, signal, "osta{sv}", session.c_str(), id, std::uint64_t(0),
+                           0);
+        sd_bus_flush(bus);
+    }
+    std::vector<std::string> calls() {
+        std::lock_guard guard(lock);
+        return std::exchange(called, {});
+    }
+
+  private:
+    using Keys = std::vector<std::pair<std::string, std::string>>;
+
+    static int version(sd_bus*, const char*, const char*, const char*, sd_bus_message* reply, void*,
+                       sd_bus_error*) {
+        return sd_bus_message_append(reply, "u", 1);
+    }
+    static std::string text_at(sd_bus_message* message, std::string_view wanted, Keys* shortcuts = nullptr) {
+        std::string found;
+        sd_bus_message_enter_container(message, 'a', "{sv}");
+        while (sd_bus_message_enter_container(message, 'e', "sv") > 0) {
+            const char *key = "", *text = "";
+            sd_bus_message_read(message, "s", &key);
+            if (key == wanted && sd_bus_message_read(message, "v", "s", &text) >= 0) {
+                found = text;
+            } else if (std::string_view(key) == "shortcuts" && shortcuts) {
+                sd_bus_message_enter_container(message, 'v', "a(sa{sv})");
+                *shortcuts = read(message);
+                sd_bus_message_exit_container(message);
+            } else {
+                sd_bus_message_skip(message, "v");
+            }
+            sd_bus_message_exit_container(message);
+        }
+        sd_bus_message_exit_container(message);
+        return found;
+    }
+    static Keys read(sd_bus_message* message) {
+        Keys shortcuts;
+        sd_bus_message_enter_container(message, 'a', "(sa{sv})");
+        while (sd_bus_message_enter_container(message, 'r', "sa{sv}") > 0) {
+            const char* id = "";
+            sd_bus_message_read(message, "s", &id);
+            shortcuts.emplace_back(id, text_at(message, "preferred_trigger"));
+            sd_bus_message_exit_container(message);
+        }
+        sd_bus_message_exit_container(message);
+        return shortcuts;
+    }
+    void answer(sd_bus_message* call, const std::string& token, const Keys& shortcuts) {
+        std::string sender = sd_bus_message_get_sender(call) + 1;
+        std::ranges::replace(sender, '.', '_');
+        auto request = std::string(object) + "/request/" + sender + "/" + token;
+        sd_bus_reply_method_return(call, "o", request.c_str());
+        sd_bus_message* signal = nullptr;
+        sd_bus_message_new_signal(bus, &signal, request.c_str(), "org.freedesktop.portal.Request",
+                                  "Response");
+        sd_bus_message_append(signal, "u", 0);
+        sd_bus_message_open_container(signal, 'a', "{sv}");
+        sd_bus_message_append(signal, "{sv}", "session_handle", "s", session.c_str());
+        sd_bus_message_open_container(signal, 'e', "sv");
+        sd_bus_message_append(signal, "s", "shortcuts");
+        sd_bus_message_open_container(signal, 'v', "a(sa{sv})");
+        sd_bus_message_open_container(signal, 'a', "(sa{sv})");
+        for (auto& [id, keys] : shortcuts)
+            sd_bus_message_append(signal, "(sa{sv})", id.c_str(), 1, "trigger_description", "s",
+                                  keys.c_str());
+        for (int i = 0; i < 4; ++i) sd_bus_message_close_container(signal);
+        sd_bus_send(bus, signal, nullptr);
+        sd_bus_message_unref(signal);
+    }
+    static int create(sd_bus_message* message, void* self, sd_bus_error*) {
+        auto& portal = *static_cast<FakePortal*>(self);
+        portal.called.push_back("create");
+        portal.session = std::string(object) + "/session/" + std::to_string(++portal.sessions);
+        Keys shortcuts;
+        auto token = text_at(message, "handle_token", &shortcuts);
+        portal.answer(message, token, portal.binds_at_once ? shortcuts : Keys());
+        return 1;
+    }
+    static int bind(sd_bus_message* message, void* self, sd_bus_error*) {
+        auto& portal = *static_cast<FakePortal*>(self);
+        portal.called.push_back("bind");
+        const char *session = "", *window = "";
+        sd_bus_message_read(message, "o", &session);
+        EXPECT_EQ(session, portal.session);
+        auto shortcuts = read(message);
+        sd_bus_message_read(message, "s", &window);
+        portal.answer(message, text_at(message, "handle_token"), shortcuts);
+        return 1;
+    }
+    static constexpr sd_bus_vtable methods[] = {
+        SD_BUS_VTABLE_START(0),
+        SD_BUS_METHOD("CreateSession", "a{sv}", "o", create, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_METHOD("BindShortcuts", "oa(sa{sv})sa{sv}", "o", bind, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_PROPERTY("version", "u", version, 0, SD_BUS_VTABLE_PROPERTY_CONST), SD_BUS_VTABLE_END};
+
+    const bool binds_at_once;
+    sd_bus* bus = nullptr;
+    std::string session;
+    int sessions = 0;
+    std::vector<std::string> called;
+    std::mutex lock;
+    std::atomic<bool> stopping = false;
+    std::thread thread;
+};
+
+// Starts nothing by itself, whatever is installed.
+constexpr const char* bus_settings = R"(<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen>
+<policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)";
+
+// On a bus of its own.
+struct DesktopKeyboardTest : testing::Test {
+    pid_t daemon = 0;
+    std::mutex lock;
+    std::condition_variable arrived;
+    std::optional<DesktopShortcuts> last;
+    int reports = 0;
+
+    void SetUp() override {
+        auto settings = testing::TempDir() + "kq-bus-" + std::to_string(::getpid());
+        std::ofstream(settings) << bus_settings;
+        int ends[2];
+        ASSERT_EQ(::pipe(ends), 0);
+        daemon = ::fork();
+        if (daemon == 0) {
+            auto config = "--config-file=" + settings, print = "--print-address=" + std::to_string(ends[1]);
+            ::execlp("dbus-daemon", "dbus-daemon", config.c_str(), "--nofork", print.c_str(), nullptr);
+            ::_exit(127);
+        }
+        ::close(ends[1]);
+        std::string address;
+        for (char c; ::read(ends[0], &c, 1) == 1 && c != '\n';) address += c;
+        ::close(ends[0]);
+        std::remove(settings.c_str());
+        ASSERT_NE(address, "") << "dbus-daemon does not start";
+        ::setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
+    }
+    void TearDown() override {
+        ::kill(daemon, SIGTERM);
+        ::waitpid(daemon, nullptr, 0);
+        ::unsetenv("DBUS_SESSION_BUS_ADDRESS");
+    }
+
+    void watch(Keyboard& keyboard, std::vector<Shortcut> shortcuts) {
+        keyboard.watch_shortcuts(std::move(shortcuts), [this](std::optional<DesktopShortcuts> now) {
+            std::lock_guard guard(lock);
+            last = std::move(now);
+            ++reports;
+            arrived.notify_all();
+        });
+    }
+    template <class Condition>
+    bool becomes(Condition condition) {
+        std::unique_lock guard(lock);
+        return arrived.wait_for(guard, 5s, [&] { return reports > 0 && condition(last); });
+    }
+};
+
+TEST_F(DesktopKeyboardTest, TheDesktopTellsWhenItsKeysArePressedAndReleased) {
+    for (bool binds_at_once : {false, true}) {
+        auto portal = std::make_unique<FakePortal>(binds_at_once);
+        auto keyboard = make_desktop_keyboard();
+        watch(*keyboard, {{"talk", "Speak", "F8"}, {"mute", "Mute", ""}});
+        EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("talk"); }));
+        EXPECT_THAT(last->keys, ElementsAre(Pair("talk", "F8")));
+        EXPECT_THAT(last->pressed, IsEmpty());
+        std::vector<std::string> needed{"create"};
+        if (!binds_at_once) needed.push_back("bind");
+        EXPECT_EQ(portal->calls(), needed);
+        portal->tell("Activated", "talk");
+        EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
+        portal->tell("Deactivated", "talk");
+        EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.empty(); }));
+
+        // The release of a key that is held while the desktop goes would never be told.
+        portal->tell("Activated", "talk");
+        EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
+        portal.reset();
+        EXPECT_TRUE(becomes([](auto& now) { return !now; }));
+        portal = std::make_unique<FakePortal>(binds_at_once);
+        EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("talk"); }));
+        EXPECT_THAT(last->pressed, IsEmpty());
+        watch(*keyboard, {});
+        EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.empty(); }));
+    }
+}
+
+TEST_F(DesktopKeyboardTest, SaysWhenTheDesktopWatchesNothing) {
+    auto keyboard = make_desktop_keyboard();
+    watch(*keyboard, {{"talk", "Speak", "F8"}});
+    EXPECT_TRUE(becomes([](auto& now) { return !now; }));
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react';
+
+const shortest = 30; // seconds
+
+// The picture under an address, loaded anew every `interval` seconds (0 = never) while somebody can see it. The last
+// one stays until the next is there; null until there is one.
+export function useFreshPicture(address: string | null, interval: number): string | null {
+  const [shown, setShown] = useState<string | null>(null);
+  useEffect(() => {
+    setShown(null);
+    if (!address) return;
+    let round = 0;
+    let isWanted = true;
+    const load = () => {
+      if (document.hidden && round > 0) return;
+      const next = new Image();
+      next.onload = () => isWanted && setShown(next.src);
+      next.src = round++ ? `${address}&round=${round}` : address;
+    };
+    load();
+    const timer = interval > 0 ? setInterval(load, Math.max(interval, shortest) * 1000) : undefined;
+    return () => {
+      isWanted = false;
+      clearInterval(timer);
+    };
+  }, [address, interval]);
+  return shown;
+}

@@ -1,0 +1,42 @@
+import { sendHotkeys } from '../../actions/hotkeys';
+import { request } from '../../backend/backend';
+import { Setting, Switch } from '../../components/Setting';
+import { run } from '../../stores/dialogs';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { voice } from '../../stores/voice';
+import { t } from '../../texts';
+
+// On Wayland only the desktop sees the keys while another program is in front. Some watch them for programs, and let
+// the user choose them in their own settings. `shown` are the ids of the keys on this page.
+export function BackgroundKeys({ shown }: { shown: string[] }) {
+  const state = useStore(voice);
+  const { desktopShortcuts: isWanted } = useStore(settings);
+  if (!state || state.keysEverywhere) return null;
+  const keys = state.desktopShortcuts;
+  if (!keys) return <p className="hint settings-intro">{t('backgroundKeys.impossible')}</p>;
+  const chosen = [...new Set(shown.flatMap((id) => keys[id] ?? []))].join(', ');
+  return (
+    <section className="kq-card">
+      <Switch
+        title={t('backgroundKeys.use')}
+        hint={t('backgroundKeys.useHint')}
+        isOn={isWanted}
+        onChange={(desktopShortcuts) => {
+          changeSettings({ desktopShortcuts });
+          sendHotkeys();
+        }}
+      />
+      {isWanted && (
+        <Setting
+          title={t('backgroundKeys.chosen')}
+          hint={chosen ? <bdi>{chosen}</bdi> : t('backgroundKeys.none')}
+        >
+          <button className="kq-btn" onClick={() => run(request('voice:open-desktop-shortcuts'))}>
+            {t('backgroundKeys.choose')}
+          </button>
+        </Setting>
+      )}
+    </section>
+  );
+}
