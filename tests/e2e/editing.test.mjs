@@ -91,6 +91,11 @@ test('editing together', async (t) => {
       channelId,
     });
     assert.equal(description, '[b]Welcome[/b] aboard');
+
+    const seen = async (person) => (await person.ask('connection:get-channel-edit-details', { channelId, refresh: true })).description;
+    await mira.ask('connection:edit-channel', { channelId, neededPowers: { descriptionView: 70 } });
+    assert.equal(await seen(mira), '[b]Welcome[/b] aboard');
+    assert.equal(await seen(ana), null); // not '', or saving a form would wipe it
   });
 
   await t.test('each sees the other type', async () => {

@@ -24,6 +24,7 @@ Refusal channel_info(CommandCall& call) {
     if (channel == call.server.world.channels.end()) return no_channel;
     auto row = channel->second.properties;
     row.erase("channel_password");
+    if (may_in(call, "i_channel_description_view_power", channel->first).id) row.erase("channel_description");
     call.server.answer(call.client, "notifychannelinfo", {row});
     return ok;
 }
@@ -31,6 +32,8 @@ Refusal channel_info(CommandCall& call) {
 Refusal channel_description(CommandCall& call) {
     auto channel = call.server.world.channels.find(number_of(call.params, "cid"));
     if (channel == call.server.world.channels.end()) return no_channel;
+    if (auto refusal = may_in(call, "i_channel_description_view_power", channel->first); refusal.id)
+        return refusal;
     call.server.answer(
         call.client, "notifychanneldescription",
         {{{"cid", text_of(call.params, "cid")},

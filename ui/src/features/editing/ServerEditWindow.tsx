@@ -5,6 +5,7 @@ import { FormWindow } from '../../components/FormWindow';
 import { PasswordField } from '../../components/PasswordField';
 import { Unread, useEditing } from '../../components/useEditing';
 import { t, type TextKey } from '../../texts';
+import { IconField } from '../icons/IconField';
 import type { ServerForm } from '../info/channels';
 import type { WindowProps } from '../feature';
 import { GroupChoice } from '../permissions/GroupChoice';
@@ -128,6 +129,13 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
             onChange={({ target }) => set(target.value)}
           />
         </Field>
+      );
+    case 'icon':
+      return (
+        <div className="field">
+          <span>{label}</span>
+          <IconField label={label} connectionId={connectionId} value={Number(value)} onChange={set} />
+        </div>
       );
     case 'password':
       return (

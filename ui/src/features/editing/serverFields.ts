@@ -14,6 +14,7 @@ export type ServerField =
       isWide?: true;
     }
   | { kind: 'password'; name: 'password' }
+  | { kind: 'icon'; name: 'icon_id' }
   | { kind: 'number' | 'amount'; name: Short<Keys<number>>; min?: number; max?: number } // an amount may be unlimited
   | { kind: 'group'; name: Short<Keys<number>>; target: GroupTarget }
   | { kind: 'choice'; name: Short<Keys<number>>; values: readonly number[] }
@@ -25,6 +26,7 @@ export const serverFields = {
     { kind: 'password', name: 'password' },
     { kind: 'number', name: 'maxclients', min: 1 },
     { kind: 'number', name: 'reserved_slots' },
+    { kind: 'icon', name: 'icon_id' },
     { kind: 'lines', name: 'welcomemessage', longest: 1024, isWide: true },
   ],
   host: [

@@ -3,6 +3,7 @@ import { Choice } from '../../components/Choice';
 import { MarkupEditor } from '../../components/chat/MarkupEditor';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
 import { PasswordField } from '../../components/PasswordField';
+import { IconField } from '../../features/icons/IconField';
 import type { ChannelDetails, NeededPowers } from '../../features/info/channels';
 import { t } from '../../texts';
 
@@ -19,6 +20,7 @@ export type ChannelFields = Omit<
 interface ChannelFieldGroupsProps {
   form: ChannelFields;
   siblings: { id: string; name: string }[];
+  connectionId: string;
   change: (part: Partial<ChannelFields>) => void;
 }
 
@@ -38,9 +40,13 @@ const powers = [
   'directoryCreate',
 ] as const;
 
-export function ChannelFieldGroups({ form, siblings, change }: ChannelFieldGroupsProps) {
+export function ChannelFieldGroups({ form, siblings, connectionId, change }: ChannelFieldGroupsProps) {
   const groups = [
-    { id: 'common', title: t('channelEdit.common'), content: <Common {...{ form, siblings, change }} /> },
+    {
+      id: 'common',
+      title: t('channelEdit.common'),
+      content: <Common {...{ form, siblings, connectionId, change }} />,
+    },
     {
       id: 'description',
       title: t('channelEdit.description'),
@@ -49,6 +55,7 @@ export function ChannelFieldGroups({ form, siblings, change }: ChannelFieldGroup
         <MarkupEditor
           label={t('channelEdit.description')}
           text={form.description}
+          connectionId={connectionId}
           onChange={(description) => change({ description })}
         />
       ),
@@ -68,7 +75,7 @@ export function ChannelFieldGroups({ form, siblings, change }: ChannelFieldGroup
   );
 }
 
-function Common({ form, siblings, change }: ChannelFieldGroupsProps) {
+function Common({ form, siblings, connectionId, change }: ChannelFieldGroupsProps) {
   const last = siblings.at(-1)?.id;
   return (
     <>
@@ -127,11 +134,20 @@ function Common({ form, siblings, change }: ChannelFieldGroupsProps) {
           onChange={(orderAfterChannelId) => change({ orderAfterChannelId })}
         />
       </div>
+      <div className="field">
+        <span>{t('channelEdit.icon')}</span>
+        <IconField
+          label={t('channelEdit.icon')}
+          connectionId={connectionId}
+          value={form.iconId}
+          onChange={(iconId) => change({ iconId })}
+        />
+      </div>
     </>
   );
 }
 
-type PartProps = Omit<ChannelFieldGroupsProps, 'siblings'>;
+type PartProps = Omit<ChannelFieldGroupsProps, 'siblings' | 'connectionId'>;
 
 function More({ form, change }: PartProps) {
   const codecOptions = [

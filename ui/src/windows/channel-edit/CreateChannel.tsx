@@ -61,6 +61,7 @@ export function CreateChannel({ params }: WindowProps) {
       <ChannelFieldGroups
         form={{ ...form, orderAfterChannelId }}
         siblings={siblings}
+        connectionId={server?.id ?? ''}
         change={({ orderAfterChannelId, ...part }) => {
           if (orderAfterChannelId !== undefined) setPlace(orderAfterChannelId);
           setForm({ ...form, ...part });

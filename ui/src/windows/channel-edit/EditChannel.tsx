@@ -29,6 +29,7 @@ export function EditChannel({ params }: WindowProps) {
         <ChannelFieldGroups
           form={form}
           siblings={form.siblings.map(({ channelId, name }) => ({ id: channelId, name }))}
+          connectionId={of.connectionId ?? ''}
           change={editing.change}
         />
       ) : (
