@@ -45,6 +45,11 @@ Parameters ban_terms(const IpcRequest& request) {
     return params;
 }
 
+Parameters with(Parameters terms, const char* key, const std::string& value) {
+    terms.emplace(terms.begin(), key, value);
+    return terms;
+}
+
 Result<Parameters> new_ban(const IpcRequest& request) {
     Parameters params;
     for (auto key : {"name", "uid", "ip", "hwid"})
@@ -203,6 +208,8 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
     const PropertyMap client = found == rows.end() ? PropertyMap() : *found;
     const auto kinds = CO_TRY(co_await find_kinds(tab, request.payload, client));
 
+    CO_TRY(co_await expect_person(tab, id, meant));
+
     const auto terms = ban_terms(request);
     Json banned = Json::array(), missing = Json::array();
     for (auto& [kind, value] : kinds) {
@@ -210,27 +217,25 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
             missing.push_back(kind);
             continue;
         }
-        auto ban = terms;
-        ban.emplace(ban.begin(), kind, value);
-        CO_TRY(co_await expect_person(tab, id, meant));
-        if (auto done = co_await order(tab, "banadd", std::move(ban)); !done) {
+        if (auto done = co_await order(tab, "banadd", with(terms, kind, value)); !done) {
             done.error().text = std::string("Bann (") + kind + ") fehlgeschlagen: " + done.error().text;
             co_return std::unexpected(done.error());
         }
         banned.push_back(kind);
     }
 
-    CO_TRY(co_await expect_person(tab, id, meant));
-    Parameters last{{"clid", clid}};
+    // Some servers throw out at once whom a new ban fits. His identity can be banned all the same.
+    auto there = co_await expect_person(tab, id, meant);
+    if (!there && banned.empty()) co_return std::unexpected(there.error());
     if (by_uid) {
-        last.insert(last.end(), terms.begin(), terms.end());
-        CO_TRY(co_await order(tab, "banclient", std::move(last)));
+        CO_TRY(co_await (there ? order(tab, "banclient", with(terms, "clid", clid))
+                               : order(tab, "banadd", with(terms, "uid", meant))));
         banned.insert(banned.begin(), "uid");
-    } else {
-        last.emplace_back("reasonid", std::to_string(Reason::kicked));
+    } else if (there) {
+        Parameters kick{{"clid", clid}, {"reasonid", std::to_string(Reason::kicked)}};
         if (auto reason = trimmed_text_at(request.payload, "reason"); !reason.empty())
-            last.emplace_back("reasonmsg", reason);
-        CO_TRY(co_await order(tab, "clientkick", std::move(last)));
+            kick.emplace_back("reasonmsg", reason);
+        CO_TRY(co_await order(tab, "clientkick", std::move(kick)));
     }
     log_ban(*tab, clid, told(client, {"client_nickname"}), banned);
     co_return Json{{"banned", banned}, {"missing", missing}};

@@ -301,6 +301,17 @@ TEST_F(AdminTest, KicksAndBansHitWhomThePageHasShown) {
     EXPECT_EQ(ask("connection:kick-client", bob).error().kind, "somebody-else");
     EXPECT_THAT(commands, ElementsAre("clientinfo clid=2"));
 
+    // He is thrown out as soon as his address is banned: his identity gets its ban all the same.
+    tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
+    server = [&](const Request& request) -> CommandReply {
+        if (request.command == "banadd") tab->session.clients.remove(2);
+        if (request.command == "clientinfo" && !tab->session.clients.find(2))
+            return refused(512, "invalid clientID");
+        return std::vector<PropertyMap>{{{"connection_client_ip", "10.0.0.1"}}};
+    };
+    EXPECT_EQ(ask("connection:ban-client", with_address)->at("banned"), (Json{"uid", "ip"}));
+    EXPECT_EQ(commands.back(), "banadd uid=bob time=0");
+
     // Somebody in a channel that we do not see into: the server knows him.
     tab->session.clients.clear();
     server = [](auto&) { return std::vector<PropertyMap>{{{"client_unique_identifier", "bob"}}}; };
