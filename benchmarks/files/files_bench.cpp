@@ -87,6 +87,13 @@ void with_server(benchmark::State& state, Work work) {
     runtime.run();
 }
 
+void nothing(benchmark::State& state) {
+    with_server(state, [](auto tab, auto) -> Task<> {
+        co_await tab->registry.runtime.sleep_for(seconds(2));
+        co_return Result<>();
+    });
+}
+
 void upload(benchmark::State& state) {
     with_server(state, [](auto tab, auto file) { return upload_file(tab, {1, "", "/big"}, file); });
 }
@@ -117,6 +124,7 @@ void socat(benchmark::State& state) {
     state.SetBytesProcessed(std::int64_t(size) * std::int64_t(state.iterations()));
 }
 
+BENCHMARK(nothing)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(upload)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(download)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(socat)->Unit(benchmark::kMillisecond)->UseRealTime();

@@ -21,6 +21,10 @@ std::unexpected<Error> socket_error(int code) {
     return fail(std::generic_category().message(code));
 }
 
+// How long bytes may wait before the line, and how fast one slows down for it.
+constexpr double most_wait = 0.03, slower = 0.85, faster = 1.05;
+constexpr double least_pace = 16 << 10;
+
 }  // namespace
 
 Result<BlockingTcp> BlockingTcp::connect(const std::string& address, std::chrono::milliseconds patience) {
@@ -69,6 +73,27 @@ Result<> BlockingTcp::write(std::string_view bytes) {
             return socket_error(errno);
     }
     return {};
+}
+
+void BlockingTcp::give_way() {
+    auto now = std::chrono::steady_clock::now();
+    if (now < next_look) return;
+    next_look = now + std::chrono::milliseconds(50);
+    tcp_info line{};
+    socklen_t size = sizeof line;
+    if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &line, &size) != 0) return;
+    double way = line.tcpi_rtt / 1e6;
+    shortest_way = std::min(shortest_way, way);
+    if (shortest_way < 0.001) return;  // within the house, where lines are fast
+    if (way - shortest_way > most_wait)
+        pace =
+            std::max(least_pace, slower * (pace > 0 ? pace : line.tcpi_snd_cwnd * line.tcpi_snd_mss / way));
+    else if (pace > 0)
+        pace *= faster;
+    else
+        return;
+    auto limit = std::uint32_t(std::min(pace, 4e9));
+    ::setsockopt(socket, SOL_SOCKET, SO_MAX_PACING_RATE, &limit, sizeof limit);
 }
 
 void BlockingTcp::finish_writing() {

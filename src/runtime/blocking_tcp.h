@@ -27,6 +27,9 @@ class BlockingTcp {
     Result<> write(std::string_view bytes);  // all of them
     void finish_writing();                   // the other side sees the end; reading goes on
     void set_patience(std::chrono::milliseconds patience);
+    // For who has much to write, after each piece of it: when the bytes pile up before a slow line he writes
+    // slower, and the voice on the same line is not late.
+    void give_way();
 
     BlockingTcp(BlockingTcp&& other) noexcept : socket(std::exchange(other.socket, -1)) {}
     BlockingTcp& operator=(BlockingTcp&& other) noexcept {
@@ -37,6 +40,9 @@ class BlockingTcp {
 
   private:
     int socket;
+    std::chrono::steady_clock::time_point next_look;
+    double shortest_way = 1;  // there and back, in seconds
+    double pace = 0;          // bytes a second; 0 = as fast as it goes
 };
 
 }  // namespace kq

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "runtime/queue.h"
@@ -38,6 +39,27 @@ TEST(Runtime, SimulatedTimePassesOnlyWhenNothingIsLeftToDo) {
     runtime.run_until_idle();
     EXPECT_EQ(course, "0ac");
     EXPECT_EQ(runtime.now() - start, 3h);
+}
+
+TEST(Runtime, WhatLastsHasAThreadOfItsOwnAndHoldsUpNobody) {
+    Runtime runtime;
+    std::promise<void> end;
+    std::shared_future<void> ended(end.get_future());
+    int done = 0;
+    for (int i = 0; i < 20; ++i)
+        runtime.spawn([&]() -> Task<> {
+            CO_TRY(co_await runtime.on_thread([ended] { ended.wait(); }));
+            if (++done == 20) runtime.stop();
+            co_return Result<>();
+        });
+    runtime.spawn([&]() -> Task<> {
+        EXPECT_EQ(co_await runtime.on_pool([] { return 42; }), 42);
+        EXPECT_EQ(done, 0);
+        end.set_value();
+        co_return Result<>();
+    });
+    runtime.run();
+    EXPECT_EQ(done, 20);
 }
 
 TEST(Runtime, ASignalInTheLastMomentOfAWaitIsNotLost) {

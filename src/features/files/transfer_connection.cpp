@@ -66,6 +66,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
         auto got = TRY(source(std::span(piece).first(wanted)));
         if (got == 0) return fail(incomplete(sent, size));
         if (auto written = stream.write({piece.data(), got}); !written) return broken(written.error());
+        stream.give_way();
         if (!count(sent += got)) return fail(stopped);
     }
     stream.finish_writing();
