@@ -223,6 +223,19 @@ export const views = [
       await shown();
     },
   }),
+  main('transfers', {
+    act: async (page) => {
+      await page.evaluate(() => {
+        const file = { connectionId: 'c1', channelId: 'ch-2' };
+        void window.kq.ipc('connection:download-channel-file', { ...file, name: 'Runde 3.ogg' });
+        window.kq
+          .ipc('connection:upload-channel-file', { ...file, sourcePath: '/x/kaputt.zip' })
+          .catch(() => {});
+      });
+      await new Promise((done) => setTimeout(done, 1500));
+      await click('.transfer-status')(page);
+    },
+  }),
   main('person', { act: click('#row-u-2') }),
   main('person-asks', { act: click('#row-u-9') }),
   main('one-channel', { act: click('#row-ch-2') }),

@@ -31,6 +31,23 @@ Task<Json> ask_what_to_open(Desktop& desktop, const IpcRequest& request) {
     co_return chosen.empty() ? Json() : Json(chosen.front());
 }
 
+// A folder for several files at once, and which of them would replace one there.
+Task<Json> ask_for_folder(Runtime& runtime, Desktop& desktop, const IpcRequest& request) {
+    auto chosen = co_await desktop.choose_files(
+        {.kind = FileDialog::Kind::folder, .window = request.window, .title = request.text("title")});
+    if (chosen.empty()) co_return nullptr;
+    auto list_taken = [folder = fs::path(chosen.front()), names = texts_at(request.payload, "names")] {
+        Json taken = Json::array();
+        std::error_code ignored;
+        for (const auto& name : names)
+            if (fs::exists(fs::symlink_status(folder / fs::path(name).filename(), ignored)))
+                taken.push_back(name);
+        return taken;
+    };
+    co_return Json{{"folder", chosen.front()},
+                   {"taken", CO_TRY(co_await runtime.on_pool(std::move(list_taken)))}};
+}
+
 std::string user_folder(const std::string& name) {
     using Paths = QStandardPaths;
     auto place = name == "documents"   ? Paths::DocumentsLocation
@@ -56,6 +73,9 @@ void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop) {
                [&desktop](IpcRequest& request) { return ask_where_to_save(desktop, request); });
     router.add("app:show-open-dialog",
                [&desktop](IpcRequest& request) { return ask_what_to_open(desktop, request); });
+    router.add("app:choose-folder", [&runtime, &desktop](IpcRequest& request) {
+        return ask_for_folder(runtime, desktop, request);
+    });
     router.add("app:get-path", [](IpcRequest& request) -> Task<Json> {
         co_return user_folder(request.payload.is_string() ? request.payload.get<std::string>() : "documents");
     });

@@ -76,6 +76,8 @@ declare module './channels' {
       { title?: string; filters?: FileFilter[]; multiSelections?: boolean },
       string | string[] | null,
     ];
+    // `taken`: those of the names that are there already. Null when none was chosen.
+    'app:choose-folder': [{ title?: string; names: string[] }, { folder: string; taken: string[] } | null];
     'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
     'app:set-color-scheme': [{ scheme: 'dark' | 'light' }, null];
     'app:log-renderer-error': [{ window: string; kind: string; message: string; stack: string }, null];

@@ -139,29 +139,18 @@ export class FileBrowser {
       (await request('connection:list-channel-files', where)).map(({ name }) => name.toLowerCase()),
     );
     const isThere = ({ name }: { name: string }) => present.has(name.toLowerCase());
-    const doubles = files.filter(isThere);
-    const send = (chosen: typeof files) => {
-      const each = chosen.map(({ name, source }) =>
-        transfers.carryOut({ direction: 'upload', name, path: inFolder(where.path, name) }, async () => {
-          await request('connection:upload-channel-file', { ...where, ...(await source()) });
-          void this.read();
-        }),
+    const send = (chosen: typeof files) =>
+      chosen.forEach(
+        ({ name, source }) =>
+          void transfers.carryOut(
+            { direction: 'upload', name, path: inFolder(where.path, name) },
+            async () => {
+              await request('connection:upload-channel-file', { ...where, ...(await source()) });
+              void this.read();
+            },
+          ),
       );
-      void Promise.all(each);
-    };
-    if (doubles.length === 0) return send(files);
-    const others = files.filter((file) => !isThere(file));
-    openDialog({
-      title:
-        doubles.length === 1
-          ? t('files.overwriteOne', { name: doubles[0]!.name })
-          : t('files.overwriteSeveral', { count: doubles.length }),
-      buttons: [
-        { label: t('common.cancel') },
-        ...(others.length > 0 ? [{ label: t('files.onlyNew'), run: () => send(others) }] : []),
-        { label: t('files.overwrite'), kind: 'danger', run: () => send(files) },
-      ],
-    });
+    askToOverwrite(files, files.filter(isThere), send, t('files.onlyNew'));
   }
 
   async download(files: FileEntry[]): Promise<void> {
@@ -177,7 +166,14 @@ export class FileBrowser {
         defaultPath: localName(first!.name) || 'file',
       });
       if (path) fetch(first!.name, path);
+      return;
     }
+    const names = files.map(({ name }) => name).filter((name) => localName(name) === name);
+    const chosen =
+      names.length > 0 && (await request('app:choose-folder', { title: t('files.download'), names }));
+    if (!chosen) return;
+    const fetchAll = (wanted: string[]) => wanted.forEach((name) => fetch(name, `${chosen.folder}/${name}`));
+    askToOverwrite(names, chosen.taken, fetchAll, t('files.onlyNewDown'));
   }
 
   private in = (path = this.state.get().folder) => ({
@@ -204,6 +200,31 @@ export class FileBrowser {
       ],
     });
   }
+}
+
+const nameOf = (file: string | { name: string }) => (typeof file === 'string' ? file : file.name);
+
+// Goes on at once when nothing is in the way.
+function askToOverwrite<T extends string | { name: string }>(
+  files: T[],
+  taken: T[],
+  goOn: (files: T[]) => void,
+  onlyNew: string,
+): void {
+  const [first] = taken;
+  if (!first) return goOn(files);
+  const others = files.filter((file) => !taken.includes(file));
+  openDialog({
+    title:
+      taken.length === 1
+        ? t('files.overwriteOne', { name: nameOf(first) })
+        : t('files.overwriteSeveral', { count: taken.length }),
+    buttons: [
+      { label: t('common.cancel') },
+      ...(others.length > 0 ? [{ label: onlyNew, run: () => goOn(others) }] : []),
+      { label: t('files.overwrite'), kind: 'danger', run: () => goOn(files) },
+    ],
+  });
 }
 
 type Source = { sourcePath: string } | { name: string; data: Uint8Array };

@@ -1,8 +1,9 @@
 import './channels';
-import { request } from '../../backend/backend';
+import { request, send } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
+import { followTransfers, noticeEnds } from './transfers';
 
 export const files: Feature = {
   windows: { 'channel-files': () => import('./ChannelFilesWindow') },
@@ -23,5 +24,9 @@ export const files: Feature = {
                 ),
             },
           ],
+  },
+  start() {
+    followTransfers();
+    noticeEnds(() => send('app:flash-frame'));
   },
 };

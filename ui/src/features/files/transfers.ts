@@ -138,3 +138,33 @@ export function followTransfers(): void {
   isListening = true;
   onEvent('connection:on-file-transfer-progress', (progress) => paced(() => transfers.take(progress)));
 }
+
+// All that are under way together, from 0 to 1.
+export function summary(list: Transfer[], now: number): { share: number; speed: number; failures: number } {
+  const open = list.filter(({ ended }) => ended === 0);
+  const sum = (value: (transfer: Transfer) => number) => open.reduce((all, each) => all + value(each), 0);
+  return {
+    share:
+      sum(({ done }) => done) /
+      Math.max(
+        1,
+        sum(({ total }) => total),
+      ),
+    speed: sum((each) => pace(each, now)?.speed ?? 0),
+    failures: list.filter(({ status }) => status === 'error').length,
+  };
+}
+
+const long = 10_000; // milliseconds
+
+// Whoever went away while a large file was on its way gets to know that it has arrived, or has not.
+export function noticeEnds(tell: () => void): void {
+  const told = new Set<string>();
+  transfers.list.subscribe(() => {
+    for (const { key, began, ended } of transfers.list.get()) {
+      if (ended === 0 || told.has(key)) continue;
+      told.add(key);
+      if (ended - began >= long && !document.hasFocus()) tell();
+    }
+  });
+}

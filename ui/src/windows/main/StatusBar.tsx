@@ -1,3 +1,4 @@
+import { TransferStatus } from '../../features/files/TransferStatus';
 import { connections, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -7,6 +8,7 @@ export function StatusBar() {
   return (
     <footer className="status-bar">
       {active ? <ServerStatus server={active} /> : <span>{t('status.none')}</span>}
+      <TransferStatus />
     </footer>
   );
 }
