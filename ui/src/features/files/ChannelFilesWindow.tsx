@@ -14,7 +14,6 @@ import {
 } from 'react-aria-components';
 import { Failure } from '../../components/Failure';
 import { useOnFocus } from '../../components/useOnFocus';
-import { useUnsaved } from '../../components/unsaved';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
@@ -22,10 +21,11 @@ import { formatDate, t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { bytes } from '../info/words';
 import type { FileEntry } from './channels';
+import { followDrops } from './droppedPaths';
 import { FileBrowser } from './fileBrowser';
 import { type Column as ColumnName, inFolder, type Order, sorted } from './listing';
 import { TransferList } from './TransferList';
-import { followTransfers, transfers } from './transfers';
+import { followTransfers } from './transfers';
 
 // The files of one channel.
 export default function ChannelFilesWindow({ params }: WindowProps) {
@@ -37,10 +37,8 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   const [order, setOrder] = useState<Order>({ column: 'name', isDescending: false });
   const [selected, setSelected] = useState<Set<string>>(new Set());
   const [isTarget, setTarget] = useState(false);
-  const isWaiting = useStore(transfers.list, (list) => list.some(({ status }) => status === 'waiting'));
-  // What waits for its turn would be forgotten with the window.
-  useUnsaved(isWaiting);
   useEffect(followTransfers, []);
+  useEffect(followDrops, []);
   useOnFocus(() => void browser.read());
   useEffect(() => setSelected(new Set()), [folder]);
 
@@ -68,7 +66,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   const onDrop = (event: DragEvent) => {
     event.preventDefault();
     setTarget(false);
-    run(browser.uploadBytes([...event.dataTransfer.files]));
+    run(browser.uploadDropped([...event.dataTransfer.files]));
   };
 
   const steps = folder.split('/').filter(Boolean);
@@ -94,6 +92,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
       <div
         className={isTarget ? 'files-body drop-target' : 'files-body'}
         onKeyDown={onKeyDown}
+        onPaste={({ clipboardData }) => run(browser.uploadBytes([...clipboardData.files]))}
         onDragOver={(event) => {
           if (!event.dataTransfer.types.includes('Files')) return;
           event.preventDefault();

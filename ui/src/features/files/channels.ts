@@ -40,5 +40,7 @@ declare module '../../backend/channels' {
   }
   interface Events {
     'connection:on-file-transfer-progress': TransferProgress;
+    // Only for the window on which files from the desktop were dropped, about when its page gets the `drop`.
+    'files:on-dropped': { paths: string[] };
   }
 }

@@ -4,6 +4,7 @@ import { openDialog } from '../../stores/dialogs';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import type { FileEntry } from './channels';
+import { droppedPaths } from './droppedPaths';
 import { baseName, inFolder, localName } from './listing';
 import { transfers } from './transfers';
 
@@ -119,6 +120,12 @@ export class FileBrowser {
     this.upload(
       paths.map((sourcePath) => ({ name: baseName(sourcePath), source: async () => ({ sourcePath }) })),
     );
+
+  // However large they are, the page does not read them.
+  async uploadDropped(files: File[]): Promise<void> {
+    const paths = await droppedPaths(files);
+    await (paths.length > 0 ? this.uploadPaths(paths) : this.uploadBytes(files));
+  }
 
   // Pasted files, which have no path.
   async uploadBytes(files: File[]): Promise<void> {

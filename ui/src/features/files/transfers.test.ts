@@ -31,31 +31,29 @@ test('speed and time left follow the last seconds', () => {
   expect(pace(transfers.list.get()[0]!, now + 16_000)!.speed).toBe(20);
 });
 
-test('two go at once, the next follows also after a failure, which is told once', async () => {
+test('each file stands in the list once, whoever tells of it first', async () => {
   const transfers = new Transfers(() => 1);
-  const ends: Record<string, { done: (value: null) => void; fail: (error: Error) => void }> = {};
+  const ends: Record<string, (error: Error | null) => void> = {};
   const all = ['a', 'b', 'c'].map((name) =>
     transfers.carryOut(
       { direction: 'upload', name, path: `/${name}` },
-      () => new Promise((done, fail) => (ends[name] = { done, fail })),
+      () => new Promise((done, fail) => (ends[name] = (error) => (error ? fail(error) : done(null)))),
     ),
   );
-  await Promise.resolve();
-  expect(shown(transfers)).toEqual(['c waiting']);
+  transfers.take(progress({}));
+  expect(shown(transfers)).toEqual(['a running', 'c waiting', 'b waiting']);
 
-  // What the backend says of it may come before the answer or after it.
+  // The backend's last word comes before the answer or after it.
   transfers.take(progress({ status: 'error', error: 'full' }));
-  ends.a!.fail(new Error('full'));
+  ends.a!(new Error('full'));
   await all[0];
-  ends.b!.fail(new Error('full'));
+  ends.b!(new Error('full'));
   await all[1];
   transfers.take(progress({ id: 2, name: 'b', path: '/b', status: 'error', error: 'full' }));
-  expect(shown(transfers)).toEqual(['b error full', 'a error full']);
-
   // One that the server has not even granted is known only here.
-  ends.c!.fail(new Error('no'));
+  ends.c!(new Error('no'));
   await all[2];
-  expect(shown(transfers)[0]).toBe('c error no');
+  expect(shown(transfers)).toEqual(['b error full', 'a error full', 'c error no']);
   transfers.clear();
   expect(shown(transfers)).toEqual([]);
 });

@@ -19,6 +19,8 @@ export interface Transfer {
   samples: { at: number; done: number }[]; // of the last seconds
 }
 
+type Wish = Pick<Transfer, 'direction' | 'name' | 'path'>;
+
 const sampled = 5_000; // milliseconds
 const kept = 100;
 
@@ -34,6 +36,11 @@ export class Transfers {
     const at = this.now();
     const known = this.list.get().find(({ key }) => key === `${id}`);
     const isOver = status !== 'running';
+    // It waits no longer. Should the answer have been faster than the news, this takes the place of the failure.
+    const own = (each: Transfer) =>
+      each.key.startsWith('own') && each.direction === direction && each.path === path;
+    const before = known ? undefined : this.list.get().filter(own).at(-1);
+    if (before) this.remove((each) => each === before);
     this.put({
       key: `${id}`,
       direction,
@@ -51,35 +58,29 @@ export class Transfers {
     });
   }
 
-  // One that waits until others are through; `run` is its request. What fails before the server has granted it is
-  // known from nowhere else.
-  async carryOut(wish: Pick<Transfer, 'direction' | 'name' | 'path'>, run: () => Promise<unknown>) {
-    const key = `own ${this.nextKey++}`;
+  // The backend lets a few travel at a time and tells nothing of the others: they are shown as waiting until it does.
+  // What fails before the server has granted it is known from nowhere else.
+  async carryOut(wish: Wish, run: () => Promise<unknown>): Promise<void> {
+    const began = this.now();
     const entry: Transfer = {
       ...wish,
-      key,
+      key: `own ${this.nextKey++}`,
       status: 'waiting',
       error: '',
       done: 0,
       total: 0,
-      began: this.now(),
+      began,
       ended: 0,
       samples: [],
     };
+    const isOwn = ({ key }: Transfer) => key === entry.key;
     this.put(entry);
-    await this.turn();
-    const began = this.now();
-    this.remove(({ key: each }) => each === key);
     try {
       await run();
+      this.remove(isOwn);
     } catch (error) {
-      const isTold = this.list
-        .get()
-        .some(({ path, status, ended }) => path === wish.path && status === 'error' && ended >= began);
+      const isTold = !this.list.get().some(isOwn);
       if (!isTold) this.put({ ...entry, status: 'error', error: errorText(error), ended: this.now() });
-    } finally {
-      this.running--;
-      this.waiting.shift()?.();
     }
   }
 
@@ -87,29 +88,11 @@ export class Transfers {
     this.remove(({ ended }) => ended > 0);
   }
 
-  private running = 0;
-  private waiting: (() => void)[] = [];
-
-  private async turn(): Promise<void> {
-    if (this.running >= 2) await new Promise<void>((go) => this.waiting.push(go));
-    this.running++;
-  }
-
   private put(transfer: Transfer): void {
     const list = this.list.get();
     const at = list.findIndex(({ key }) => key === transfer.key);
-    // The backend's word about a failure takes the place of ours.
-    const isDouble = (each: Transfer) =>
-      transfer.status === 'error' &&
-      each.key !== transfer.key &&
-      each.key.startsWith('own') &&
-      each.path === transfer.path &&
-      each.error === transfer.error;
-    this.list.set(
-      (at < 0 ? [transfer, ...list] : list.map((each, i) => (i === at ? transfer : each))).filter(
-        (each, i) => !isDouble(each) && (each.ended === 0 || i < kept),
-      ),
-    );
+    const next = at < 0 ? [transfer, ...list] : list.map((each, i) => (i === at ? transfer : each));
+    this.list.set(next.filter(({ ended }, i) => ended === 0 || i < kept));
   }
 
   private remove(isMeant: (transfer: Transfer) => boolean): void {
