@@ -1,3 +1,4 @@
+import '../src/features/chatPictures/channels';
 import '../src/features/icons/channels';
 import type { FileEntry, TransferProgress } from '../src/features/files/channels';
 import type { Answers, PlayedBackend } from './playedBackend';
@@ -18,6 +19,11 @@ const face = (seed: number) =>
     `<rect width="64" height="64" fill="${color(seed, 40)}"/><circle cx="32" cy="26" r="13" fill="${color(seed, 80)}"/><path d="M6 64c4-18 14-24 26-24s22 6 26 24z" fill="${color(seed, 70)}"/>`,
     64,
   );
+
+const view = svg(
+  '<rect width="64" height="44" fill="#24476b"/><circle cx="46" cy="12" r="6" fill="#ffd9a0"/><path d="M0 34l14-12 12 9 14-15 24 18v10H0z" fill="#12263d"/>',
+  64,
+).replace('0%200%2064%2064', '0%200%2064%2044');
 
 // The icons, avatars and files of a played server.
 export function playFiles(emit: PlayedBackend['emit']): Answers {
@@ -91,6 +97,13 @@ export function playFiles(emit: PlayedBackend['emit']): Answers {
         ? ['/home/mira/Film.mkv', '/home/mira/kaputt.zip', '/home/mira/Brief.odt']
         : '/home/mira/a.png',
     'app:show-save-dialog': ({ defaultPath = '' }) => `/home/mira/${defaultPath}`,
+    'chat:upload-image': ({ data }) => ({
+      cid: 2,
+      path: '/chat-images',
+      name: `img-${data.length}.png`,
+      size: data.length,
+    }),
+    'chat:fetch-image': ({ name }) => later(name.includes('gone') ? null : view, 80),
     'icons:resolve': ({ iconId }) => later({ status: 'loaded' as const, url: icon(iconId) }, 60),
     'icons:list': () => ({ icons, serverUniqueId: 'abc=' }),
     'icons:upload': () => {

@@ -236,6 +236,36 @@ export const views = [
       await click('.transfer-status')(page);
     },
   }),
+  main('pictures', {
+    act: async (page) => {
+      await page.evaluate(async () => {
+        const canvas = Object.assign(document.createElement('canvas'), { width: 320, height: 200 });
+        const pen = canvas.getContext('2d');
+        pen.fillStyle = '#2a7';
+        pen.fillRect(0, 0, 320, 200);
+        const blob = await new Promise((done) => canvas.toBlob(done));
+        const clipboardData = new DataTransfer();
+        clipboardData.items.add(new File([blob], 'a.png', { type: 'image/png' }));
+        const field = document.querySelector('.chat-input-row textarea');
+        const paste = () =>
+          field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+        paste();
+        await new Promise((done) => setTimeout(done, 200));
+        document.querySelector('.chat-input-row > .icon-btn:last-child').click();
+        await new Promise((done) => setTimeout(done, 500));
+        paste();
+      });
+      await shown();
+    },
+  }),
+  main('picture', {
+    act: async (page) => {
+      const mark = '[img]2/chat-images/img-1.png[/img]';
+      await page.evaluate((text) => window.kq.ipc('chat:send-message', { channelId: 'ch-2', text }), mark);
+      await shown();
+      await click('.chat-picture')(page);
+    },
+  }),
   main('person', { act: click('#row-u-2') }),
   main('person-asks', { act: click('#row-u-9') }),
   main('one-channel', { act: click('#row-ch-2') }),

@@ -1,6 +1,12 @@
 import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { sendMessage, tellTyping } from '../../actions/messages';
+import {
+  AttachButton,
+  AttachmentPreviews,
+  useAttachments,
+  useDrops,
+} from '../../features/chatPictures/Attachments';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -28,14 +34,21 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     else drafts.delete(conversation);
   }
 
+  const attached = useAttachments(server, conversation);
+  useDrops(server, conversation, attached, box);
+  const hasPictures = attached.files.length > 0;
   const surplus = text.length > longest / 4 ? new TextEncoder().encode(text).length - longest : 0;
+
+  const canSend = connected && surplus <= 0 && !attached.isBusy && (hasPictures || text.trim().length > 0);
 
   // The field is free at once for the next sentence.
   function send(): void {
-    if (!connected || !text.trim() || surplus > 0) return;
+    if (!canSend) return;
     write('');
     box.current?.focus();
-    void sendMessage(server, conversation, text);
+    // The pictures first: what is written belongs to them.
+    const pictures = hasPictures ? attached.send() : Promise.resolve();
+    if (text.trim()) void pictures.then(() => sendMessage(server, conversation, text));
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -51,7 +64,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
           {t('composer.tooLong', { count: surplus })}
         </p>
       )}
+      <AttachmentPreviews attached={attached} />
       <div className="chat-input-row">
+        <AttachButton attached={attached} disabled={!connected} />
         <div className="growing-text" data-text={text}>
           <textarea
             ref={box}
@@ -67,13 +82,14 @@ export function Composer({ server, conversation }: { server: Server; conversatio
               if (target.value) tellTyping(server, conversation);
             }}
             onKeyDown={onKeyDown}
+            onPaste={(event) => attached.take(event.clipboardData) && event.preventDefault()}
           />
         </div>
         <button
           className="icon-btn"
           aria-label={t('chat.send')}
           title={t('chat.send')}
-          disabled={!connected || !text.trim() || surplus > 0}
+          disabled={!canSend}
           onClick={send}
         >
           <SendHorizontal size={17} />

@@ -4,6 +4,8 @@ import { showNodeMenu } from '../../actions/menus';
 import { askDeleteMessage, sendMessage } from '../../actions/messages';
 import type { ChatMessage } from '../../backend/chat';
 import { type Conversation, type Line, logId, privateId, type Unsent } from '../../stores/chat';
+import { ChatPicture } from '../../features/chatPictures/ChatPicture';
+import { takePictures } from '../../features/chatPictures/pictureMarks';
 import { AuthorAvatar } from '../../features/icons/AuthorAvatar';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
@@ -169,7 +171,8 @@ const LineView = memo(
         </>
       );
     }
-    const { author, own, text, timestamp } = line.message;
+    const { author, own, timestamp } = line.message;
+    const { text, pictures } = takePictures(line.message.text);
     const link = firstLink(text);
     return (
       <>
@@ -185,9 +188,14 @@ const LineView = memo(
             </div>
           )}
           {follows && <Time at={timestamp} />}
-          <div className="message-text" dir="auto">
-            <Markup text={text} isStop={false} onClient={openClient} />
-          </div>
+          {(text || pictures.length === 0) && (
+            <div className="message-text" dir="auto">
+              <Markup text={text} isStop={false} onClient={openClient} />
+            </div>
+          )}
+          {pictures.map((stored, i) => (
+            <ChatPicture key={i} server={server} stored={stored} />
+          ))}
           {link && <LinkCard url={link} />}
           {askDelete && (
             <button
@@ -220,7 +228,7 @@ function UnsentMessage({ server, conversation, message: { key, text, failure } }
   return (
     <div className="message own unsent">
       <div className="message-text" dir="auto">
-        {text}
+        {takePictures(text).text || t('picture.label')}
       </div>
       {failure && (
         <p className="failure" role="alert">

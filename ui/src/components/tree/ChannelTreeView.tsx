@@ -12,6 +12,8 @@ import {
 import { showNodeMenu } from '../../actions/menus';
 import { moveChannels } from '../../actions/channels';
 import { joinChannel, moveClients, openPrivateChat, showDetails } from '../../actions/people';
+import { followDrops } from '../../features/files/droppedPaths';
+import { dropInto } from '../../features/files/fileBrowser';
 import {
   channelsAmong,
   type Landing,
@@ -44,6 +46,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
   const [focused, setFocused] = useState(false);
   const anchor = useRef(0);
   const typed = useRef({ text: '', at: 0 });
+  useEffect(followDrops, []);
 
   const virtualizer = useVirtualizer({
     count: rows.length,
@@ -251,7 +254,8 @@ export function ChannelTreeView({ server }: { server: Server }) {
     // Channels are moved within their own tree only.
     if (event.dataTransfer.types.includes(channelDragType) && movingChannels.current.length > 0)
       return onChannelsOver(event);
-    if (!event.dataTransfer.types.includes(dragType)) return;
+    const { types } = event.dataTransfer;
+    if (!types.includes(dragType) && !types.includes('Files')) return;
     const channel = channelAt(event);
     if (channel) event.preventDefault();
     setDropTarget(channel);
@@ -266,6 +270,8 @@ export function ChannelTreeView({ server }: { server: Server }) {
     const channel = channelAt(event);
     if (!channel) return;
     event.preventDefault();
+    const files = [...event.dataTransfer.files];
+    if (files.length > 0) return run(dropInto(server, channel, files));
     const ids = JSON.parse(event.dataTransfer.getData(dragType)) as string[];
     moveClients(
       server,

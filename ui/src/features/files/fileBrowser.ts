@@ -1,6 +1,7 @@
 import './channels';
 import { errorText, type Failure, request } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import type { FileEntry } from './channels';
@@ -142,9 +143,8 @@ export class FileBrowser {
   private async upload(files: { name: string; source: () => Promise<Source> }[]): Promise<void> {
     if (files.length === 0) return;
     const where = this.in();
-    const present = new Set(
-      (await request('connection:list-channel-files', where)).map(({ name }) => name.toLowerCase()),
-    );
+    const listed = await request('connection:list-channel-files', where);
+    const present = new Set(listed.map(({ name }) => name.toLowerCase()));
     const isThere = ({ name }: { name: string }) => present.has(name.toLowerCase());
     const send = (chosen: typeof files) =>
       chosen.forEach(
@@ -235,3 +235,7 @@ function askToOverwrite<T extends string | { name: string }>(
 }
 
 type Source = { sourcePath: string } | { name: string; data: Uint8Array };
+
+// Into the channel itself, from wherever the files were dropped on it.
+export const dropInto = (server: Server, channelId: string, files: File[]): Promise<void> =>
+  new FileBrowser(server.id, channelId, server.tree.get(channelId)?.name ?? '').uploadDropped(files);

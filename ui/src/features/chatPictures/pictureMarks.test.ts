@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { markOf, takePictures } from './pictureMarks';
+
+const picture = { cid: 7, path: '/chat-images', name: 'img-1766000000000-a1b2c3.png' };
+
+test('a message names pictures of the chat, and nothing else on the server', () => {
+  expect(takePictures(markOf(picture))).toEqual({ text: '', pictures: [picture] });
+  expect(takePictures(`Sieh mal ${markOf(picture)}`)).toEqual({ text: 'Sieh mal', pictures: [picture] });
+  for (const other of [
+    '[img]7/secret/a.png[/img]',
+    '[img]7/chat-images/../a.png[/img]',
+    '[img]https://example.org/a.png[/img]',
+    '[img]7/chat-images/[/img]',
+  ])
+    expect(takePictures(other)).toEqual({ text: other, pictures: [] });
+});
