@@ -3,30 +3,35 @@ import { useEffect, useRef, useState } from 'react';
 const [least, most] = [-2_147_483_648, 2_147_483_647];
 
 interface NumberCellProps {
+  permission: string;
   label: string;
   value: number | undefined; // nothing = not set; emptying the field makes it so
   onChange: (value: number | undefined) => void;
 }
 
-// Takes what was written when it is left, also when the list moves it out of sight.
-export function NumberCell({ label, value, onChange }: NumberCellProps) {
+// Takes what was written when it is left. The list gives the field to another permission, or takes it away, whenever
+// it moves: what was written still goes to the one for which it was written.
+export function NumberCell(props: NumberCellProps) {
   const [text, setText] = useState<string | null>(null); // while it is being written
+  const written = useRef(props);
+  if (text === null || written.current.permission === props.permission) written.current = props;
   const commit = useRef(() => {});
   commit.current = () => {
     if (text === null) return;
     setText(null);
     const number = /\d/.test(text) ? Math.min(most, Math.max(least, Number(text))) : undefined;
+    const { value, onChange } = written.current;
     if (number !== value) onChange(number);
   };
-  useEffect(() => () => commit.current(), []);
+  useEffect(() => () => commit.current(), [props.permission]);
   return (
     <input
       type="text"
       inputMode="numeric"
       className="permission-number"
-      aria-label={label}
+      aria-label={props.label}
       placeholder="–"
-      value={text ?? value ?? ''}
+      value={text ?? props.value ?? ''}
       onChange={({ target }) => /^-?\d{0,10}$/.test(target.value) && setText(target.value)}
       onBlur={() => commit.current()}
       onKeyDown={(event) => {

@@ -27,11 +27,10 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: (i) => ('heading' in rows[i]! ? headingHeight : rowHeight),
-    getItemKey: (i) => {
-      const row = rows[i]!;
-      return 'heading' in row ? `=${row.heading}` : row.permission.name;
-    },
-    overscan: 4,
+    // By their place: a search then rewrites the rows that stand there, which is far quicker than making new ones. It
+    // is a new function each time, so that the heights are counted anew.
+    getItemKey: (i) => i,
+    overscan: 2,
   });
   const { subject, name, entries } = held;
   const holder = useMemo(() => ({ subject, name }), [subject, name]);
@@ -137,7 +136,7 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
       ) : name === 'i_icon_id' ? (
         <IconCell label={valueLabel} connectionId={values.connectionId} value={value} onChange={setValue} />
       ) : (
-        <NumberCell label={valueLabel} value={value} onChange={setValue} />
+        <NumberCell permission={name} label={valueLabel} value={value} onChange={setValue} />
       )}
       {(['negated', 'skip'] as const).map((flag) => (
         <input
@@ -150,6 +149,7 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
         />
       ))}
       <NumberCell
+        permission={name}
         label={label(t('permissions.grant'))}
         value={granted}
         onChange={(next) => change({ granted: next })}

@@ -1,0 +1,114 @@
+// Somebody who runs a server sets who may do what, in the window that is there for it.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+const permission = 'i_client_kick_from_server_power';
+const search = '.permission-tools input[type=search]';
+const groupCount = 50;
+
+test('the permission editor', async (t) => {
+  const server = await startServer(t, '--permissions', '500', '--people', '3');
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  const ask = (channel, payload) => ipc(main, channel, payload);
+  assert.equal(await ask('connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
+  const groups = [];
+  for (let i = 1; i <= groupCount; i++) {
+    groups.push(await ask('permissions:create-group', { target: 'server', name: `Crew ${i}` }));
+    const subject = { kind: 'server-group', groupId: groups.at(-1).id };
+    await ask('permissions:set-value', { subject, name: permission, mode: 'value', value: i });
+  }
+  const valueOf = async (groupId) =>
+    (await ask('permissions:list-values', { kind: 'server-group', groupId })).find(({ name }) => name === permission);
+
+  await ask('app:open-permission-editor-window', {});
+  const page = await program.page('permission-editor');
+  await page.waitForSelector('.permission');
+  const choose = (name) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
+  const field = `::-p-aria([name="Power to kick from the server: Value"])`;
+  const shown = () =>
+    page.evaluate(() => ({
+      name: document.querySelector('.permission-head h2')?.textContent,
+      value: document.querySelector('.permission-number')?.value,
+    }));
+
+  await t.test('typing in the search: less than 16 ms for each key', async () => {
+    const times = await page.evaluate(async (selector) => {
+      const input = document.querySelector(selector);
+      const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
+      const best = new Map();
+      // Other programs want the processor, too: of ten rounds the fastest counts.
+      for (let round = 0; round < 10; round++) {
+        for (const text of ['k', 'ki', 'kic', 'kick', 'kick s', 'kick', 'k', '', 'm', 'ma', 'mad', 'made', '']) {
+          const begin = performance.now();
+          set.call(input, text);
+          input.dispatchEvent(new Event('input', { bubbles: true }));
+          await null;
+          document.querySelector('.permission-rows').getBoundingClientRect();
+          best.set(text, Math.min(best.get(text) ?? Infinity, performance.now() - begin));
+          await new Promise((done) => setTimeout(done, 20));
+        }
+      }
+      return [...best];
+    }, search);
+    t.diagnostic(`milliseconds: ${times.map(([text, ms]) => `"${text}" ${ms.toFixed(1)}`).join(', ')}`);
+    for (const [text, ms] of times) assert.ok(ms < 16, `"${text}" took ${ms} ms`);
+  });
+
+  await t.test('clicking through fifty groups, each value stands under the name of its group', async () => {
+    await page.locator(search).fill('kick from the server');
+    await page.waitForSelector(field);
+    const seen = await page.evaluate(async (count) => {
+      const seen = new Set();
+      const look = () => {
+        const name = document.querySelector('.permission-head h2')?.textContent;
+        const value = document.querySelector('.permission-number')?.value;
+        if (name?.startsWith('Crew') && value) seen.add(`${name}: ${value}`);
+      };
+      const watcher = new MutationObserver(look);
+      watcher.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
+      const items = [...document.querySelectorAll('.pick-list .side-item')].filter((item) =>
+        item.textContent.startsWith('Crew'),
+      );
+      for (const item of items) {
+        item.click();
+        look();
+        await new Promise((done) => setTimeout(done, Math.random() * 8));
+      }
+      while (!document.querySelector('.permission-number')) await new Promise((done) => setTimeout(done, 20));
+      await new Promise((done) => setTimeout(done, 500));
+      look();
+      watcher.disconnect();
+      return { clicked: items.length, seen: [...seen] };
+    }, groupCount);
+    assert.equal(seen.clicked, groupCount);
+    assert.ok(seen.seen.length > 0);
+    for (const each of seen.seen) assert.match(each, /^Crew (\d+): \1$/);
+  });
+
+  await t.test('a value is changed where it stands, and the change undone', async () => {
+    await choose('Crew 7');
+    await until('its value', async () => (await shown()).value === '7');
+    await page.locator(field).fill('70');
+    await page.keyboard.press('Enter');
+    await until('the change', async () => (await valueOf(groups[6].id)).value === 70);
+    await press(page, 'Undo for Crew 7: Power to kick from the server');
+    await until('the old value', async () => (await valueOf(groups[6].id)).value === 7);
+  });
+
+  await t.test('why may he do that?', async () => {
+    const { id } = (await ask('connection:get-tree'))[0].children
+      .flatMap(({ children }) => children)
+      .find((node) => node.id.startsWith('u-') && !node.meta.isSelf);
+    const clientId = Number(id.slice(2));
+    const { clientDatabaseId } = await ask('permissions:resolve-client-database-id', { clientId });
+    await ask('permissions:add-group-client', { groupId: groups[11].id, clientDatabaseId });
+    await ask('app:open-permission-editor-window', { tab: 'client', clientId });
+    await page.waitForSelector('.permission');
+    await page.locator(search).fill('kick from the server');
+    await shows(page, '.reason', '12 by Crew 12');
+  });
+});
