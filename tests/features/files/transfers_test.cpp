@@ -170,6 +170,9 @@ TEST_F(Transfers, ADownloadKeepsTheLinkAndTheRightsOfTheFileThatItReplaces) {
     EXPECT_EQ(fs::status(home.path / "real").permissions(), fs::perms(0640));
     EXPECT_THAT(local_files(), ElementsAre("link", "real"));
     EXPECT_TRUE(fs::is_symlink(home.path / "link"));
+    host->files.put(1, "/empty", "");
+    EXPECT_TRUE(wait_for(download_file(tab, {1, "", "/empty"}, home.path / "link")));
+    EXPECT_EQ(text_of_file("real"), "");
 }
 
 TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {

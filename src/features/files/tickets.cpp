@@ -1,0 +1,267 @@
+#include "features/files/tickets.h"
+
+#include <map>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "features/files/channel_paths.h"
+#include "protocol/password.h"
+#include "session/requests.h"
+
+namespace kq {
+
+// What the server says about one transfer, beside the connection that carries it.
+struct TransferTalk {
+    explicit TransferTalk(Runtime& runtime) : news(runtime) {}
+    std::optional<PropertyMap> ticket;
+    std::optional<Error> refusal;
+    bool complete = false;
+    Signal news;  // one of the above
+};
+
+namespace {
+
+constexpr std::uint16_t usual_port = 30303;
+constexpr std::size_t longest_key = 512;
+constexpr std::size_t most_listed_bytes = 32 << 20;
+constexpr seconds ticket_patience(5);
+constexpr milliseconds verdict_patience(300);
+
+struct Listing {
+    Listing(Runtime& runtime, std::int64_t channel, std::string path)
+        : channel(channel), path(std::move(path)), end(runtime) {}
+    std::int64_t channel;
+    std::string path;
+    std::vector<PropertyMap> rows;
+    std::size_t bytes = 0;
+    bool ended = false, lost = false;
+    Signal end;
+};
+
+// What a server has said about its files. Whoever waits for it owns what he waits for.
+struct ServerFiles {
+    std::map<std::uint16_t, std::weak_ptr<TransferTalk>> talks;  // by the number that we gave the transfer
+    std::uint16_t last_talk = 0;
+    std::vector<std::weak_ptr<Listing>> listings;
+    std::string listed_path, listed_channel;  // of the row before: the server does not repeat them
+    std::string host;                         // where it says that its files are
+    std::uint16_t port = usual_port;
+};
+
+bool says_missing(const Error& error) {
+    auto text = ascii_lower(error.text);
+    return error.server_code == 2051 ||
+           (error.server_code && (text.contains("file not found") || text.contains("invalid file path")));
+}
+
+bool says_empty(const Error& error) {
+    auto text = ascii_lower(error.text);
+    return error.server_code == 1281 ||
+           (error.server_code && (text.contains("database empty") || text.contains("empty result") ||
+                                  text.contains("no results")));
+}
+
+// Listings
+
+std::shared_ptr<Listing> find_pending_listing(ServerFiles& files, const std::string& path,
+                                              const std::string& channel) {
+    std::erase_if(files.listings, [](auto& listing) { return listing.expired(); });
+    auto cid = parse_integer(trim(channel));
+    std::vector<std::shared_ptr<Listing>> found;
+    for (auto& kept : files.listings)
+        if (auto listing = kept.lock(); !listing->ended && (!cid || listing->channel == *cid) &&
+                                        (path.empty() || listing->path == normalize_channel_dir(path)))
+            found.push_back(listing);
+    return found.empty() || (path.empty() && found.size() > 1) ? nullptr : found.front();
+}
+
+void take_row(Tab& tab, const Command& command) {
+    auto& files = tab.of<ServerFiles>();
+    auto row = command.params;
+    for (auto [key, last] : {std::pair("path", &files.listed_path), {"cid", &files.listed_channel}})
+        if (auto& value = row[key]; value.empty())
+            value = *last;
+        else
+            *last = value;
+    if (row["path"].empty()) return;
+    auto listing = find_pending_listing(files, row["path"], row["cid"]);
+    if (!listing) return;
+    for (auto& [key, value] : row) listing->bytes += key.size() + value.size() + 100;
+    if (listing->bytes <= most_listed_bytes) listing->rows.push_back(std::move(row));
+}
+
+void end_listing(Tab& tab, const Command& command) {
+    auto& files = tab.of<ServerFiles>();
+    files.listed_path = files.listed_channel = "";
+    auto listing =
+        find_pending_listing(files, prop_text(command.params, "path"), prop_text(command.params, "cid"));
+    if (!listing) return;
+    listing->ended = true;
+    listing->end.notify();
+}
+
+// Tickets
+
+std::shared_ptr<TransferTalk> begin_talk(Tab& tab) {
+    auto& files = tab.of<ServerFiles>();
+    std::erase_if(files.talks, [](auto& talk) { return talk.second.expired(); });
+    if (++files.last_talk == 0) ++files.last_talk;
+    auto talk = std::make_shared<TransferTalk>(tab.registry.runtime);
+    files.talks[files.last_talk] = talk;
+    return talk;
+}
+
+std::shared_ptr<TransferTalk> find_talk(Tab& tab, const Command& command) {
+    auto number = parse_integer<std::uint16_t>(trim(prop_text(command.params, "clientftfid")));
+    auto& talks = tab.of<ServerFiles>().talks;
+    auto talk = talks.find(number.value_or(0));
+    return talk == talks.end() ? nullptr : talk->second.lock();
+}
+
+void take_ticket(Tab& tab, const Command& command) {
+    auto& files = tab.of<ServerFiles>();
+    auto said = prop_text(command.params, "ip");
+    auto host = trim(said);
+    if (!host.empty() && host != "0" && host != "::" && host != "0.0.0.0")
+        files.host = trim(host.substr(0, host.find(',')));
+    if (auto port = parse_integer<std::uint16_t>(trim(prop_text(command.params, "port"))); port.value_or(0))
+        files.port = *port;
+    if (auto talk = find_talk(tab, command)) {
+        talk->ticket = command.params;
+        talk->news.notify();
+    }
+}
+
+void take_status(Tab& tab, const Command& command) {
+    auto talk = find_talk(tab, command);
+    auto status = parse_integer(trim(prop_text(command.params, "status")));
+    if (!talk || !status) return;
+    if (*status == 0 || *status == 2065) {
+        talk->complete = true;
+    } else {
+        auto text = limited_text(prop_text(command.params, "msg"));
+        if (text.empty()) text = "Datei-Transfer fehlgeschlagen (" + std::to_string(*status) + ")";
+        talk->refusal = Error{.text = text, .server_code = *status};
+    }
+    talk->news.notify();
+}
+
+// A new login: what was asked before gets no answer any more.
+void start_anew(Tab& tab) {
+    auto& files = tab.of<ServerFiles>();
+    for (auto& kept : files.listings)
+        if (auto listing = kept.lock()) {
+            listing->ended = listing->lost = true;
+            listing->end.notify();
+        }
+    files.listings.clear();
+    files.listed_path = files.listed_channel = files.host = "";
+    files.port = usual_port;
+}
+
+Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
+                                            std::shared_ptr<TransferTalk> talk) {
+    auto& files = tab.of<ServerFiles>();
+    auto key = prop_text(ticket, "ftkey");
+    auto is_control = [](unsigned char letter) { return letter < 32 || letter == 127; };
+    if (key.size() > longest_key || std::ranges::any_of(key, is_control))
+        return fail("Datei-Transfer fehlgeschlagen");
+    std::string_view server = tab.session.found_at;
+    server = server.substr(0, server.rfind(':'));
+    if (server.starts_with('[')) server = server.substr(1, server.size() - 2);
+    if (server.empty()) return fail("Kein File-Transfer-Host verfügbar");
+    return TransferTicket{
+        {.server = std::string(server), .announced = files.host, .port = files.port, .key = std::move(key)},
+        parse_integer<std::uint64_t>(trim(prop_text(ticket, "size"))),
+        std::move(talk)};
+}
+
+}  // namespace
+
+Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string command, RemoteFile file,
+                                    Parameters more) {
+    auto path = resolve_channel_file_path(file.channel, file.path);
+    Runtime& runtime = tab->registry.runtime;
+    Error missing;
+    for (auto& form : transfer_path_forms(path)) {
+        auto talk = begin_talk(*tab);
+        Parameters params{{"path", form},
+                          {"name", path.name},
+                          {"cid", std::to_string(file.channel)},
+                          {"cpw", hash_password(file.password)}};
+        params.insert(params.end(), more.begin(), more.end());
+        params.emplace_back("clientftfid", std::to_string(tab->of<ServerFiles>().last_talk));
+        auto answer = co_await send_request(tab, command, std::move(params));
+        if (!answer && says_missing(answer.error())) {
+            missing = answer.error();
+            continue;
+        }
+        auto rows = CO_TRY(std::move(answer));
+        if (auto row = std::ranges::find_if(rows, [](auto& each) { return each.contains("ftkey"); });
+            row != rows.end())
+            co_return read_transfer_ticket(*tab, *row, talk);
+        auto end = runtime.now() + ticket_patience;
+        while (!talk->ticket && !talk->refusal)
+            if (!co_await talk->news.wait(end))
+                co_return fail("file transfer: keine Antwort auf " + command, failure::transfer);
+        if (talk->refusal) co_return std::unexpected(*talk->refusal);
+        co_return read_transfer_ticket(*tab, *talk->ticket, talk);
+    }
+    co_return std::unexpected(missing);
+}
+
+Task<> hear_verdict(Runtime& runtime, TransferTicket ticket, Result<> moved) {
+    if (!moved && moved.error().kind != failure::transfer)
+        co_return moved;  // it is not to do with the server
+    auto& talk = ticket.talk;
+    auto end = runtime.now() + verdict_patience;
+    while (!talk->refusal && !talk->complete)
+        if (!co_await talk->news.wait(end)) break;
+    if (talk->refusal) co_return std::unexpected(*talk->refusal);
+    co_return moved;
+}
+
+Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience) {
+    Runtime& runtime = tab->registry.runtime;
+    auto listing = std::make_shared<Listing>(runtime, folder.channel, normalize_channel_dir(folder.path));
+    tab->of<ServerFiles>().listings.push_back(listing);
+    auto answer = co_await send_request(tab, "ftgetfilelist",
+                                        {{"cid", std::to_string(folder.channel)},
+                                         {"path", listing->path},
+                                         {"cpw", hash_password(folder.password)}});
+    if (answer) {
+        auto end = runtime.now() + patience;
+        if (!listing->ended) co_await listing->end.wait(end);
+    } else if (!says_empty(answer.error())) {
+        co_return std::unexpected(answer.error());
+    }
+    if (listing->lost) co_return fail("Verbindung geschlossen");
+    co_return std::move(listing->rows);
+}
+
+Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file) {
+    auto path = resolve_channel_file_path(file.channel, file.path);
+    Error missing;
+    for (auto& form : transfer_path_forms(path)) {
+        auto answer = co_await send_request(tab, "ftdeletefile",
+                                            {{"path", form},
+                                             {"name", path.name},
+                                             {"cid", std::to_string(file.channel)},
+                                             {"cpw", hash_password(file.password)}});
+        if (answer) co_return Result<>();
+        missing = answer.error();
+        if (!says_missing(missing)) break;
+    }
+    co_return std::unexpected(missing);
+}
+
+void follow_transfers(TabRegistry& tabs) {
+    tabs.follow("notifyfilelist", take_row);
+    tabs.follow("notifyfilelistfinished", end_listing);
+    tabs.follow("notifystartupload", take_ticket);
+    tabs.follow("notifystartdownload", take_ticket);
+    tabs.follow("notifystatusfiletransfer", take_status);
+    tabs.follow("initserver", [](Tab& tab, auto&) { start_anew(tab); });
+}
+
+}  // namespace kq
