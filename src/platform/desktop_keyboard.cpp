@@ -8,6 +8,7 @@
 #include <mutex>
 #include <thread>
 
+#include "base/build_info.h"
 #include "base/log.h"
 #include "platform/keyboard.h"
 
@@ -139,8 +140,17 @@ class DesktopKeyboard : public Keyboard {
         hear(portal, session_interface, "Closed", on<&DesktopKeyboard::session_closed>);
         hear("org.freedesktop.DBus", "org.freedesktop.DBus", "NameOwnerChanged",
              on<&DesktopKeyboard::owner_changed>);
+        introduce();
         ask_version();
     }
+
+    // Newer portals want to know first which program this is; the others refuse without harm.
+    void introduce() {
+        sd_bus_call_method_async(bus, nullptr, portal, object, "org.freedesktop.host.portal.Registry",
+                                 "Register", on<&DesktopKeyboard::introduced>, this, "sa{sv}",
+                                 program_identifier, 0);
+    }
+    void introduced(sd_bus_message*) {}
 
     void disconnect() {
         sd_bus_flush_close_unref(std::exchange(bus, nullptr));
@@ -214,10 +224,9 @@ class DesktopKeyboard : public Keyboard {
         if (std::string_view(name) != portal || is_asking) return;
         version = 0;
         forget_session();
-        if (*now)
-            ask_version();
-        else
-            report();
+        if (!*now) return report();
+        introduce();
+        ask_version();
     }
 
     Message call(const char* member) {

@@ -137,6 +137,7 @@ Refusal send_text_message(CommandCall& call) {
 // The newest ones of a time.
 Refusal delete_messages(CommandCall& call) {
     if (auto refusal = may_read_conversation(call); refusal.id) return refusal;
+    if (auto refusal = may(call, "b_channel_conversation_message_delete"); refusal.id) return refusal;
     auto& all = call.server.records.lists["conversations"];
     auto begin = number_of(call.params, "timestamp_begin"), end = number_of(call.params, "timestamp_end"),
          limit = number_of(call.params, "limit");

@@ -7,6 +7,7 @@ import { type Conversation, type Line, logId, privateId, type Unsent } from '../
 import { ChatPicture } from '../../features/chatPictures/ChatPicture';
 import { takePictures } from '../../features/chatPictures/pictureMarks';
 import { AuthorAvatar } from '../../features/icons/AuthorAvatar';
+import { useMay } from '../../features/permissions/own';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -31,6 +32,8 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const [atEnd, setAtEnd] = useState(true);
   const last = lines.at(-1);
+  // The server keeps what is written in channels, and deletes it there.
+  const canDelete = useMay(server.id)('b_channel_conversation_message_delete') && id.startsWith('ch-');
 
   // Whoever writes wants to see it.
   useLayoutEffect(() => {
@@ -115,8 +118,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
                 follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
                 isFirstUnread={line.key === conversation?.firstUnread}
                 openClient={openClient}
-                // The server keeps what is written in channels, and deletes it there.
-                askDelete={id.startsWith('ch-') ? (message) => askDeleteMessage(server, message) : undefined}
+                askDelete={canDelete ? (message) => askDeleteMessage(server, message) : undefined}
               />
             </Guarded>
           ))}
@@ -213,7 +215,10 @@ const LineView = memo(
     );
   },
   (before, now) =>
-    before.line === now.line && before.follows === now.follows && before.isFirstUnread === now.isFirstUnread,
+    before.line === now.line &&
+    before.follows === now.follows &&
+    before.isFirstUnread === now.isFirstUnread &&
+    Boolean(before.askDelete) === Boolean(now.askDelete),
 );
 
 interface UnsentMessageProps {
