@@ -60,7 +60,7 @@ test.each([
       'a',
       { tag: 'hr', children: [] },
       'b ',
-      { tag: 'img', href: 'https://a.b/c.png', children: ['https://a.b/c.png'] },
+      { tag: 'img', href: 'https://a.b/c.png', children: [link('https://a.b/c.png', 'https://a.b/c.png')] },
     ],
   ],
   [

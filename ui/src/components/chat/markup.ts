@@ -5,7 +5,7 @@ export type Piece =
   | { tag: 'b' | 'i' | 'u' | 's' | 'code' | 'quote' | 'center' | 'ul' | 'li'; children: Piece[] }
   | { tag: 'color'; color: string; children: Piece[] }
   | { tag: 'size'; pixels: number; children: Piece[] }
-  | { tag: 'img'; href: string; children: Piece[] } // the children are its address, for whoever does not see it
+  | { tag: 'img'; href: string; children: Piece[] } // the children lead to it where it cannot be shown
   | { tag: 'hr'; children: Piece[] }
   | { tag: 'link'; href: string; children: Piece[] }
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
@@ -114,7 +114,9 @@ function alone(name: string, rest: string): { piece: Piece; length: number } | n
   if (name === 'hr') return { piece: { tag: 'hr', children: [] }, length: 0 };
   const [source, address = ''] = (name === 'img' && /^([^[\]]*)\[\/img\]/i.exec(rest)) || [''];
   const href = webAddress(address.trim());
-  return href ? { piece: { tag: 'img', href, children: [address.trim()] }, length: source.length } : null;
+  if (!href) return null;
+  const link: Piece = { tag: 'link', href, children: [address.trim()] };
+  return { piece: { tag: 'img', href, children: [link] }, length: source.length };
 }
 
 // [size=18] or, relative to the text around it, [size=+2].
