@@ -177,7 +177,10 @@ void Runtime::run_elsewhere(Elsewhere place, std::move_only_function<void()> wor
         });
     };
     if (place == Elsewhere::own_thread)
-        *thread = std::thread(std::move(run));
+        *thread = std::thread([run = std::move(run)]() mutable {
+            pthread_setname_np(pthread_self(), "kq-long-work");
+            run();
+        });
     else
         asio::post(state->pool, std::move(run));
 }
