@@ -57,6 +57,18 @@ TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
     EXPECT_EQ(*answer(third), (Rows{{{"cldbid", "5"}}}));
 }
 
+TEST_F(OpenRequestsTest, SomeAnswersAreNotCalledLikeTheirCommand) {
+    for (auto [command, answer_name] : {std::pair("clientgetnamefromuid", "notifyclientnamefromuid"),
+                                        {"messageget", "notifymessage"},
+                                        {"querycreate", "notifyquerycreated"},
+                                        {"tokenactionlist", "notifytokenactions"}}) {
+        auto asked = ask(command);
+        receive(std::string(answer_name) + " x=1");
+        receive("error id=0 return_code=" + asked.code);
+        EXPECT_EQ(*answer(asked), (Rows{{{"x", "1"}}})) << command;
+    }
+}
+
 TEST_F(OpenRequestsTest, WhereRowsHaveCodesNewsOfTheSameNameBelongToNobody) {
     auto first = ask("servergrouplist"), second = ask("servergrouplist");
     receive("notifyservergrouplist sgid=1");

@@ -50,7 +50,7 @@ test('an administrator and a guest', async (t) => {
     assert.ok(await isBanned());
     const [{ banId }] = await ann.ask('connection:list-bans');
     const [trigger] = await ann.ask('connection:list-ban-triggers', { banId });
-    assert.equal(trigger.nickname, 'Bob');
+    assert.deepEqual([trigger.nickname, trigger.ip], ['Bob', '127.0.0.1']);
     await until('the end of the ban', async () => (await bob.connect()) === 'connected');
     assert.deepEqual(await ann.ask('connection:list-bans'), []);
   });

@@ -59,6 +59,9 @@ Refusal add_ban(CommandCall& call, const PropertyMap& wanted) {
     for (auto kind : ban_kinds)
         if (auto value = text_of(wanted, kind); !value.empty()) ban[kind] = value;
     if (ban.size() == 2 || !name_pattern(text_of(ban, "name")).isValid()) return {1538, "invalid parameter"};
+    auto longest = permission_of(call.server, call.client, "i_client_ban_max_bantime");
+    auto time = std::int64_t(number_of(wanted, "time"));
+    if (longest > 0 && (!time || time > longest)) return missing(call.server, "i_client_ban_max_bantime");
     auto& all = bans(call.server);
     auto says_the_same = [&](PropertyMap other) {
         for (auto part : {"banid", "created", "invokername", "invokeruid"}) other.erase(part);

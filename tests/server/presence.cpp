@@ -74,9 +74,10 @@ bool TestServer::proves(const Peer& peer, const std::string& proof, const std::s
 Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end()) return refusal->second;
     auto unique_id = unique_id_of(peer.link.peer_key());
+    bool is_near = !plugs.contains(peer.address);  // came by UDP, which listens to this computer only
     const PropertyMap visitor{{"uid", unique_id},
                               {"name", text_of(params, "client_nickname")},
-                              {"ip", peer.address.substr(0, peer.address.rfind(':'))},
+                              {"ip", is_near ? "127.0.0.1" : peer.address.substr(0, peer.address.find(':'))},
                               {"hwid", text_of(params, "client_hwid")}};
     if (auto ban = check_bans(*this, visitor); ban.id) return ban;
     if (security_level_of(peer.link.peer_key(), number_of(params, "client_key_offset")) <
