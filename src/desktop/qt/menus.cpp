@@ -18,6 +18,8 @@ QString menu_style(const QPalette& colours) {
     return QString(
                "QMenu { background: %1; border: 1px solid %2; border-radius: 8px; padding: 4px }"
                "QMenu::item { padding: 5px 22px 5px 26px; border-radius: 5px }"
+               "QMenu[icons=true]::item { padding-left: 10px }"
+               "QMenu::icon { left: 8px }"
                "QMenu::item:selected:enabled { background: %3; color: %4 }"
                "QMenu::item:disabled { color: %5 }"
                "QMenu::separator { background: %2; height: 1px; margin: 4px 6px }")
@@ -61,12 +63,15 @@ QMenu* make_menu(QWidget* window) {
 
 void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
                const std::function<void(std::string)>& chosen) {
+    menu.setProperty("icons", std::ranges::any_of(items, [](auto& item) { return !item.icon_png.empty(); }));
     for (const MenuItem& item : items) {
         if (item.separator) {
             menu.addSeparator();
             continue;
         }
         QString label = text(item.label).replace('&', "&&");
+        // A picture takes the place of the check mark, which then stands where others have their keys.
+        if (!item.icon_png.empty() && item.checked.value_or(false)) label += "\t✓";
         QAction* action;
         if (item.submenu.empty()) {
             action = menu.addAction(label);
