@@ -8,6 +8,7 @@
 #include "features/files/channel_paths.h"
 #include "features/files/shared_requests.h"
 #include "features/files/transfers.h"
+#include "features/permissions/permissions.h"
 #include "features/pictures/picture_bytes.h"
 #include "features/pictures/picture_folder.h"
 #include "features/pictures/server_pictures.h"
@@ -19,18 +20,11 @@ namespace {
 
 constexpr std::uint64_t folder_budget = 128 << 20;
 constexpr std::size_t usual_limit = 200'000, highest_limit = 1 << 20;
-constexpr const char* size_permission = "i_client_max_avatar_filesize";
 
 struct Avatars {
     TabRegistry& registry;
     PictureFolder folder{registry.runtime, registry.data_dir / "avatars", folder_budget};
     SharedRequests requests{registry.runtime};
-};
-
-// The values that the server has told the user since the login, by the number of the permission.
-struct OwnPermissions {
-    std::map<std::int64_t, std::int64_t> values;
-    std::int64_t avatar_size = 0;  // the number of that permission, 0 = not asked for yet
 };
 
 std::string file_name(std::string_view unique_id, std::string_view hash) {
@@ -50,17 +44,13 @@ Json loaded(const std::string& bytes) {
 }
 
 Task<std::size_t> largest_avatar(std::shared_ptr<Tab> tab) {
-    auto& own = tab->of<OwnPermissions>();
-    if (!own.avatar_size) {
-        auto rows = co_await send_request(tab, "permidgetbyname", {{"permsid", size_permission}});
-        for (const PropertyMap& row : rows.value_or(std::vector<PropertyMap>()))
-            if (!own.avatar_size) own.avatar_size = prop_int(row, "permid");
-    }
-    auto value = own.values.find(own.avatar_size);
-    if (value == own.values.end()) co_return usual_limit;
-    if (value->second == -1) co_return highest_limit;
-    if (value->second < 1) co_return fail(lookup_translation("avatar.notAllowed"));
-    co_return std::min(std::size_t(value->second), highest_limit);
+    auto rows = co_await send_request(tab, "permidgetbyname", {{"permsid", "i_client_max_avatar_filesize"}});
+    auto value =
+        rows && !rows->empty() ? own_permission(*tab, prop_int(rows->front(), "permid")) : std::nullopt;
+    if (!value) co_return usual_limit;
+    if (*value == -1) co_return highest_limit;
+    if (*value < 1) co_return fail(lookup_translation("avatar.notAllowed"));
+    co_return std::min(std::size_t(*value), highest_limit);
 }
 
 Task<Json> upload(Avatars& avatars, IpcRequest& request) {
@@ -119,11 +109,6 @@ Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
 }  // namespace
 
 void add_avatars(Router& router, TabRegistry& registry) {
-    registry.follow("initserver", [](Tab& tab, auto&) { tab.of<OwnPermissions>() = {}; });
-    registry.follow("notifyclientneededpermissions", [](Tab& tab, const Command& entry) {
-        if (auto id = prop_int(entry.params, "permid"); id > 0)
-            tab.of<OwnPermissions>().values[id] = prop_int(entry.params, "permvalue");
-    });
     auto avatars = std::make_shared<Avatars>(registry);
     router.add("connection:upload-avatar",
                [avatars](IpcRequest& request) { return upload(*avatars, request); });

@@ -11,4 +11,7 @@ void add_permission_requests(Router& router, TabRegistry& tabs);  // both live a
 // As the server calls it; "" while we do not know.
 std::string permission_name(Tab& tab, std::int64_t id);
 
+// The value that the user himself has; none when the server has not told it.
+std::optional<std::int64_t> own_permission(Tab& tab, std::int64_t id);
+
 }  // namespace kq

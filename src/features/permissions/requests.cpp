@@ -340,6 +340,12 @@ std::string permission_name(Tab& tab, std::int64_t id) {
     return known == names.end() ? std::string() : known->second;
 }
 
+std::optional<std::int64_t> own_permission(Tab& tab, std::int64_t id) {
+    auto& own = tab.of<PermissionTabState>().own;
+    auto known = own.find(id);
+    return known == own.end() ? std::nullopt : std::optional(known->second.value);
+}
+
 void add_permission_requests(Router& router, TabRegistry& tabs) {
     follow_news(tabs);
     for (auto [channel, handler] :

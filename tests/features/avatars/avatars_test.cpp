@@ -6,6 +6,7 @@
 #include "base/translations.h"
 #include "features/avatars/avatar_image.h"
 #include "features/files/channel_paths.h"
+#include "features/permissions/permissions.h"
 #include "features/pictures/person_on_server.h"
 #include "session/notifications.h"
 
@@ -28,6 +29,7 @@ struct AvatarsTest : testing::Test, PersonOnServer {
     AvatarsTest() {
         set_locale("de");
         add_avatars(router, registry);
+        add_permission_requests(router, registry);
         log_in();
     }
     std::string own_property(const std::string& key) {
