@@ -35,7 +35,8 @@ export const permissions: Feature = {
     'server-group-assignment': () => import('./AssignmentWindow'),
   },
   menus: {
-    people: (server, people) => [
+    against: (server, people) => [
+      '-',
       ...assignmentEntries(server, people),
       ...(people.length === 1
         ? [
