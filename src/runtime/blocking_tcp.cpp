@@ -21,9 +21,18 @@ std::unexpected<Error> socket_error(int code) {
     return fail(std::generic_category().message(code));
 }
 
-// How long bytes may wait before the line, and how fast one slows down for it.
-constexpr double most_wait = 0.03, slower = 0.85, faster = 1.05;
-constexpr double least_pace = 16 << 10;
+// How long bytes may wait before the line, and how one slows down for it. Some lines are late by themselves:
+// a share of what they can do is always taken.
+constexpr double most_wait = 0.03, slower = 0.85, faster = 1.05, least_share = 0.25;
+constexpr double within_house = 0.001;  // lines are fast there
+constexpr std::chrono::milliseconds look_every(50);
+
+tcp_info look_at_line(int socket) {
+    tcp_info line{};
+    socklen_t size = sizeof line;
+    ::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &line, &size);
+    return line;
+}
 
 }  // namespace
 
@@ -75,25 +84,47 @@ Result<> BlockingTcp::write(std::string_view bytes) {
     return {};
 }
 
-void BlockingTcp::give_way() {
+void BlockingTcp::give_way_writing() {
     auto now = std::chrono::steady_clock::now();
     if (now < next_look) return;
-    next_look = now + std::chrono::milliseconds(50);
-    tcp_info line{};
-    socklen_t size = sizeof line;
-    if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &line, &size) != 0) return;
+    next_look = now + look_every;
+    auto line = look_at_line(socket);
     double way = line.tcpi_rtt / 1e6;
     shortest_way = std::min(shortest_way, way);
-    if (shortest_way < 0.001) return;  // within the house, where lines are fast
-    if (way - shortest_way > most_wait)
-        pace =
-            std::max(least_pace, slower * (pace > 0 ? pace : line.tcpi_snd_cwnd * line.tcpi_snd_mss / way));
-    else if (pace > 0)
+    if (shortest_way < within_house) return;
+    if (way - shortest_way > most_wait) {
+        double rate = line.tcpi_snd_cwnd * line.tcpi_snd_mss / way;  // true once bytes wait
+        best_rate = std::max(best_rate, rate);
+        pace = std::max(least_share * best_rate, slower * (pace > 0 ? pace : rate));
+    } else if (pace > 0) {
         pace *= faster;
-    else
+    } else {
         return;
+    }
     auto limit = std::uint32_t(std::min(pace, 4e9));
     ::setsockopt(socket, SOL_SOCKET, SO_MAX_PACING_RATE, &limit, sizeof limit);
+}
+
+void BlockingTcp::give_way_reading(std::size_t read) {
+    read_since += read;
+    auto now = std::chrono::steady_clock::now();
+    if (now < next_look) return;
+    double rate = double(std::exchange(read_since, 0)) /
+                  std::chrono::duration<double>(now - next_look + look_every).count();
+    next_look = now + look_every;
+    auto line = look_at_line(socket);
+    double way = line.tcpi_rcv_rtt / 1e6;
+    shortest_way = std::min(shortest_way, line.tcpi_rtt / 1e6);  // of the little that we have said
+    if (shortest_way < within_house || way <= 0) return;
+    best_rate = std::max(best_rate, rate);
+    if (way - shortest_way > most_wait)
+        window = std::max(least_share * best_rate, rate) * (shortest_way + most_wait / 2);
+    else if (window > 0)
+        window *= faster;
+    else
+        return;
+    int limit = int(std::min(window, 1e9));
+    ::setsockopt(socket, IPPROTO_TCP, TCP_WINDOW_CLAMP, &limit, sizeof limit);
 }
 
 void BlockingTcp::finish_writing() {

@@ -27,9 +27,10 @@ class BlockingTcp {
     Result<> write(std::string_view bytes);  // all of them
     void finish_writing();                   // the other side sees the end; reading goes on
     void set_patience(std::chrono::milliseconds patience);
-    // For who has much to write, after each piece of it: when the bytes pile up before a slow line he writes
-    // slower, and the voice on the same line is not late.
-    void give_way();
+    // For who has much to write or to read, after each piece of it: when bytes pile up before a slow line
+    // they come slower, and the voice on the same line is not late.
+    void give_way_writing();
+    void give_way_reading(std::size_t read);
 
     BlockingTcp(BlockingTcp&& other) noexcept : socket(std::exchange(other.socket, -1)) {}
     BlockingTcp& operator=(BlockingTcp&& other) noexcept {
@@ -42,7 +43,10 @@ class BlockingTcp {
     int socket;
     std::chrono::steady_clock::time_point next_look;
     double shortest_way = 1;  // there and back, in seconds
-    double pace = 0;          // bytes a second; 0 = as fast as it goes
+    double best_rate = 0;     // bytes a second
+    double pace = 0;          // of writing, in bytes a second; 0 = as fast as it goes
+    double window = 0;        // so many bytes may be on their way to us; 0 = as many as the system likes
+    std::size_t read_since = 0;
 };
 
 }  // namespace kq

@@ -66,7 +66,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
         auto got = TRY(source(std::span(piece).first(wanted)));
         if (got == 0) return fail(incomplete(sent, size));
         if (auto written = stream.write({piece.data(), got}); !written) return broken(written.error());
-        stream.give_way();
+        stream.give_way_writing();
         if (!count(sent += got)) return fail(stopped);
     }
     stream.finish_writing();
@@ -88,6 +88,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
         if (!got) return broken(got.error());
         if (*got == 0) return fail(incomplete(received, size), failure::transfer);
         TRY(sink({piece.data(), *got}));
+        stream.give_way_reading(*got);
         if (!count(received += *got)) return fail(stopped);
     }
     return {};

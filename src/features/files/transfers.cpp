@@ -52,8 +52,8 @@ struct Journey {
             if (now < next && bytes < size) return !over;
             next = now + milliseconds(100);
             tab->registry.runtime.post([this, bytes] {
-                over = tab->closed;
                 observer.moved(bytes);
+                over = tab->closed;
             });
             return !over;
         };

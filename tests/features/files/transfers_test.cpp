@@ -185,14 +185,17 @@ TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {
 }
 
 TEST_F(Transfers, WhoLeavesTheServerKeepsNoHalfOfAFile) {
-    host->files.put(1, "/there", std::string(50 << 20, 'x'));
+    constexpr std::uint64_t size = 2ULL << 30;
+    host->files.put(1, "/there", "");
+    fs::resize_file(*host->files.place(1, "/there"), size);
     std::uint64_t most = 0;
     auto leave = [&](std::uint64_t bytes) {
         most = bytes;
         close_tab(registry, "tab-1");
     };
     EXPECT_FALSE(wait_for(download_file(tab, {1, "", "/there"}, home.path / "copy", {.moved = leave})));
-    EXPECT_LT(most, 50u << 20);
+    EXPECT_GT(most, 0u);
+    EXPECT_LT(most, size);
     EXPECT_THAT(local_files(), ElementsAre());
 }
 
