@@ -1,8 +1,10 @@
 // What those who run a server do about people: keep them out, let them in again, hand out rights, write to them.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { openMenu } from './menu.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
-import { english } from './reading.mjs';
+import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 async function startPerson(t, address, nickname) {
@@ -10,6 +12,7 @@ async function startPerson(t, address, nickname) {
   const page = await program.page('main');
   const ask = (channel, payload) => ipc(page, channel, payload);
   return {
+    program,
     page,
     ask,
     connect: (more) => ask('connection:connect', { address, nickname, ...more }),
@@ -111,5 +114,90 @@ test('an administrator and a guest', async (t) => {
     await bob.ask('connection:disconnect');
     await until('its end', async () => (await ann.ask('connection:list-temporary-server-passwords')).length === 0);
     assert.ok((await bob.connect({ password })).error);
+  });
+});
+
+const inDialog = (page, label) => page.locator(`.dialog ::-p-aria([name="${label}"][role="button"])`).click();
+const selectRow = (page, text) => page.locator(`.table-body [role=row] ::-p-text(${text})`).click();
+
+test('the windows of those who run a server', async (t) => {
+  const [server, other] = [await startServer(t), await startServer(t)];
+  const ann = await startPerson(t, server.address, 'Ann');
+  const bob = await startPerson(t, server.address, 'Bob');
+  assert.equal(await ann.connect(), 'connected');
+  assert.equal(await bob.connect(), 'connected');
+  const [{ id: connectionId }] = (await ann.ask('connection:list')).connections;
+  const open = async (view) => {
+    await ann.ask('app:open-dialog-window', { view, params: { connectionId } });
+    return ann.program.page(`dialog-${view}`);
+  };
+
+  await t.test('a ban from the menu of a person holds', async () => {
+    await ann.page.locator(row('Bob')).click({ button: 'right' });
+    await until('the menu', () => openMenu(ann.program));
+    execFileSync('xdotool', ['key', 'Up', 'Up', 'Up', 'Return']); // above "Complain" and "Copy name"
+    await shows(ann.page, '.dialog', 'Ban Bob from the server?');
+    await write(ann.page, 'Reason', 'Too loud');
+    await inDialog(ann.page, 'Ban');
+    await ann.page.waitForSelector(row('Bob'), { hidden: true });
+    assert.match((await bob.connect()).error, /banned|gebannt|gesperrt/);
+  });
+
+  await t.test('it is lifted in one step, on its own server, whatever tab is active meanwhile', async () => {
+    await ann.ask('connection:connect', {
+      address: other.address,
+      nickname: 'Ann',
+      newTab: true,
+    });
+    const bans = await open('ban-list');
+    await shows(bans, '.table-note', '1 entry');
+    await selectRow(bans, 'Too loud');
+    await press(bans, 'Lift ban');
+    await inDialog(bans, 'Lift ban');
+    await shows(bans, '.data-table', 'Nobody is banned.');
+    assert.equal(await bob.connect(), 'connected');
+    await ann.page.waitForSelector('.app-shell');
+  });
+
+  await t.test('a message waits for whoever is away, and is told after the login', async () => {
+    await bob.ask('connection:disconnect', {});
+    const clients = await open('client-db');
+    await selectRow(clients, 'Bob');
+    await press(clients, 'Offline message …');
+    const form = await ann.program.page('dialog-admin-tool');
+    await write(form, 'Subject', 'Thursday');
+    await write(form, 'Message', 'Half an hour later');
+    await press(form, 'Send').catch(() => {}); // the window may close before the click ends
+    await until('the form to close', async () =>
+      (await ann.program.browser.pages()).every((each) => !each.url().includes('offlineMessageForm')),
+    );
+    assert.equal(await bob.connect(), 'connected');
+    await shows(bob.page, '.notices', 'Ann has written to you');
+    await press(bob.page, 'Go to inbox');
+    const inbox = await bob.program.page('dialog-admin-tool');
+    await selectRow(inbox, 'Thursday');
+    await press(inbox, 'Read');
+    await shows(inbox, '.letter', 'Half an hour later');
+  });
+
+  await t.test('a privilege key that is made here is redeemed there', async () => {
+    const keys = await open('privilege-keys');
+    await press(keys, 'New key …');
+    await write(keys, 'Description', 'For Bob');
+    await inDialog(keys, 'Create');
+    await shows(keys, '.dialog', 'Here is the key');
+    const token = await keys.$eval('.dialog dd', (fact) => fact.innerText);
+    await bob.ask('app:open-dialog-window', { view: 'privilege-key-use' });
+    const use = await bob.program.page('dialog-privilege-key-use');
+    await write(use, 'Key', 'wrong');
+    await press(use, 'Use');
+    await shows(use, '.failure', 'There is no such key');
+    await use.locator('input').fill(token);
+    await press(use, 'Use').catch(() => {});
+    await inDialog(keys, 'Close');
+    await until('the key to be gone', async () => {
+      await press(keys, 'Reload');
+      return (await keys.$eval('.data-table', (table) => table.innerText)).includes('No keys.');
+    });
   });
 });

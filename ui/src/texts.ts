@@ -65,7 +65,8 @@ export function translateFailure(text: string): string {
   ] as const) {
     for (const [key, wording = ''] of Object.entries(wordings)) {
       if (!key.startsWith(start)) continue;
-      const pattern = new RegExp(wording.replace('{name}', '(.*)'));
+      const parts = wording.split('{name}').map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
+      const pattern = new RegExp(parts.join('(.*)'));
       text = text.replace(pattern, (_, name: string) => t(key as TextKey, { name }));
     }
   }

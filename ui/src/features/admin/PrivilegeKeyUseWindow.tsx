@@ -18,7 +18,7 @@ export default function PrivilegeKeyUseWindow({ params }: WindowProps) {
     try {
       await request('connection:use-privilege-key', { ...onServer(server!), token });
     } catch (error) {
-      throw errorText(error) === 'privilege-key-invalid' ? new Error(t('refusal.tokenUnknown')) : error;
+      throw errorText(error) === 'privilege-key-invalid' ? new Error(t('privilegeKey.invalid')) : error;
     }
   }
   return (
