@@ -156,7 +156,8 @@ test('the windows of those who run a server', async (t) => {
     await inDialog(bans, 'Lift ban');
     await shows(bans, '.data-table', 'Nobody is banned.');
     assert.equal(await bob.connect(), 'connected');
-    await ann.page.waitForSelector('.app-shell');
+    await bob.page.keyboard.press('Escape'); // he has read that he was banned
+    await bob.page.waitForSelector('.dialog', { hidden: true });
   });
 
   await t.test('a message waits for whoever is away, and is told after the login', async () => {
