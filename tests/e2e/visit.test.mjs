@@ -34,7 +34,7 @@ test('a visit', async (t) => {
     await page.click('.chat-input-row textarea');
     await page.keyboard.sendCharacter('x'.repeat(16_400));
     await shows(page, '.chat-failure', '16');
-    assert(await page.$eval('.chat-input-row button', (button) => button.disabled));
+    assert(await page.$eval('.chat-input-row button[aria-label="Send"]', (button) => button.disabled));
   });
 
   await t.test('the tree is as wide as he wants it, at the next start too', async () => {
