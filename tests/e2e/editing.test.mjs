@@ -81,6 +81,19 @@ test('editing together', async (t) => {
     assert.deepEqual([seen.topic, seen.neededPowers.join], ['Ships and tides', 5]);
   });
 
+  await t.test('its icon, chosen in a window of its own', async () => {
+    await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
+    const form = await mira.program.page('channel-edit');
+    await form.locator('.icon-field button').click();
+    const icons = await mira.program.page('icon-viewer');
+    await icons.locator('.icon-tile:not([aria-label="No icon"])').click();
+    press(icons, 'Use it').catch(() => {}); // the window closes before the click ends
+    await form.waitForSelector('.icon-field-shown img, .icon-field-shown svg:not(.lucide-image-off)');
+    await save(mira.program, form);
+    const { iconId } = await ana.ask('connection:get-channel-edit-details', { channelId, refresh: true });
+    assert.ok(iconId > 0);
+  });
+
   await t.test('its description', async () => {
     await mira.ask('app:open-channel-description-window', { channelId });
     const form = await mira.program.page('channel-description');
