@@ -16,6 +16,7 @@
 #include <QTimer>
 #include <QTranslator>
 #include <QWebEngineNewWindowRequest>
+#include <QWebEngineNotification>
 #include <QWebEngineProfile>
 #include <csignal>
 #include <cstdlib>
@@ -96,6 +97,10 @@ class QtDesktop : public Desktop {
         : runtime(runtime), callbacks(callbacks), own_profile(make_profile("pages", folder / "pages")) {
         own_profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         serve_schemes(*own_profile, assets, runtime, callbacks);
+        // What pages tell somebody who has hidden them. Without a tray there are no hidden windows.
+        own_profile->setNotificationPresenter([this](std::unique_ptr<QWebEngineNotification> news) {
+            if (tray) tray->icon.showMessage(news->title(), news->message(), tray->icon.icon());
+        });
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
         QGuiApplication::setQuitOnLastWindowClosed(false);  // the main window may only be hidden

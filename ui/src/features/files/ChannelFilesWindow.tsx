@@ -169,7 +169,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
                 </Column>
               </TableHeader>
               <TableBody
-                items={rows}
+                items={rows.map((entry) => ({ ...entry, id: entry.name }))}
                 renderEmptyState={() => (
                   <p className="hint">{isReading ? t('form.loading') : failure ? '' : t('files.empty')}</p>
                 )}

@@ -113,7 +113,7 @@ export class FileBrowser {
   }
 
   async pickUploads(): Promise<void> {
-    const paths = await request('app:show-open-dialog', { title: t('files.upload'), multiSelections: true });
+    const paths = await request('app:show-open-dialog', { title: t('files.pick'), multiSelections: true });
     await this.uploadPaths((paths ?? []) as string[]);
   }
 

@@ -1,9 +1,17 @@
 import './channels';
-import { request, send } from '../../backend/backend';
+import { quietly, request, send } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import { followTransfers, noticeEnds } from './transfers';
+import { followTransfers, noticeEnds, type Transfer } from './transfers';
+
+// The taskbar shows it, and the desktop says it when the window is out of sight.
+function tellEnd({ name, status, error }: Transfer): void {
+  send('app:flash-frame');
+  if (!document.hidden) return;
+  const title = t(status === 'finished' ? 'transfers.arrived' : 'transfers.lost', { name });
+  quietly(Notification.requestPermission().then(() => new Notification(title, { body: error })));
+}
 
 export const files: Feature = {
   windows: { 'channel-files': () => import('./ChannelFilesWindow') },
@@ -27,6 +35,6 @@ export const files: Feature = {
   },
   start() {
     followTransfers();
-    noticeEnds(() => send('app:flash-frame'));
+    noticeEnds(tellEnd);
   },
 };

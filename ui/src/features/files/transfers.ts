@@ -141,13 +141,14 @@ export function summary(list: Transfer[], now: number): { share: number; speed: 
 const long = 10_000; // milliseconds
 
 // Whoever went away while a large file was on its way gets to know that it has arrived, or has not.
-export function noticeEnds(tell: () => void): void {
+export function noticeEnds(tell: (transfer: Transfer) => void): void {
   const told = new Set<string>();
   transfers.list.subscribe(() => {
-    for (const { key, began, ended } of transfers.list.get()) {
+    for (const transfer of transfers.list.get()) {
+      const { key, began, ended } = transfer;
       if (ended === 0 || told.has(key)) continue;
       told.add(key);
-      if (ended - began >= long && !document.hasFocus()) tell();
+      if (ended - began >= long && !document.hasFocus()) tell(transfer);
     }
   });
 }

@@ -1,0 +1,84 @@
+// Files and pictures as people use them: by the keyboard, the system's dialogs and the clipboard.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+const keyboard = (...orders) => execFileSync('xdotool', orders);
+
+test('files and pictures', async (t) => {
+  const server = await startServer(t);
+  const [miras, anas] = [await startProgram(t, english), await startProgram(t, english)];
+  const [mira, ana] = await Promise.all([miras.page('main'), anas.page('main')]);
+  for (const [page, nickname] of [[mira, 'Mira'], [ana, 'Ana']]) {
+    await page.waitForSelector('.app-shell');
+    assert.equal(await ipc(page, 'connection:connect', { address: server.address, nickname }), 'connected');
+  }
+
+  await t.test('a picture is pasted, sent and seen by the other', async () => {
+    await mira.waitForSelector('.chat-input-row textarea:enabled');
+    await mira.evaluate(async () => {
+      const canvas = new OffscreenCanvas(900, 600);
+      const pen = canvas.getContext('2d');
+      pen.fillStyle = '#f00';
+      pen.fillRect(0, 0, 900, 600);
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([await canvas.convertToBlob()], 'a.png', { type: 'image/png' }));
+      const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true });
+      document.querySelector('.chat-input-row textarea').dispatchEvent(paste);
+    });
+    await mira.waitForSelector('.attachments img');
+    await press(mira, 'Send');
+    await ana.locator('.chat-picture').click();
+    const width = await until('the whole picture', () =>
+      ana.evaluate(() => document.querySelector('.picture-view img')?.naturalWidth),
+    );
+    assert.equal(width, 900);
+    await ana.keyboard.press('Escape');
+    await ana.waitForSelector('.picture-view', { hidden: true });
+    await mira.waitForSelector('.attachments', { hidden: true });
+  });
+
+  await t.test('a file is chosen, renamed, replaced only after a question, and fetched', async () => {
+    await ipc(mira, 'app:open-channel-files-window', { channelId: 'ch-1', channelName: 'Lobby' });
+    const files = await miras.page('channel-files');
+    const letter = join(miras.home, 'letter.txt');
+    writeFileSync(letter, 'Dear Ana');
+    const answer = async (title, path) => {
+      keyboard('windowactivate', '--sync', (await miras.window(title)).id);
+      keyboard('key', 'ctrl+a');
+      keyboard('type', path);
+      keyboard('key', 'Return');
+    };
+    await press(files, 'Upload…');
+    await answer('Choose files to upload', letter);
+    await shows(files, '.files-table', 'letter.txt');
+    await shows(files, '.transfers', 'letter.txt');
+
+    await press(files, 'Upload…');
+    await answer('Choose files to upload', letter);
+    await shows(files, '.dialog', 'already here');
+    await press(files, 'Cancel');
+
+    await files.locator('::-p-text(letter.txt)').click();
+    await files.keyboard.press('F2');
+    await files.waitForSelector('.dialog input');
+    await files.keyboard.down('Control');
+    await files.keyboard.press('a');
+    await files.keyboard.up('Control');
+    await files.keyboard.type('note.txt');
+    await files.keyboard.press('Enter');
+    await shows(files, '.files-table', 'note.txt');
+
+    await files.locator('.files-table ::-p-text(note.txt)').click();
+    const copy = join(miras.home, 'copy.txt');
+    await press(files, 'Download');
+    await answer('Download', copy);
+    await until('the copy', () => existsSync(copy));
+    assert.equal(readFileSync(copy, 'utf8'), 'Dear Ana');
+  });
+});
