@@ -22,7 +22,9 @@ test('the permission editor', async (t) => {
     await ask('permissions:set-value', { subject, name: permission, mode: 'value', value: i });
   }
   const valueOf = async (groupId) =>
-    (await ask('permissions:list-values', { kind: 'server-group', groupId })).find(({ name }) => name === permission);
+    (await ask('permissions:list-values', { kind: 'server-group', groupId })).find(
+      ({ name }) => name === permission,
+    );
 
   await ask('app:open-permission-editor-window', {});
   const page = await program.page('permission-editor');
@@ -42,7 +44,21 @@ test('the permission editor', async (t) => {
       const best = new Map();
       // Other programs want the processor, too: of ten rounds the fastest counts.
       for (let round = 0; round < 10; round++) {
-        for (const text of ['k', 'ki', 'kic', 'kick', 'kick s', 'kick', 'k', '', 'm', 'ma', 'mad', 'made', '']) {
+        for (const text of [
+          'k',
+          'ki',
+          'kic',
+          'kick',
+          'kick s',
+          'kick',
+          'k',
+          '',
+          'm',
+          'ma',
+          'mad',
+          'made',
+          '',
+        ]) {
           const begin = performance.now();
           set.call(input, text);
           input.dispatchEvent(new Event('input', { bubbles: true }));
@@ -69,7 +85,12 @@ test('the permission editor', async (t) => {
         if (name?.startsWith('Crew') && value) seen.add(`${name}: ${value}`);
       };
       const watcher = new MutationObserver(look);
-      watcher.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
+      watcher.observe(document.body, {
+        subtree: true,
+        childList: true,
+        characterData: true,
+        attributes: true,
+      });
       const items = [...document.querySelectorAll('.pick-list .side-item')].filter((item) =>
         item.textContent.startsWith('Crew'),
       );

@@ -102,7 +102,6 @@ test('menus and dragging', async (t) => {
   });
 
   await t.test('a person: muted for me, and it shows', async () => {
-    await choose('Talker 1', 9);
     await choose('Talker 1', 6);
     await page.waitForSelector(`${row('Talker 1')}[aria-label*="muted for you"]`);
   });
@@ -120,7 +119,6 @@ test('menus and dragging', async (t) => {
     await arrives('Talker 1', 'Chess');
     await arrives('Talker 3', 'Chess');
 
-    await choose('Talker 3', 7);
     await choose('Talker 3', 5);
     await shows(page, '.dialog', 'Kick 2 people from the server?');
     await press(page, 'Kick');
