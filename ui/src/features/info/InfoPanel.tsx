@@ -277,9 +277,9 @@ function Person({ server, client, place }: PersonProps) {
     <>
       <div className="person">
         {isSelf ? (
-          <OwnAvatar server={server} self={client} size={48} />
+          <OwnAvatar server={server} self={client} size={40} />
         ) : (
-          <Avatar connectionId={server.id} name={nickname} uniqueId={uid} avatarHash={avatarHash} size={48} />
+          <Avatar connectionId={server.id} name={nickname} uniqueId={uid} avatarHash={avatarHash} size={40} />
         )}
         <div>
           <h2 dir="auto">{nickname}</h2>
