@@ -70,7 +70,7 @@ test('an evening without a mouse', async (t) => {
     await jumpTo('Echo');
     press('shift+F10');
     await until('the menu', () => openMenu(program));
-    press('Down', 'Down', 'Down', 'Down', 'Down', 'Down', 'Return');
+    press(...Array(7).fill('Down'), 'Return');
     await page.waitForSelector('.voice-dock-only');
   });
 
