@@ -132,4 +132,31 @@ test('the permission editor', async (t) => {
     await page.locator(search).fill('kick from the server');
     await shows(page, '.reason', '12 by Crew 12');
   });
+
+  await t.test('a group is given to several at once, and shown as the server says', async () => {
+    const people = async () =>
+      (await ask('connection:get-tree'))[0].children
+        .flatMap(({ children }) => children)
+        .filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
+    const chosen = (await people()).slice(0, 2).map(({ id }) => id);
+    const clientId = chosen.map((id) => id.slice(2)).join();
+    await ask('app:open-server-group-assignment-window', { clientId, nickname: '' });
+    const assignment = await program.page('server-group-assignment');
+    const box = `::-p-aria([name="Crew 12"][role="checkbox"])`;
+    // One of them has it already.
+    await until('half a tick', () =>
+      assignment.$eval(box, ({ indeterminate }) => indeterminate).catch(() => false),
+    );
+    const haveIt = async (isMember) =>
+      (await people())
+        .filter(({ id }) => chosen.includes(id))
+        .every(({ meta }) => meta.serverGroups.includes(String(groups[11].id)) === isMember);
+    for (const isMember of [true, false]) {
+      await assignment.locator(box).click();
+      await until(`both ${isMember ? 'in' : 'out'}`, () => haveIt(isMember));
+      await until('the tick', () =>
+        assignment.$eval(box, ({ checked }, wanted) => checked === wanted, isMember),
+      );
+    }
+  });
 });

@@ -34,7 +34,10 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   useEffect(() => {
     if (!groups || group) return;
     const wanted = params.get('tab') === kind ? Number(params.get('groupId')) : 0;
-    const first = (id === null && groups.find((each) => each.id === wanted)) || groups[0];
+    const first =
+      (id === null && groups.find((each) => each.id === wanted)) ||
+      groups.find(({ type }) => type === 1) ||
+      groups[0];
     if (first) show(first);
   }, [groups, group]);
   useEffect(() => {
