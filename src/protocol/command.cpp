@@ -14,6 +14,7 @@ constexpr std::pair<char, char> escapes[] = {
     {'\t', 't'},  {'\n', 'n'}, {'\v', 'v'}, {'\f', 'f'}, {'\r', 'r'},
 };
 
+// What a text about several people says once, for all of them.
 constexpr std::string_view inherited[] = {"cfid",      "ctid",        "reasonid",  "reasonmsg",
                                           "invokerid", "invokername", "invokeruid"};
 
@@ -76,7 +77,10 @@ std::vector<Command> parse_commands(std::string_view text) {
         auto entry = cut(text, '|');
         if (entry.empty()) continue;
         commands.push_back({name, parse_entry(entry, commands.back().params.size())});
-        commands.back().params.insert(common.begin(), common.end());
+        // In lists of other things each entry speaks for itself: who made the first ban has not made them
+        // all.
+        if (auto& params = commands.back().params; params.contains("clid"))
+            params.insert(common.begin(), common.end());
     }
     return commands;
 }

@@ -32,6 +32,10 @@ TEST(Command, LaterEntriesInheritWhoDidWhat) {
     EXPECT_THAT(commands[1].params, UnorderedElementsAre(Pair("clid", "2"), Pair("ctid", "7"),
                                                          Pair("reasonid", "1"), Pair("invokername", "Ann")));
     EXPECT_EQ(commands[2].params["ctid"], "8");
+
+    // But who made the first ban of a list has not made the others.
+    commands = parse_commands("notifybanlist banid=1 invokername=Ann|banid=2");
+    EXPECT_THAT(commands[1].params, UnorderedElementsAre(Pair("banid", "2")));
 }
 
 TEST(Command, ALongFirstEntryIsNotCopiedWithoutEnd) {
