@@ -105,6 +105,6 @@ function sourceText(server: Server, groups: Groups, { type, id1, id2 }: Permissi
     case 3:
       return t('overview.channelGroup', { name: group('channel', id2), channel: channel(id1) });
     default:
-      return t('overview.personInChannel', { channel: channel(id2) });
+      return t('overview.personInChannel', { channel: channel(id1) });
   }
 }
