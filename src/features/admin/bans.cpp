@@ -3,6 +3,7 @@
 
 #include "base/text.h"
 #include "base/translations.h"
+#include "features/admin/refusals.h"
 #include "features/admin/requests.h"
 #include "features/server/same_person.h"
 #include "session/current_tab.h"
@@ -63,7 +64,10 @@ Result<Parameters> new_ban(const IpcRequest& request) {
 }
 
 Task<> add(std::shared_ptr<Tab> tab, Parameters ban) {
-    CO_TRY(co_await order(tab, "banadd", std::move(ban)));
+    if (auto added = co_await order(tab, "banadd", std::move(ban)); !added) {
+        if (refusal_kind(added.error()) == refusal::exists) added.error().kind = refusal::exists;
+        co_return std::unexpected(added.error());
+    }
     log_event(*tab, lookup_translation("log.banAdded"), "info");
     co_return Result<>();
 }
@@ -181,6 +185,13 @@ Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, Pr
     co_return kinds;
 }
 
+// One that is there already keeps him out just the same: two people may share an address.
+Task<> ban_by(std::shared_ptr<Tab> tab, Parameters ban) {
+    auto added = co_await order(tab, "banadd", std::move(ban));
+    if (!added && refusal_kind(added.error()) != refusal::exists) co_return std::unexpected(added.error());
+    co_return Result<>();
+}
+
 void log_ban(Tab& tab, const std::string& clid, const std::string& nickname, const Json& banned) {
     std::string kinds;
     for (auto& kind : banned) kinds += (kinds.empty() ? "" : ", ") + kind.get<std::string>();
@@ -217,7 +228,7 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
             missing.push_back(kind);
             continue;
         }
-        if (auto done = co_await order(tab, "banadd", with(terms, kind, value)); !done) {
+        if (auto done = co_await ban_by(tab, with(terms, kind, value)); !done) {
             done.error().text = std::string("Bann (") + kind + ") fehlgeschlagen: " + done.error().text;
             co_return std::unexpected(done.error());
         }
@@ -228,8 +239,10 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
     auto there = co_await expect_person(tab, id, meant);
     if (!there && banned.empty()) co_return std::unexpected(there.error());
     if (by_uid) {
-        CO_TRY(co_await (there ? order(tab, "banclient", with(terms, "clid", clid))
-                               : order(tab, "banadd", with(terms, "uid", meant))));
+        if (there)
+            CO_TRY(co_await order(tab, "banclient", with(terms, "clid", clid)));
+        else
+            CO_TRY(co_await ban_by(tab, with(terms, "uid", meant)));
         banned.insert(banned.begin(), "uid");
     } else if (there) {
         Parameters kick{{"clid", clid}, {"reasonid", std::to_string(Reason::kicked)}};

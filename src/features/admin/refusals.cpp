@@ -24,6 +24,7 @@ constexpr std::pair<std::string_view, std::string_view> kinds_of_words[] = {
     {"invalid token", refusal::privilege_key},
     {"query account already exists", refusal::name_taken},
     {"query_already_exists", refusal::name_taken},
+    {"duplicate", refusal::exists},
 };
 
 }  // namespace

@@ -278,6 +278,11 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
                {"clientdbfind", std::vector{bob}}};
     replies[0].second->front()["client_hwid"] = "h";
     EXPECT_EQ(ask("connection:ban-client", payload).error().text, "Bann (hwid) fehlgeschlagen: no");
+
+    // Somebody from the same computer is banned already: he goes all the same.
+    replies[1].second = refused(1282, "database duplicate entry");
+    EXPECT_TRUE(ask("connection:ban-client", payload));
+    EXPECT_THAT(commands.back(), testing::StartsWith("clientkick"));
 }
 
 // Client ids are given out again, and a dialog may stay open for long.

@@ -1,9 +1,10 @@
 import './admin.css';
 import { ArrowLeft, Ban as BanIcon, History, Pencil, Undo2 } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
-import { quietly, request } from '../../backend/backend';
+import { errorText, quietly, request } from '../../backend/backend';
 import { DataTable, type TableAction } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
+import { showFailure } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { namesText, t } from '../../texts';
 import type { WindowProps } from '../feature';
@@ -96,13 +97,20 @@ function BanList({ server }: { server: Server }) {
       action: t('common.save'),
       bans: banning.bans,
       save: async (bans) => {
-        for (const [i, ban] of bans.entries())
-          await request('connection:edit-ban', {
-            ...onServer(server),
-            ...ban,
-            banId: banning.bans[i]!.banId,
-          });
-        await reload();
+        let done = 0;
+        try {
+          for (const ban of bans) {
+            const { banId } = banning.bans[done]!;
+            await request('connection:edit-ban', { ...onServer(server), ...ban, banId });
+            done++;
+          }
+        } catch (error) {
+          if (done === 0) throw error;
+          // Those before it have new numbers by now: the form knows them no longer.
+          showFailure(errorText(error));
+        } finally {
+          await reload();
+        }
       },
     });
   const undo = (those: Banning[]) => {
@@ -121,9 +129,16 @@ function BanList({ server }: { server: Server }) {
     });
   };
 
+  const change: TableAction<Banning> = {
+    label: t('common.edit'),
+    Icon: Pencil,
+    takes: 'one',
+    needs: ['b_client_ban_create'],
+    run: edit,
+  };
   const actions: TableAction<Banning>[] = [
     { label: t('ban.add'), Icon: BanIcon, takes: 'nothing', needs: ['b_client_ban_create'], run: add },
-    { label: t('common.edit'), Icon: Pencil, takes: 'one', needs: ['b_client_ban_create'], run: edit },
+    ...(may(...mayUndo) ? [change] : []), // the old one has to go
     {
       label: t('ban.triggers'),
       Icon: History,

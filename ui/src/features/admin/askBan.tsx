@@ -1,7 +1,7 @@
 import './admin.css';
 import { numberOf } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
-import { request } from '../../backend/backend';
+import { errorKind, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { Field } from '../../components/Fields';
 import { openDialog, showNotice } from '../../stores/dialogs';
@@ -153,11 +153,20 @@ export function askBanRule(server: Server, { title, action, bans, save }: BanRul
       {
         label: action,
         kind: 'danger',
-        run: () => {
+        run: async () => {
           const { name, uid, ip, hwid, reason, durationSeconds } = wish.get();
-          if (bans.length > 1) return save(bans.map((ban) => ({ ...ban, reason, durationSeconds })));
-          if (![name, uid, ip, hwid].some((each) => each?.trim())) throw new Error(t('ban.needsOne'));
-          return save([{ name, uid, ip, hwid, reason, durationSeconds }]);
+          const isOne = bans.length === 1;
+          if (isOne && ![name, uid, ip, hwid].some((each) => each?.trim()))
+            throw new Error(t('ban.needsOne'));
+          try {
+            await save(
+              isOne
+                ? [{ name, uid, ip, hwid, reason, durationSeconds }]
+                : bans.map((ban) => ({ ...ban, reason, durationSeconds })),
+            );
+          } catch (error) {
+            throw errorKind(error) === 'exists' ? new Error(t('ban.exists')) : error;
+          }
         },
       },
     ],
