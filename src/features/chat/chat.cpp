@@ -163,12 +163,16 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     auto time = lenient_integer_at(request.payload, "timestamp").value_or(-1);
     auto cid = conversation.starts_with("ch-") ? parse_integer(conversation.substr(3)) : std::nullopt;
     if (!cid || time < 0) co_return fail("Ungültige Kanalnachricht");
-    CO_TRY(co_await send_request(tab, "conversationmessagedelete",
-                                 {{"cid", std::to_string(*cid)},
-                                  {"cpw", hash_password(request.text("password"))},
-                                  {"timestamp_begin", "0"},
-                                  {"timestamp_end", std::to_string(time)},
-                                  {"limit", "1"}}));
+    // Of a longer time the server would take an older message when somebody else has deleted this one
+    // already.
+    auto reply = co_await send_request(tab, "conversationmessagedelete",
+                                       {{"cid", std::to_string(*cid)},
+                                        {"cpw", hash_password(request.text("password"))},
+                                        {"timestamp_begin", std::to_string(time)},
+                                        {"timestamp_end", std::to_string(time)},
+                                        {"limit", "1"}});
+    constexpr std::int64_t gone_already = 1281;
+    if (!reply && reply.error().server_code != gone_already) co_return std::unexpected(reply.error());
     auto& messages = tab->of<ChatState>().messages;
     auto deleted = std::ranges::find_if(messages, [&](const Json& message) {
         return text_at(message, "channelId") == conversation && integer_at(message, "timestamp") == time;

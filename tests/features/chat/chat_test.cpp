@@ -140,7 +140,10 @@ TEST_F(ChatTest, ADeletedMessageIsGoneWhenTheServerAgrees) {
     EXPECT_THAT(kept("ch-1"), ElementsAre("two"));
     EXPECT_EQ(commands.back(),
               "conversationmessagedelete cid=1 cpw=" + escape_value(hash_password("secret")) +
-                  " timestamp_begin=0 timestamp_end=5000 limit=1");
+                  " timestamp_begin=5000 timestamp_end=5000 limit=1");
+    server = [](auto&) { return std::unexpected(Error{"database empty result set", 1281}); };
+    EXPECT_EQ(ask("chat:delete-channel-message", {{"channelId", "ch-1"}, {"timestamp", 5001}}), nullptr);
+    EXPECT_THAT(kept("ch-1"), IsEmpty());
     EXPECT_EQ(ask("chat:delete-channel-message", {{"channelId", "ch-1"}}), fail("Ungültige Kanalnachricht"));
 }
 
