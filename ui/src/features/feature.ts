@@ -16,7 +16,7 @@ export interface MenuEntry {
   checked?: boolean; // present: the line is a switch
   keys?: string; // in the menu bar: the keys that do the same, as a binding
   disabled?: boolean;
-  needs?: string[]; // in the menus of the right mouse button: only for who has one of these permissions there
+  needs?: string[]; // only for who has one of these permissions on the server
   run?: () => void;
   submenu?: MenuEntries;
 }

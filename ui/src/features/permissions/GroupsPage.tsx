@@ -9,6 +9,7 @@ import type { Group, GroupTarget } from './channels';
 import type { Editing } from './editing';
 import { GroupIcon } from './GroupIcon';
 import { readGroups, useGroups } from './groups';
+import { needed, useMay } from './own';
 import { Members } from './Members';
 import { PickList } from './PickList';
 import { ValuesPane } from './ValuesPane';
@@ -30,6 +31,7 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const [showsMembers, setShowsMembers] = useState(false);
   const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
   const group = groups?.find((each) => each.id === id);
+  const may = useMay(server.id);
 
   useEffect(() => {
     if (!groups || group) return;
@@ -70,17 +72,19 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
           chosen={String(id)}
           onPick={(picked) => show(groups!.find((each) => String(each.id) === picked)!)}
         />
-        <div className="side-buttons">
-          <button
-            className="kq-btn"
-            onClick={() =>
-              run(request('app:open-permission-group-create-window', { connectionId: server.id, target }))
-            }
-          >
-            <Plus size={15} />
-            {t('permissionGroup.create')}
-          </button>
-        </div>
+        {may(`b_virtualserver_${target}group_create`) && (
+          <div className="side-buttons">
+            <button
+              className="kq-btn"
+              onClick={() =>
+                run(request('app:open-permission-group-create-window', { connectionId: server.id, target }))
+              }
+            >
+              <Plus size={15} />
+              {t('permissionGroup.create')}
+            </button>
+          </div>
+        )}
       </div>
       {groups?.length === 0 && <p className="hint">{t('permissions.noGroups')}</p>}
       {group && (
@@ -175,19 +179,21 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
   }
   const rename = () => run(request('app:open-permission-group-rename-window', { ...of, groupId, name }));
   const others = groups.filter((each) => each !== group);
+  const may = useMay(editing.server.id);
+  const rights = `b_virtualserver_${target}group`;
   return (
     <header className="permission-head">
       <GroupIcon connectionId={editing.server.id} iconId={group.iconId} />
       <h2 title={name} dir="auto">
         {name}
       </h2>
-      {target === 'server' && (
+      {target === 'server' && may(`${rights}_client_list`) && (
         <button className="kq-btn" aria-pressed={showsMembers} onClick={toggleMembers}>
           <Users size={15} />
           {t('permissions.members')}
         </button>
       )}
-      {others.length > 0 && (
+      {others.length > 0 && may(...needed.changePermissions) && (
         <Choice
           label={t('permissions.copyFrom')}
           value=""
@@ -203,15 +209,17 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
       )}
       {(
         [
-          [t('permissionGroup.rename'), Pencil, rename],
-          [t('permissionGroup.copy'), Copy, askDuplicate],
-          [t('permissionGroup.delete'), Trash2, askDelete],
+          [t('permissionGroup.rename'), Pencil, rename, 'i_group_modify_power'],
+          [t('permissionGroup.copy'), Copy, askDuplicate, `${rights}_create`],
+          [t('permissionGroup.delete'), Trash2, askDelete, `${rights}_delete`],
         ] as const
-      ).map(([label, Icon, act]) => (
-        <button key={label} className="icon-btn" title={label} aria-label={label} onClick={act}>
-          <Icon size={16} />
-        </button>
-      ))}
+      )
+        .filter(([, , , right]) => may(right))
+        .map(([label, Icon, act]) => (
+          <button key={label} className="icon-btn" title={label} aria-label={label} onClick={act}>
+            <Icon size={16} />
+          </button>
+        ))}
     </header>
   );
 }

@@ -6,6 +6,7 @@ import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { Group, GroupMember } from './channels';
+import { useMay } from './own';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
 
@@ -20,6 +21,7 @@ export function Members({ server, group }: MembersProps) {
   const [members, setMembers] = useState<GroupMember[]>();
   const [failure, setFailure] = useState('');
   const [search, setSearch] = useState('');
+  const may = useMay(server.id);
   const found = usePeople(server, search);
 
   const read = useCallback(async () => {
@@ -50,7 +52,9 @@ export function Members({ server, group }: MembersProps) {
   const newcomers = search.trim() ? found.people.filter((person) => !isMember(person)) : [];
   return (
     <div className="group-members">
-      <SearchField label={t('permissions.addMember')} value={search} onChange={setSearch} />
+      {may('i_group_member_add_power') && (
+        <SearchField label={t('permissions.addMember')} value={search} onChange={setSearch} />
+      )}
       <Failure text={failure || found.failure} />
       <ul aria-label={t('permissions.members')}>
         {newcomers.map((person) => (
@@ -70,14 +74,16 @@ export function Members({ server, group }: MembersProps) {
               <span title={member.uniqueId} dir="auto">
                 {nameOf(member)}
               </span>
-              <button
-                className="icon-btn"
-                title={t('permissions.removeMember', { name: nameOf(member) })}
-                aria-label={t('permissions.removeMember', { name: nameOf(member) })}
-                onClick={() => run(remove(member))}
-              >
-                <UserMinus size={16} />
-              </button>
+              {may('i_group_member_remove_power') && (
+                <button
+                  className="icon-btn"
+                  title={t('permissions.removeMember', { name: nameOf(member) })}
+                  aria-label={t('permissions.removeMember', { name: nameOf(member) })}
+                  onClick={() => run(remove(member))}
+                >
+                  <UserMinus size={16} />
+                </button>
+              )}
             </li>
           ))}
       </ul>

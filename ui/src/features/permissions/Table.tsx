@@ -6,6 +6,7 @@ import type { Permission, Row } from './catalog';
 import type { Effective, Source } from './effective';
 import { IconCell } from './IconCell';
 import { NumberCell } from './NumberCell';
+import { needed, useMay } from './own';
 import { type Change, type Entry, type Held, isSet, unset, type Values } from './values';
 
 const headingHeight = 34;
@@ -34,8 +35,9 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
   });
   const { subject, name, entries } = held;
   const holder = useMemo(() => ({ subject, name }), [subject, name]);
+  const may = useMay(values.connectionId);
   return (
-    <div className="permission-table">
+    <fieldset className="permission-table" disabled={!may(...needed.changePermissions)}>
       <div className="permission-columns" aria-hidden>
         <span />
         <span>{t(effective ? 'permissions.ownValue' : 'permissions.value')}</span>
@@ -78,7 +80,7 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
           })}
         </div>
       </div>
-    </div>
+    </fieldset>
   );
 }
 

@@ -6,6 +6,7 @@ import { t } from '../../texts';
 import type { MenuEntries, MenuEntry } from '../feature';
 import type { Group } from './channels';
 import { groupsOf, readGroups } from './groups';
+import { needed } from './own';
 
 // Groups of people, also of several at once.
 
@@ -59,7 +60,7 @@ const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): P
   );
 
 const isRegular = ({ type }: Group) => type === 1;
-const needs = ['i_group_member_add_power', 'i_group_member_remove_power'];
+const needs = needed.changeMembers;
 
 export const assignmentEntry = (server: Server, people: ClientNode[], label: string): MenuEntry => ({
   label,

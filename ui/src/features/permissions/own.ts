@@ -78,6 +78,8 @@ export const offered = (connectionId: string | undefined, entries: MenuEntries):
 
 // What one of several permissions lets one do.
 export const needed = {
+  changePermissions: ['i_permission_modify_power', 'b_permission_modify_power_ignore'],
+  changeMembers: ['i_group_member_add_power', 'i_group_member_remove_power'],
   editServer: [
     'name',
     'password',
