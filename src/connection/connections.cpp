@@ -160,10 +160,13 @@ void Connection::take(Outgoing item) {
     // What is asked between two logins is never sent: the numbers in it may be somebody else's after the
     // next.
     if (!admitted) return;
-    if (request->command == "clientmove") {
-        PropertyMap params(request->params.begin(), request->params.end());
-        if (params.contains("cpw")) channel_passwords[params["cid"]] = params["cpw"];
-    }
+    PropertyMap params(request->params.begin(), request->params.end());
+    if (request->command == "clientmove" && params.contains("cpw"))
+        channel_passwords[params["cid"]] = params["cpw"];
+    // Who has come through the door with a password need not say it again for what lies in the room.
+    if (auto known = channel_passwords.find(params["cid"]); known != channel_passwords.end())
+        for (auto& [key, value] : request->params)
+            if (key == "cpw" && value.empty()) value = known->second;
     link->send(std::move(*request));
 }
 
@@ -327,6 +330,8 @@ void Connection::greet() {
     set_tab_state(*tab, "connected");
     options.privilege_key.clear();  // it works once
     name_at_login = own_name();
+    if (auto password = hash_password(options.default_channel_password); !password.empty())
+        channel_passwords.try_emplace(std::to_string(session.own_cid), password);
     log_event(
         *tab,
         lookup_translation("log.connectedAs", {{"name", name_at_login}, {"server", session.server_name}}),

@@ -172,6 +172,9 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     ASSERT_TRUE(
         request(second, "clientmove", {{"clid", std::to_string(second->session.own_clid)}, {"cid", "4"}}));
     EXPECT_EQ(channel_of(*first), "Chess");
+    // What lies in the channel is open to him, too.
+    EXPECT_TRUE(request(first, "ftcreatedir", {{"cid", "3"}, {"cpw", ""}, {"dirname", "/new"}}));
+    EXPECT_FALSE(request(second, "ftcreatedir", {{"cid", "3"}, {"cpw", ""}, {"dirname", "/other"}}));
     first->session.away = true;
     first->session.away_message = "Tea";
 
