@@ -180,7 +180,7 @@ Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
 
 Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string command, RemoteFile file,
                                     Parameters more) {
-    auto path = resolve_channel_file_path(file.channel, file.path);
+    auto path = resolve_channel_file_path(file.channel, "", file.path);  // blanks belong to the name
     Runtime& runtime = tab->registry.runtime;
     Error missing;
     for (auto& form : transfer_path_forms(path)) {
@@ -240,7 +240,7 @@ Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile f
 }
 
 Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file) {
-    auto path = resolve_channel_file_path(file.channel, file.path);
+    auto path = resolve_channel_file_path(file.channel, "", file.path);  // blanks belong to the name
     Error missing;
     for (auto& form : transfer_path_forms(path)) {
         auto answer = co_await send_request(tab, "ftdeletefile",

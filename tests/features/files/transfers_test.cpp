@@ -175,6 +175,13 @@ TEST_F(Transfers, ADownloadKeepsTheLinkAndTheRightsOfTheFileThatItReplaces) {
     EXPECT_EQ(text_of_file("real"), "");
 }
 
+TEST_F(Transfers, ABlankAtTheEndBelongsToTheName) {
+    for (auto name : {"/song", "/song "}) host->files.put(1, name, name);
+    EXPECT_EQ(wait_for(download_bytes(tab, {1, "", "/song "}, 9)), "/song ");
+    EXPECT_EQ(ask_for("connection:delete-channel-file", {{"name", "song "}}), nullptr);
+    EXPECT_EQ(host->files.read(1, "/song"), "/song");
+}
+
 TEST_F(Transfers, AFileThatShrinksOnItsWayIsNotTakenForWhole) {
     write_file(home.path / "log", content).value();
     auto shrink = [&](auto) { fs::resize_file(home.path / "log", 1000); };
