@@ -65,6 +65,22 @@ test('files on a server', async (t) => {
     assert.ok(readFileSync(destinationPath).equals(bytes));
   });
 
+  await t.test('the window follows what comes and goes, also by the keyboard', async () => {
+    const where = { channelId: 1, channelName: 'Lobby' };
+    assert.deepEqual(await ipc(ana, 'app:open-channel-files-window', where), { ok: true });
+    const page = await anas.page('channel-files');
+    const names = () =>
+      page.$$eval('[role=rowheader]', (cells) => cells.map(({ innerText }) => innerText.trim()).join());
+    await until('the folder', async () => (await names()) === 'songs');
+    await ipc(mira, 'connection:create-channel-folder', { channelId: 1, name: 'pictures' });
+    await page.keyboard.press('F5');
+    await until('the new folder', async () => (await names()) === 'pictures,songs');
+    await page.locator('[role=rowheader]').click();
+    await ipc(mira, 'connection:delete-channel-file', { channelId: 1, name: 'pictures' });
+    await page.keyboard.press('F5');
+    await until('only the old one', async () => (await names()) === 'songs');
+  });
+
   await t.test('what does not fit there is not taken for sent', async () => {
     writeFileSync(song, Buffer.concat([bytes, bytes]));
     const { error } = await ipc(mira, 'connection:upload-channel-file', {

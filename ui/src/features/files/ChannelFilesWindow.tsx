@@ -1,6 +1,6 @@
 import './files.css';
 import { Download, File, Folder, FolderPlus, Pencil, Trash2, Upload } from 'lucide-react';
-import { type DragEvent, type KeyboardEvent, useEffect, useState } from 'react';
+import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import {
   Cell,
   Column,
@@ -41,6 +41,11 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   useEffect(followDrops, []);
   useOnFocus(() => void browser.read());
   useEffect(() => setSelected(new Set()), [folder]);
+  // Keys and what is pasted reach the window from its opening on, and when the row that had the focus is gone.
+  const body = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (document.activeElement === document.body) body.current!.focus();
+  }, [entries]);
 
   const rows = sorted(entries, order);
   const chosen = rows.filter(({ name }) => selected.has(name));
@@ -90,6 +95,8 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   return (
     <WindowFrame title={t('channelFiles.windowTitle', { channel: channelName })} className="channel-files">
       <div
+        ref={body}
+        tabIndex={-1}
         className={isTarget ? 'files-body drop-target' : 'files-body'}
         onKeyDown={onKeyDown}
         onPaste={({ clipboardData }) => run(browser.uploadBytes([...clipboardData.files]))}
@@ -169,12 +176,12 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
                 </Column>
               </TableHeader>
               <TableBody
-                items={rows.map((entry) => ({ ...entry, id: entry.name }))}
+                items={rows}
                 renderEmptyState={() => (
                   <p className="hint">{isReading ? t('form.loading') : failure ? '' : t('files.empty')}</p>
                 )}
               >
-                {(entry) => <FileRow entry={entry} />}
+                {(entry) => <FileRow id={entry.name} entry={entry} />}
               </TableBody>
             </Table>
           </Virtualizer>
@@ -185,10 +192,11 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   );
 }
 
-function FileRow({ entry: { name, type, size, datetime } }: { entry: FileEntry }) {
+// The table tells the rows apart by the `id` that it reads here: without one a changed list breaks the window.
+function FileRow({ id, entry: { name, type, size, datetime } }: { id: string; entry: FileEntry }) {
   const Icon = type === 'directory' ? Folder : File;
   return (
-    <Row id={name} textValue={name}>
+    <Row id={id} textValue={name}>
       <Cell>
         <Icon size={16} className={type} aria-hidden />
         <span title={name}>
