@@ -9,7 +9,7 @@ import type { Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { followDrops } from '../files/droppedPaths';
 import { dropInto } from '../files/fileBrowser';
-import { picturesIn } from '../icons/pictureFiles';
+import { isPicture, picturesIn } from '../icons/pictureFiles';
 import './channels';
 import { markOf } from './pictureMarks';
 
@@ -83,7 +83,9 @@ export function useDrops(
       const files = [...event.dataTransfer!.files];
       if (files.length === 0) return;
       event.preventDefault();
-      if (!now.current.take(event.dataTransfer!)) run(dropInto(server, conversation, files));
+      now.current.take(event.dataTransfer!);
+      const others = files.filter((file) => !isPicture(file));
+      if (others.length > 0) run(dropInto(server, conversation, others));
     };
     const stop = followDrops();
     area.addEventListener('dragover', over);

@@ -3,6 +3,7 @@ import { onEvent } from '../../backend/backend';
 import { baseName } from './listing';
 
 const patience = 1_000; // milliseconds
+const valid = 5_000; // so that a drop that nobody asked about is not taken for the next one
 let latest: string[] = [];
 let waiting: (() => void) | null = null;
 
@@ -10,22 +11,21 @@ let waiting: (() => void) | null = null;
 export const followDrops = (): (() => void) =>
   onEvent('files:on-dropped', ({ paths }) => {
     latest = paths;
+    setTimeout(() => latest === paths && (latest = []), valid);
     waiting?.();
   });
 
-// Where the files lie that were just dropped; nothing when nobody says it.
+// Where the files lie that were just dropped, all or some of them; nothing when nobody says it.
 export async function droppedPaths(files: File[]): Promise<string[]> {
-  const areMeant = () => {
-    const names = new Set(latest.map(baseName));
-    return latest.length === files.length && files.every(({ name }) => names.has(name));
-  };
-  if (!areMeant()) {
+  const names = new Set(files.map(({ name }) => name));
+  const meant = () => latest.filter((path) => names.has(baseName(path)));
+  if (meant().length !== files.length) {
     await new Promise<void>((resolve) => {
       waiting = resolve;
       setTimeout(resolve, patience);
     });
   }
-  const paths = areMeant() ? latest : [];
+  const paths = meant();
   latest = [];
-  return paths;
+  return paths.length === files.length ? paths : [];
 }

@@ -7,6 +7,7 @@ export async function pickPicture(title: string): Promise<string | null> {
   return (await request('app:show-open-dialog', { title, filters })) as string | null;
 }
 
+export const isPicture = ({ type }: File): boolean => /^image\/(png|jpeg|gif|webp)$/.test(type);
+
 // The pictures that somebody has pasted or dropped.
-export const picturesIn = ({ files }: DataTransfer): File[] =>
-  [...files].filter(({ type }) => /^image\/(png|jpeg|gif|webp)$/.test(type));
+export const picturesIn = ({ files }: DataTransfer): File[] => [...files].filter(isPicture);
