@@ -159,4 +159,39 @@ test('the permission editor', async (t) => {
       );
     }
   });
+
+  await t.test('a group is made like another one, filled, renamed and deleted', async () => {
+    const heading = (name) => shows(page, '.permission-head h2', name);
+    const named = async (name) =>
+      (await ask('permissions:list-groups', 'server')).find((each) => each.name === name);
+    const fill = async (label, title, name, button) => {
+      const form = await program.page(label);
+      const field = `::-p-aria([name="${title}"][role="textbox"])`;
+      await form.locator(field).fill(name);
+      // The window may close before the click ends.
+      await press(form, button).catch(() => {});
+    };
+    await page.locator('::-p-aria([name="Server groups"][role="tab"])').click();
+    await press(page, 'Create group');
+    await fill('permission-group-create', 'Name', 'Pilots', 'Create group');
+    await heading('Pilots');
+    const { id } = await named('Pilots');
+    assert.equal(await valueOf(id), undefined);
+
+    await page.locator('.permission-head .select button').click();
+    await page.locator('::-p-aria([name="Crew 9"][role="option"])').click();
+    await shows(page, '.dialog', 'Copy the values of “Crew 9” to “Pilots”?');
+    await press(page, 'Copy');
+    await until('the value of the other group', async () => (await shown()).value === '9');
+
+    await press(page, 'Rename');
+    await fill('permission-group-rename', 'New name of “Pilots”', 'Captains', 'Save');
+    await heading('Captains');
+
+    await press(page, 'Delete group');
+    await shows(page, '.dialog', 'Delete the group “Captains”?');
+    await press(page, 'Delete');
+    await until('the loss', async () => !(await named('Captains')));
+    await until('another group', async () => (await shown()).name !== 'Captains');
+  });
 });
