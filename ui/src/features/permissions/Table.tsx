@@ -140,16 +140,19 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
       ) : (
         <NumberCell permission={name} label={valueLabel} value={value} onChange={setValue} />
       )}
-      {(['negated', 'skip'] as const).map((flag) => (
-        <input
-          key={flag}
-          type="checkbox"
-          aria-label={label(t(`permissions.${flag}`))}
-          checked={{ negated, skip }[flag]}
-          disabled={value === undefined}
-          onChange={({ target }) => change({ [flag]: target.checked })}
-        />
-      ))}
+      {(['negated', 'skip'] as const).map((flag) =>
+        value === undefined ? (
+          <span key={flag} />
+        ) : (
+          <input
+            key={flag}
+            type="checkbox"
+            aria-label={label(t(`permissions.${flag}`))}
+            checked={{ negated, skip }[flag]}
+            onChange={({ target }) => change({ [flag]: target.checked })}
+          />
+        ),
+      )}
       <NumberCell
         permission={name}
         label={label(t('permissions.grant'))}
