@@ -101,6 +101,22 @@ test('an administrator and a guest', async (t) => {
     assert.deepEqual(await ann.ask('connection:list-offline-messages'), []);
   });
 
+  await t.test('a letter that is being written does not vanish when its window is needed', async () => {
+    const openTool = (params) => ann.ask('app:open-dialog-window', { view: 'admin-tool', params });
+    await openTool({
+      mode: 'offlineMessageForm',
+      people: JSON.stringify([{ uid: bob.uniqueId, name: 'Bob' }]),
+    });
+    const window = await ann.program.page('dialog-admin-tool');
+    await window.locator('textarea').fill('Dear Bob');
+    await openTool({ mode: 'inbox' });
+    await press(window, 'Keep writing');
+    assert.equal(await window.$eval('textarea', ({ value }) => value), 'Dear Bob');
+    await openTool({ mode: 'inbox' });
+    await press(window, 'Discard');
+    await shows(window, '[data-mode=inbox]', 'Subject');
+  });
+
   await t.test('a temporary password opens the server for a while', async () => {
     await bob.ask('connection:disconnect');
     await ann.ask('connection:edit-server', {

@@ -8,9 +8,11 @@ import { startHotkeys } from './actions/hotkeys';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startTips } from './components/tips';
+import { hasUnsaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
 import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './route';
+import { openDialog } from './stores/dialogs';
 import { settings, startSettings } from './stores/settings';
 import { currentLanguage, loadLanguage, locale, t } from './texts';
 import type { WindowProps } from './features/feature';
@@ -61,6 +63,28 @@ async function showRoute(): Promise<void> {
   render();
 }
 
+// A window is used again for the next thing of its kind. What somebody is writing there does not vanish unasked.
+function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
+  if (!hasUnsaved()) return void showRoute();
+  history.replaceState(null, '', oldURL);
+  openDialog({
+    title: t('unsaved.title'),
+    text: t('unsaved.text'),
+    isUnasked: true,
+    buttons: [
+      { label: t('unsaved.keep') },
+      {
+        label: t('unsaved.discard'),
+        kind: 'danger',
+        run() {
+          history.replaceState(null, '', newURL);
+          return showRoute();
+        },
+      },
+    ],
+  });
+}
+
 async function showLanguage(code: string): Promise<void> {
   if (code === currentLanguage()) return;
   await loadLanguage(code);
@@ -92,7 +116,7 @@ async function start(): Promise<void> {
   startTips();
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
-  window.addEventListener('hashchange', () => void showRoute());
+  window.addEventListener('hashchange', changeRoute);
   await showRoute();
 }
 
