@@ -10,4 +10,4 @@ import { pokes } from './pokes';
 import { spatial } from './spatial';
 
 // Their lines stand in the menus in this order.
-export const features: Feature[] = [pokes, info, files, icons, editing, admin, permissions, spatial, about];
+export const features: Feature[] = [pokes, info, files, editing, admin, permissions, icons, spatial, about];
