@@ -52,4 +52,7 @@ test('nothing of the last login counts after it', async () => {
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
   backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'reconnecting' });
   expect(may('c1', ban)).toBe(true);
+  // This time the server has told them before the login was complete, and tells them no more.
+  backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'connected' });
+  await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
 });

@@ -28,9 +28,14 @@ class Own {
   }
 
   // Whoever is connected may be on another server now, which has other permissions.
-  forget(): void {
-    this.reading++;
-    this.may.set(everything);
+  follow(state: string): void {
+    if (state !== 'connected') {
+      this.reading++;
+      this.may.set(everything);
+    } else if (this.may.get() === everything) {
+      // The server may have told them before the login was complete.
+      this.readSoon();
+    }
   }
 
   async read(): Promise<void> {
@@ -52,9 +57,7 @@ const owns = new Map<string, Own>();
 function ownOf(connectionId: string): Own {
   if (owns.size === 0) {
     onEvent('permissions:on-own-changed', (event) => owns.get(event.connectionId)?.readSoon());
-    onEvent('connection:on-state-changed', ({ connectionId, state }) => {
-      if (state !== 'connected') owns.get(connectionId)?.forget();
-    });
+    onEvent('connection:on-state-changed', (event) => owns.get(event.connectionId)?.follow(event.state));
   }
   let own = owns.get(connectionId);
   if (!own) {
