@@ -46,10 +46,12 @@ void tell_groups(TestServer& server, const GroupKind& kind) {
     for (auto& [id, client] : server.world.clients) server.tell_rows(id, kind.answer, kind.groups);
 }
 
-// Has he enough power over the group? What it demands stands in its row.
+// Has he enough power over the group? What it demands stands in its row. Without the permission he has none,
+// not even over groups that demand nothing.
 Refusal may_touch(CommandCall& call, const PropertyMap& group, std::string_view power, const char* demanded) {
     if (!call.server.is_real(call.client) ||
-        permission_of(call.server, call.client, power) >= std::int64_t(number_of(group, demanded)))
+        permission_of(call.server, call.client, power) >=
+            std::max<std::int64_t>(1, std::int64_t(number_of(group, demanded))))
         return ok;
     return missing(call.server, power);
 }
