@@ -162,7 +162,9 @@ export function playPermissions(groupCount: number, emit: PlayedBackend['emit'])
       const before = values.get(name) ?? { name, value: 0, negated: false, skip: false };
       values.set(
         name,
-        mode === 'grant' ? { ...before, granted: value } : { ...before, value, negated, skip },
+        mode === 'grant'
+          ? { ...before, granted: value }
+          : { ...before, value, negated, skip, ...(value === 0 && { isSet: true }) },
       );
       return null;
     },

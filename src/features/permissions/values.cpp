@@ -168,7 +168,7 @@ std::vector<PropertyMap> dedupe_permission_rows(std::vector<PropertyMap> rows) {
 Json build_permission_values(const std::vector<PropertyMap>& rows) {
     struct Entry {
         std::int64_t value = 0;
-        bool negated = false, skip = false;
+        bool is_set = false, negated = false, skip = false;
         std::optional<std::int64_t> granted;
     };
     std::map<std::string, Entry> entries;
@@ -182,6 +182,7 @@ Json build_permission_values(const std::vector<PropertyMap>& rows) {
         }
         auto& entry = entries[*name];
         entry.value = value;
+        entry.is_set = true;
         entry.negated = is_one(row, "permnegated") || is_one(row, "negated");
         entry.skip = is_one(row, "permskip") || is_one(row, "skip");
     }
@@ -189,6 +190,7 @@ Json build_permission_values(const std::vector<PropertyMap>& rows) {
     for (auto& [name, entry] : entries) {
         Json value{{"name", name}, {"value", entry.value}, {"negated", entry.negated}, {"skip", entry.skip}};
         if (entry.granted) value["granted"] = *entry.granted;
+        if (entry.granted && entry.is_set && entry.value == 0) value["isSet"] = true;
         sorted.emplace_back(name_key(name), std::move(value));
     }
     std::ranges::sort(sorted, {}, &std::pair<NameKey, Json>::first);

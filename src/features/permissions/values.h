@@ -54,7 +54,8 @@ Request build_delete_permission_request(const PermissionChange& change);
 // permissions always stay, an empty range ends where the one before it does.
 std::vector<PropertyMap> dedupe_permission_rows(std::vector<PropertyMap> rows);
 
-// [{"name", "value", "negated", "skip", "granted"?}], in the order of names.
+// [{"name", "value", "negated", "skip", "granted"?, "isSet"?}], in the order of names. A grant may stand
+// alone, with the value 0; "isSet" tells a 0 that somebody has set.
 Json build_permission_values(const std::vector<PropertyMap>& rows);
 
 // {"clientDatabaseId", "uniqueId"?, "nickname"?} for each row that names somebody.

@@ -129,12 +129,15 @@ TEST_F(PermissionRequests, ValuesComeWithTheirGrantsInTheOrderOfNames) {
     replies["servergrouppermlist"] = rows(
         "sgid=6 permsid=i_b permvalue=5 permskip=1|permsid=i_needed_modify_power_i_a "
         "permvalue=75|permsid=I_a "
-        "permvalue=x permnegated=1|permsid=i_needed_modify_power_i_b permvalue=70|permvalue=3");
+        "permvalue=x permnegated=1|permsid=i_needed_modify_power_i_b permvalue=70|permvalue=3|permsid=i_c "
+        "permvalue=0|"
+        "permsid=i_needed_modify_power_i_c permvalue=60");
     const Json subject{{"kind", "server-group"}, {"groupId", 6}};
     EXPECT_EQ(ask("permissions:list-values", subject), parse_json(R"([
         {"name": "I_a", "value": 0, "negated": true, "skip": false},
         {"name": "i_a", "value": 0, "negated": false, "skip": false, "granted": 75},
-        {"name": "i_b", "value": 5, "negated": false, "skip": true, "granted": 70}])"));
+        {"name": "i_b", "value": 5, "negated": false, "skip": true, "granted": 70},
+        {"name": "i_c", "value": 0, "negated": false, "skip": false, "granted": 60, "isSet": true}])"));
     replies["servergrouppermlist"] = refusal(1281);
     EXPECT_EQ(ask("permissions:list-values", subject), Json::array());
     replies["servergrouppermlist"] = refusal(2560, "invalid group ID");

@@ -25,6 +25,7 @@ export interface PermissionValue {
   negated: boolean;
   skip: boolean;
   granted?: number; // the power that it takes to change it
+  isSet?: true; // beside a grant: the 0 is a value, and no sign that there is none
 }
 
 export interface PermissionInfo {

@@ -31,8 +31,8 @@ export const isSet = (entry: Entry | undefined): entry is Entry =>
   entry?.value !== undefined || entry?.granted !== undefined;
 
 // With a power alone the backend tells the value as 0.
-const entryOf = ({ value, negated, skip, granted }: PermissionValue): Entry => ({
-  value: value === 0 && !negated && !skip && granted !== undefined ? undefined : value,
+const entryOf = ({ value, negated, skip, granted, isSet: isZero }: PermissionValue): Entry => ({
+  value: value === 0 && granted !== undefined && !isZero ? undefined : value,
   negated,
   skip,
   granted,
@@ -48,7 +48,10 @@ export class Values {
   private isReading = false;
   private writing = 0;
   private mustReadAgain = false;
-  constructor(readonly connectionId: string) {}
+  constructor(
+    readonly connectionId: string,
+    private onServer = () => ({ connectionId }),
+  ) {}
 
   show(subject: Subject, name: string): void {
     this.held.set({ subject, name, entries: null, failure: '' });
@@ -66,7 +69,7 @@ export class Values {
       let answer: Partial<Held>;
       try {
         const list = await request('permissions:list-values', {
-          connectionId: this.connectionId,
+          ...this.onServer(),
           ...asked.subject,
         });
         answer = { entries: new Map(list.map((each) => [each.name, entryOf(each)])), failure: '' };
@@ -99,9 +102,9 @@ export class Values {
       this.held.set({ ...now, entries: new Map(now.entries).set(permission, after) });
     }
     this.writing++;
-    const of = { connectionId: this.connectionId, subject, name: permission };
     const { value, negated, skip, granted } = after;
     try {
+      const of = { ...this.onServer(), subject, name: permission };
       if (value === undefined) {
         if (before.value !== undefined) await request('permissions:remove-value', { ...of, mode: 'value' });
       } else if (value !== before.value || negated !== before.negated || skip !== before.skip) {
