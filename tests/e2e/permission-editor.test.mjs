@@ -134,11 +134,13 @@ test('the permission editor', async (t) => {
   });
 
   await t.test('a group is given to several at once, and shown as the server says', async () => {
+    const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
     const people = async () =>
-      (await ask('connection:get-tree'))[0].children
-        .flatMap(({ children }) => children)
-        .filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
-    const chosen = (await people()).slice(0, 2).map(({ id }) => id);
+      below((await ask('connection:get-tree'))[0]).filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
+    // They walk about, so it is not always the same one who comes first.
+    const isMember = ({ meta }) => meta.serverGroups.includes(String(groups[11].id));
+    const all = await people();
+    const chosen = [all.find(isMember), all.find((each) => !isMember(each))].map(({ id }) => id);
     const clientId = chosen.map((id) => id.slice(2)).join();
     await ask('app:open-server-group-assignment-window', { clientId, nickname: '' });
     const assignment = await program.page('server-group-assignment');
@@ -147,16 +149,14 @@ test('the permission editor', async (t) => {
     await until('half a tick', () =>
       assignment.$eval(box, ({ indeterminate }) => indeterminate).catch(() => false),
     );
-    const haveIt = async (isMember) =>
+    const haveIt = async (wanted) =>
       (await people())
         .filter(({ id }) => chosen.includes(id))
-        .every(({ meta }) => meta.serverGroups.includes(String(groups[11].id)) === isMember);
-    for (const isMember of [true, false]) {
+        .every((each) => isMember(each) === wanted);
+    for (const wanted of [true, false]) {
       await assignment.locator(box).click();
-      await until(`both ${isMember ? 'in' : 'out'}`, () => haveIt(isMember));
-      await until('the tick', () =>
-        assignment.$eval(box, ({ checked }, wanted) => checked === wanted, isMember),
-      );
+      await until(`both ${wanted ? 'in' : 'out'}`, () => haveIt(wanted));
+      await until('the tick', () => assignment.$eval(box, ({ checked }, expected) => checked === expected, wanted));
     }
   });
 
@@ -193,5 +193,20 @@ test('the permission editor', async (t) => {
     await press(page, 'Delete');
     await until('the loss', async () => !(await named('Captains')));
     await until('another group', async () => (await shown()).name !== 'Captains');
+  });
+
+  await t.test('a question about a group never reaches another server', async () => {
+    await ask('app:open-permission-editor-window', { tab: 'server-group', groupId: groups[0].id });
+    await until('the group', async () => (await shown()).name === 'Crew 1');
+    await press(page, 'Delete group');
+    await page.waitForSelector('::-p-text(Delete the group “Crew 1”?)');
+    const other = await startServer(t);
+    assert.equal(await ask('connection:connect', { address: other.address, nickname: 'Mira' }), 'connected');
+    const innocent = await ask('permissions:create-group', { target: 'server', name: 'Innocent' });
+    assert.equal(innocent.id, groups[0].id);
+    await press(page, 'Delete');
+    await shows(page, 'body', 'This window belonged to a connection that no longer exists.');
+    const left = await ask('permissions:list-groups', { target: 'server', live: true });
+    assert.ok(left.some(({ name }) => name === 'Innocent'));
   });
 });

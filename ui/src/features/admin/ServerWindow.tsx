@@ -16,8 +16,7 @@ interface ServerWindowProps {
 // A window that speaks of one server as long as it is open, whichever tab is active meanwhile.
 export function ServerWindow({ params, title, onlyClose, children }: ServerWindowProps) {
   const server = useServer(params);
-  const { list } = useStore(connections);
-  const name = list.find(({ id }) => id === server?.id)?.label;
+  const name = useServerName(server);
   return (
     <WindowFrame title={name ? `${title} – ${name}` : title} className="admin" onlyClose={onlyClose}>
       {server && name !== undefined ? (
@@ -27,6 +26,14 @@ export function ServerWindow({ params, title, onlyClose, children }: ServerWindo
       )}
     </WindowFrame>
   );
+}
+
+// Nothing once its tab has been closed or given to another server.
+export function useServerName(server: Server | null): string | undefined {
+  const { list } = useStore(connections);
+  return server && serverById(server.id) === server
+    ? list.find(({ id }) => id === server.id)?.label
+    : undefined;
 }
 
 export function useServer(params: URLSearchParams): Server | null {

@@ -2,9 +2,10 @@ import './permissions.css';
 import { useEffect, useMemo, useReducer, useState } from 'react';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
-import { connections, type Server, serverById, startServers } from '../../stores/servers';
+import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
+import { useServer, useServerName } from '../admin/ServerWindow';
 import type { WindowProps } from '../feature';
 import { setMembers, type Share, shareOf } from './assign';
 import type { Group } from './channels';
@@ -12,16 +13,14 @@ import { GroupIcon } from './GroupIcon';
 import { useGroups } from './groups';
 import { SearchField } from './PickList';
 
-startServers();
-
 export default function AssignmentWindow({ params }: WindowProps) {
-  useStore(connections);
-  const server = serverById(params.get('connectionId') ?? '');
-  return server ? (
+  const server = useServer(params);
+  const name = useServerName(server);
+  return server && name !== undefined ? (
     <Assignment server={server} clientIds={(params.get('clientId') ?? '').split(',')} />
   ) : (
     <WindowFrame title={t('serverGroups.title')} onlyClose>
-      <p className="hint">{t('status.none')}</p>
+      <p className="hint">{t(server ? 'admin.serverGone' : 'status.none')}</p>
     </WindowFrame>
   );
 }

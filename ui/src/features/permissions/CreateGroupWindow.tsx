@@ -3,7 +3,9 @@ import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
+import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
+import { useServer } from '../admin/ServerWindow';
 import type { WindowProps } from '../feature';
 import { isTaken, targetOf, useGroups } from './groups';
 import { useMay } from './own';
@@ -16,6 +18,7 @@ const types = [
 
 export default function CreateGroupWindow({ params }: WindowProps) {
   const connectionId = params.get('connectionId') ?? '';
+  const server = useServer(params);
   const target = targetOf(params);
   const groups = useGroups(connectionId, target);
   const may = useMay(connectionId);
@@ -28,10 +31,10 @@ export default function CreateGroupWindow({ params }: WindowProps) {
     <FormWindow
       title={t(`permissionGroup.create.${target}`)}
       action={t('permissionGroup.create')}
-      isReady={Boolean(name.trim()) && !taken}
+      isReady={Boolean(server && name.trim()) && !taken}
       submit={() =>
         request('permissions:create-group', {
-          connectionId,
+          ...onServer(server!),
           target,
           name: name.trim(),
           type,

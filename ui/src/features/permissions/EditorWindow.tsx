@@ -7,9 +7,10 @@ import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { WindowFrame } from '../../components/WindowFrame';
-import { connections, type Server, serverById, startServers } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
+import { useServer, useServerName } from '../admin/ServerWindow';
 import type { WindowProps } from '../feature';
 import { permissionTitle, type Section, sectionsOf } from './catalog';
 import { ChannelsPage } from './ChannelsPage';
@@ -19,21 +20,19 @@ import { PeoplePage } from './PeoplePage';
 import { SearchField } from './PickList';
 import { Values } from './values';
 
-startServers();
-
 export default function EditorWindow({ params }: WindowProps) {
-  const { list, active } = useStore(connections);
-  // The window stays with the server for which it was opened, whichever tab is in front.
-  const [opened, setOpened] = useState(params.get('connectionId') ?? '');
-  useEffect(() => void (!opened && active && setOpened(active.id)), [opened, active]);
-  const server = serverById(opened);
-  const name = list.find(({ id }) => id === opened)?.label;
+  const server = useServer(params);
+  const name = useServerName(server);
   return (
     <WindowFrame
       title={name ? t('permissions.windowOf', { name }) : t('permissions.windowTitle')}
       className="permission-window"
     >
-      {server ? <Editor server={server} params={params} /> : <p className="hint">{t('status.none')}</p>}
+      {server && name !== undefined ? (
+        <Editor server={server} params={params} />
+      ) : (
+        <p className="hint">{t(server ? 'admin.serverGone' : 'status.none')}</p>
+      )}
     </WindowFrame>
   );
 }
@@ -41,18 +40,21 @@ export default function EditorWindow({ params }: WindowProps) {
 function Editor({ server, params }: { server: Server; params: URLSearchParams }) {
   const [sections, setSections] = useState<Section[]>();
   const [failure, setFailure] = useState('');
-  const read = () =>
-    void request('permissions:get-catalog', { connectionId: server.id }).then(
-      (catalog) => (setSections(sectionsOf(catalog)), setFailure('')),
-      (error: unknown) => setFailure(errorText(error)),
-    );
-  useEffect(read, [server]);
-  if (sections) return <Pages key={server.id} server={server} sections={sections} params={params} />;
+  const read = async () => {
+    try {
+      setSections(sectionsOf(await request('permissions:get-catalog', onServer(server))));
+      setFailure('');
+    } catch (error) {
+      setFailure(errorText(error));
+    }
+  };
+  useEffect(() => void read(), [server]);
+  if (sections) return <Pages server={server} sections={sections} params={params} />;
   if (!failure) return <p className="hint">{t('form.loading')}</p>;
   return (
     <div className="permission-unread">
       <Failure text={failure} />
-      <button className="kq-btn" onClick={read}>
+      <button className="kq-btn" onClick={() => void read()}>
         {t('common.tryAgain')}
       </button>
     </div>
@@ -76,10 +78,10 @@ function Pages({ server, sections, params }: PagesProps) {
     filter: new Store({ search: '', onlySet: false }),
     person: new Store(null),
     pages: {
-      'server-group': new Values(server.id),
-      'channel-group': new Values(server.id),
-      channel: new Values(server.id),
-      client: new Values(server.id),
+      'server-group': new Values(server.id, () => onServer(server)),
+      'channel-group': new Values(server.id, () => onServer(server)),
+      channel: new Values(server.id, () => onServer(server)),
+      client: new Values(server.id, () => onServer(server)),
     },
     open: setPage,
   }));

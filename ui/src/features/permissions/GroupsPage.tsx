@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { onEvent, quietly, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { openDialog, run } from '../../stores/dialogs';
+import { onServer } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Group, GroupTarget } from './channels';
@@ -43,7 +44,13 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
     if (first) show(first);
   }, [groups, group]);
   useEffect(() => {
-    quietly(readGroups(server.id, target, true));
+    // Other administrators add and delete groups, too, and nothing tells of a deleted one.
+    const read = () => quietly(readGroups(server.id, target, true));
+    read();
+    window.addEventListener('focus', read);
+    return () => window.removeEventListener('focus', read);
+  }, [server, target]);
+  useEffect(() => {
     // Whoever makes a group wants to fill it.
     const showNew = async (groupId: number | undefined) => {
       const made = (await readGroups(server.id, target)).find((each) => each.id === groupId);
@@ -116,7 +123,8 @@ interface GroupHeadProps extends GroupsPageProps {
 }
 
 function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers }: GroupHeadProps) {
-  const of = { connectionId: editing.server.id, target };
+  const { server } = editing;
+  const of = () => ({ ...onServer(server), target });
   const { id: groupId, name } = group;
 
   function askCopy(source: Group): void {
@@ -130,7 +138,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
           kind: 'danger',
           run: async () => {
             await request('permissions:copy-values', {
-              ...of,
+              ...of(),
               sourceGroupId: source.id,
               targetGroupId: groupId,
             });
@@ -149,7 +157,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
         {
           label: t('common.delete'),
           kind: 'danger',
-          run: () => request('permissions:delete-group', { ...of, groupId }),
+          run: () => request('permissions:delete-group', { ...of(), groupId }),
         },
       ],
     });
@@ -167,7 +175,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
             const next = input.trim();
             if (groups.some((each) => each.name === next)) throw new Error(t('permissionGroup.taken'));
             return request('permissions:copy-group', {
-              ...of,
+              ...of(),
               sourceGroupId: groupId,
               name: next,
               type: group.type,
@@ -177,13 +185,16 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
       ],
     });
   }
-  const rename = () => run(request('app:open-permission-group-rename-window', { ...of, groupId, name }));
+  const rename = () =>
+    run(
+      request('app:open-permission-group-rename-window', { connectionId: server.id, target, groupId, name }),
+    );
   const others = groups.filter((each) => each !== group);
-  const may = useMay(editing.server.id);
+  const may = useMay(server.id);
   const rights = `b_virtualserver_${target}group`;
   return (
     <header className="permission-head">
-      <GroupIcon connectionId={editing.server.id} iconId={group.iconId} />
+      <GroupIcon connectionId={server.id} iconId={group.iconId} />
       <h2 title={name} dir="auto">
         {name}
       </h2>

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
-import type { Server } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { Group, GroupMember } from './channels';
 import { useMay } from './own';
@@ -16,33 +16,32 @@ interface MembersProps {
 }
 
 // Who is in a group: taken out with one click, taken in by searching.
-export function Members({ server, group }: MembersProps) {
-  const of = { connectionId: server.id, groupId: group.id };
+export function Members({ server, group: { id: groupId } }: MembersProps) {
   const [members, setMembers] = useState<GroupMember[]>();
   const [failure, setFailure] = useState('');
   const [search, setSearch] = useState('');
-  const may = useMay(server.id);
   const found = usePeople(server, search);
+  const may = useMay(server.id);
 
   const read = useCallback(async () => {
     try {
-      setMembers(await request('permissions:list-group-clients', of));
+      setMembers(await request('permissions:list-group-clients', { ...onServer(server), groupId }));
       setFailure('');
     } catch (error) {
       setFailure(errorText(error));
     }
-  }, [server, group.id]);
+  }, [server, groupId]);
   useEffect(() => void read(), [read]);
 
   const nameOf = ({ nickname, uniqueId, clientDatabaseId }: GroupMember) =>
     nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;
   const remove = async ({ clientDatabaseId }: GroupMember) => {
-    await request('permissions:remove-group-client', { ...of, clientDatabaseId });
+    await request('permissions:remove-group-client', { ...onServer(server), groupId, clientDatabaseId });
     await read();
   };
   const add = async (person: Person) => {
     const clientDatabaseId = await databaseIdOf(server, person);
-    await request('permissions:add-group-client', { ...of, clientDatabaseId });
+    await request('permissions:add-group-client', { ...onServer(server), groupId, clientDatabaseId });
     await read();
   };
   const isMember = ({ uniqueId, clientDatabaseId }: Person) =>

@@ -4,7 +4,7 @@ import { errorText, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
-import type { Server } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { channelNumber, channelPicks } from './ChannelsPage';
@@ -124,11 +124,13 @@ function useEffective(
   const of = `${clientDatabaseId} ${channel}`;
   useEffect(() => {
     let isWanted = true;
-    request('connection:get-permission-overview', {
-      connectionId: server.id,
-      clientDatabaseId,
-      channelId: channel ? channelNumber(channel) : undefined,
-    }).then(
+    const read = async () =>
+      request('connection:get-permission-overview', {
+        ...onServer(server),
+        clientDatabaseId,
+        channelId: channel ? channelNumber(channel) : undefined,
+      });
+    read().then(
       (overview) => isWanted && setAnswer({ of, effective: effectiveValues(overview ?? []), failure: '' }),
       (error: unknown) => isWanted && setAnswer({ of, failure: errorText(error) }),
     );

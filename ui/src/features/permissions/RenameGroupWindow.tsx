@@ -2,12 +2,15 @@ import { useState } from 'react';
 import { request } from '../../backend/backend';
 import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
+import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
+import { useServer } from '../admin/ServerWindow';
 import type { WindowProps } from '../feature';
 import { isTaken, targetOf, useGroups } from './groups';
 
 export default function RenameGroupWindow({ params }: WindowProps) {
   const connectionId = params.get('connectionId') ?? '';
+  const server = useServer(params);
   const target = targetOf(params);
   const groupId = Number(params.get('groupId'));
   const before = params.get('name') ?? '';
@@ -21,9 +24,11 @@ export default function RenameGroupWindow({ params }: WindowProps) {
     <FormWindow
       title={t('permissionGroup.renameTitle')}
       action={t('common.save')}
-      isReady={Boolean(name.trim()) && name.trim() !== before && !taken}
+      isReady={Boolean(server && name.trim()) && name.trim() !== before && !taken}
       isChanged={name !== before}
-      submit={() => request('permissions:rename-group', { connectionId, target, groupId, name: name.trim() })}
+      submit={() =>
+        request('permissions:rename-group', { ...onServer(server!), target, groupId, name: name.trim() })
+      }
     >
       <Field label={t('permissionGroup.newName', { name: before })}>
         <input

@@ -1,7 +1,7 @@
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { run } from '../../stores/dialogs';
-import type { Server } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { MenuEntries, MenuEntry } from '../feature';
 import type { Group } from './channels';
@@ -21,7 +21,7 @@ export function shareOf(people: ClientNode[], { id }: Group): Share {
 
 async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): Promise<number> {
   const { clientDatabaseId } = await request('permissions:resolve-client-database-id', {
-    connectionId: server.id,
+    ...onServer(server),
     // A number may be somebody else's by now.
     ...(uid ? { uniqueId: uid } : { clientId: clid }),
   });
@@ -39,7 +39,7 @@ export async function setMembers(
   await Promise.all(
     others.map(async (person) =>
       request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {
-        connectionId: server.id,
+        ...onServer(server),
         groupId: group.id,
         clientDatabaseId: await databaseId(server, person),
       }),
@@ -51,7 +51,7 @@ const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): P
   Promise.all(
     people.map(async (person) =>
       request('connection:set-client-channel-group', {
-        connectionId: server.id,
+        ...onServer(server),
         channelId: person.parentId,
         clientDatabaseId: await databaseId(server, person),
         channelGroupId: id,

@@ -22,6 +22,10 @@ export function groupsOf(connectionId: string, target: GroupTarget): Store<Group
     onEvent('permissions:on-groups-changed', (event) => readAgain(event.connectionId, event.target));
     // Each login may lead to other groups.
     onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
+      // Its numbers would name other groups on the next server.
+      if (state === 'connecting') {
+        for (const target of ['server', 'channel'] as const) known.get(keyOf(id, target))?.set(null);
+      }
       if (state !== 'connected') return;
       readAgain(id, 'server');
       readAgain(id, 'channel');

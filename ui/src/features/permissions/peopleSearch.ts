@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
-import type { Server } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 
 // Somebody whom the server knows. Its database keeps the same id for him, whether he is there or not.
@@ -39,8 +39,10 @@ export function usePeople(server: Server, search: string) {
   useEffect(() => {
     if (wanted.length < 2) return;
     let isWanted = true;
+    const find = async () =>
+      request('connection:find-client-db', { ...onServer(server), pattern: `%${wanted}%` });
     const timer = setTimeout(() => {
-      request('connection:find-client-db', { connectionId: server.id, pattern: `%${wanted}%` })
+      find()
         .then((found) =>
           (found ?? []).map(({ uniqueId, nickname, clientDatabaseId }) => ({
             key: uniqueId || String(clientDatabaseId),
@@ -78,7 +80,7 @@ export function usePeople(server: Server, search: string) {
 export async function databaseIdOf(server: Server, person: Person): Promise<number> {
   if (person.clientDatabaseId) return person.clientDatabaseId;
   const { clientDatabaseId } = await request('permissions:resolve-client-database-id', {
-    connectionId: server.id,
+    ...onServer(server),
     // A number may be somebody else's by now.
     ...(person.uniqueId ? { uniqueId: person.uniqueId } : { clientId: person.clientId ?? undefined }),
   });
