@@ -42,10 +42,10 @@ test('file dialogs', async (t) => {
     assert.equal(readFileSync(file, 'utf8'), 'hi');
   });
 
-  await t.test('one proposes the name of a file without its folder', async () => {
+  await t.test('one proposes the name of a file in the folder that was chosen last', async () => {
     const { answer } = await show(main, 'app:show-save-dialog', { title: 'Save again', defaultPath: '/no/such/b.wav' });
     keyboard('key', 'Return');
-    assert.match(await answer, /(?<!such)\/b\.wav$/);
+    assert.equal(await answer, join(program.home, 'b.wav'));
   });
 
   await t.test('one tells what to open', async () => {

@@ -6,12 +6,14 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QDesktopServices>
+#include <QDir>
 #include <QFileDialog>
 #include <QLibraryInfo>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QScreen>
 #include <QSocketNotifier>
+#include <QStandardPaths>
 #include <QSystemTrayIcon>
 #include <QTimer>
 #include <QTranslator>
@@ -178,7 +180,7 @@ class QtDesktop : public Desktop {
         return ask<std::vector<std::string>>([this, wanted = std::move(wanted)](auto answer) {
             follow_language();
             Window* window = find(wanted.window);
-            auto* dialog = new QFileDialog(window, text(wanted.title), text(wanted.start));
+            auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
             if (window) dialog->setPalette(window->palette());
             dialog->setAttribute(Qt::WA_DeleteOnClose);
             bool saves = wanted.kind == FileDialog::Kind::save;
@@ -205,10 +207,14 @@ class QtDesktop : public Desktop {
                 filters << text(filter.name) + " (" + patterns.join(' ') + ")";
             }
             if (!filters.isEmpty()) dialog->setNameFilters(filters);
-            QObject::connect(dialog, &QFileDialog::finished, [dialog, answer](int result) {
+            QObject::connect(dialog, &QFileDialog::finished, [this, dialog, answer](int result) {
                 std::vector<std::string> files;
                 if (result == QDialog::Accepted)
                     for (const QString& file : dialog->selectedFiles()) files.push_back(file.toStdString());
+                if (!files.empty()) {
+                    QFileInfo chosen(text(files.front()));
+                    last_folder = chosen.isDir() ? chosen.filePath() : chosen.path();
+                }
                 answer(std::move(files));
             });
             dialog->open();
@@ -284,6 +290,15 @@ class QtDesktop : public Desktop {
     }
 
   private:
+    // By itself Qt begins wherever the program was started from.
+    QString begin_at(const QString& wanted) {
+        if (QDir::isAbsolutePath(wanted)) return wanted;
+        if (last_folder.isEmpty() || !QDir(last_folder).exists())
+            last_folder = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
+        if (!QDir(last_folder).exists()) last_folder = QDir::homePath();
+        return QDir(last_folder).filePath(wanted);
+    }
+
     // Held by each event that a page has yet to take.
     std::shared_ptr<void> backlog = std::make_shared<char>();
 
@@ -424,6 +439,7 @@ class QtDesktop : public Desktop {
     std::map<std::string, Time> revived;
     std::unique_ptr<TrayIcon> tray;
     QTranslator qt_texts;
+    QString last_folder;  // in which the user has chosen a file
     int popout_count = 0;
     bool has_had_page = false;
     std::vector<std::pair<QString, std::string>> early;  // events from before, each with the window it is for
