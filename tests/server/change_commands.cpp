@@ -78,6 +78,9 @@ Refusal client_update(CommandCall& call) {
             for (auto& [id, other] : call.server.world.clients)
                 if (id != call.client && text_of(other.properties, key) == value)
                     return {513, "nickname is already in use"};
+    // Each request to talk has words of its own, or none.
+    if (call.params.contains("client_talk_request") && !call.params.contains("client_talk_request_msg"))
+        changes.emplace_back("client_talk_request_msg", "");
     call.server.update(call.client, std::move(changes));
     return ok;
 }
@@ -92,7 +95,8 @@ Refusal client_edit(CommandCall& call) {
                                                : "b_client_modify_description";
         if (auto refusal = may(call, right); refusal.id) return refusal;
     }
-    if (text_of(call.params, "client_is_talker") == "1") changes.emplace_back("client_talk_request", "0");
+    if (text_of(call.params, "client_is_talker") == "1")
+        changes.insert(changes.end(), {{"client_talk_request", "0"}, {"client_talk_request_msg", ""}});
     call.server.update(id, std::move(changes));
     return ok;
 }

@@ -223,6 +223,12 @@ void add_chat(Router& router, TabRegistry& registry) {
     registry.follow("notifyclientchatcomposing", status_arrived);
     registry.follow("notifyclientchatclosed", status_arrived);
     registry.follow("initserver", [](Tab& tab, const Command&) { tab.of<ChatState>().read.clear(); });
+    // What is said in a channel only those in it hear: whoever comes back has missed something.
+    registry.follow("notifyclientmoved", [](Tab& tab, const Command& entry) {
+        const Session& session = tab.session;
+        if (prop_i64(entry.params, "clid") == session.own_clid)
+            tab.of<ChatState>().read.erase("ch-" + std::to_string(session.own_cid));
+    });
 
     router.add("chat:send-message", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);

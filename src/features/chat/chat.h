@@ -13,7 +13,7 @@ struct TabRegistry;
 struct ChatState {
     std::deque<Json> messages;     // as the pages got them, the newest 10,000 and of those about 32 MiB
     std::size_t new_bytes = 0;     // since their sizes were added up
-    std::set<std::string> read;    // conversations whose history the server has told since the login
+    std::set<std::string> read;    // conversations whose history is here, and nothing has been missed since
     std::set<std::string> closed;  // private ones, until somebody writes there again
 };
 

@@ -93,6 +93,13 @@ TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     handle(*tab, "initserver aclid=10");
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
     EXPECT_EQ(commands.size(), 1u);
+    for (auto move : {"clid=11 ctid=1", "clid=10 ctid=3", "clid=10 ctid=1"})
+        handle(*tab, "notifyclientmoved " + std::string(move));
+    server = [](const Request&) { return rows("x msg=missed timestamp=7000 sender_name=Bob"); };
+    EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi", "missed"));
+    handle(*tab, "notifyclientmoved clid=11 ctid=3");
+    EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi", "missed"));
+    EXPECT_EQ(commands.size(), 2u);
 }
 
 TEST_F(ChatTest, APrivateConversationLastsLongerThanAClientId) {

@@ -88,6 +88,7 @@ test('each login asks for the history once, and so does a channel that the user 
   change('connected');
   expect(asked().slice(2)).toEqual(['server-root', 'ch-2', 'pm-uid-uid%2F2%3D']);
   const { tree } = serverById('c1')!;
-  tree.patch({ changed: [{ ...tree.self.get()!, parentId: 'ch-4' }], removed: [] });
-  expect(asked().slice(5)).toEqual(['ch-4']);
+  for (const parentId of ['ch-4', 'ch-2'])
+    tree.patch({ changed: [{ ...tree.self.get()!, parentId }], removed: [] });
+  expect(asked().slice(5)).toEqual(['ch-4', 'ch-2']);
 });

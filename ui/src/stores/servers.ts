@@ -110,11 +110,12 @@ async function readServer(server: Server): Promise<void> {
   if (!server.status.get().info) server.status.change({ info });
 }
 
-// What was said before: each login asks for it anew, for everybody's conversation, the own channel's, and private
-// ones when they are opened.
+// What was said before: each login asks for it anew, for everybody's conversation, the own channel's whenever the user
+// comes into it, and private ones when they are opened.
 function followHistory(server: Server): void {
   const { status, tree, chat, id: connectionId } = server;
   const asked = new Set<string>();
+  let channel: string | null | undefined;
   const read = async (channelId: string) =>
     chat.addHistory(
       channelId,
@@ -124,7 +125,10 @@ function followHistory(server: Server): void {
   const look = () => {
     if (status.get().state !== 'connected') return asked.clear();
     const { active } = chat.state.get();
-    for (const id of [rootId, tree.self.get()?.parentId, isPrivate(active) ? active : undefined]) {
+    const before = channel;
+    channel = tree.self.get()?.parentId;
+    if (channel && channel !== before) asked.delete(channel);
+    for (const id of [rootId, channel, isPrivate(active) ? active : undefined]) {
       if (!id || asked.has(id)) continue;
       asked.add(id);
       quietly(read(id));

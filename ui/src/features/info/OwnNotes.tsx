@@ -7,6 +7,9 @@ import { askTalkPower, comeBack, takeBackRequest } from './own';
 // For the voice dock: why the others do not hear the user although he has closed no microphone, and what helps.
 export function OwnNotes({ server }: { server: Server }) {
   const isAway = useStore(connections, ({ list }) => list.find(({ id }) => id === server.id)?.away ?? false);
+  const isAwayElsewhere = useStore(connections, ({ list }) =>
+    list.some(({ id, away }) => away && id !== server.id),
+  );
   const self = useStore(server.tree.self);
   const hasAsked = self?.flags.includes('talk-request');
   return (
@@ -17,6 +20,11 @@ export function OwnNotes({ server }: { server: Server }) {
           <button className="link-btn" onClick={() => comeBack(server)}>
             {t('away.back')}
           </button>
+          {isAwayElsewhere && (
+            <button className="link-btn" onClick={() => comeBack(server, true)}>
+              {t('away.backEverywhere')}
+            </button>
+          )}
         </p>
       )}
       {self && !self.meta.canTalk && (
