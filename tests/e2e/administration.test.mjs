@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
-import { openMenu } from './menu.mjs';
+import { downTo, openMenu, overhearMenus } from './menu.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
 import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -149,9 +149,10 @@ test('the windows of those who run a server', async (t) => {
   };
 
   await t.test('a ban from the menu of a person holds', async () => {
+    await overhearMenus(ann.page);
     await ann.page.locator(row('Bob')).click({ button: 'right' });
     await until('the menu', () => openMenu(ann.program));
-    execFileSync('xdotool', ['key', 'Up', 'Up', 'Up', 'Return']); // above "Complain" and "Copy name"
+    execFileSync('xdotool', ['key', ...(await downTo(ann.page, 'Ban …')), 'Return']);
     await shows(ann.page, '.dialog', 'Ban Bob from the server?');
     await write(ann.page, 'Reason', 'Too loud');
     await inDialog(ann.page, 'Ban');

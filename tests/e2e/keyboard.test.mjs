@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
-import { openMenu } from './menu.mjs';
+import { downTo, openMenu, overhearMenus } from './menu.mjs';
 import { startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -68,9 +68,10 @@ test('an evening without a mouse', async (t) => {
 
   await t.test('whisper', async () => {
     await jumpTo('Echo');
+    await overhearMenus(page);
     press('shift+F10');
     await until('the menu', () => openMenu(program));
-    press(...Array(7).fill('Down'), 'Return');
+    press(...(await downTo(page, 'Whisper to this person')), 'Return');
     await page.waitForSelector('.voice-dock-only');
   });
 

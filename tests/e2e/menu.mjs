@@ -16,3 +16,25 @@ export function openMenu(program) {
     : [];
   return height && { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
 }
+
+// Nothing can read the system's menu. The page can be overheard when it says what is to stand in it.
+export const overhearMenus = (page) =>
+  page.evaluate(() => {
+    if (window.menuLines) return;
+    window.menuLines = [];
+    const { stringify } = JSON;
+    JSON.stringify = (value, ...more) => {
+      if (Array.isArray(value?.items) && 'x' in value) window.menuLines = value.items;
+      return stringify(value, ...more);
+    };
+  });
+
+// The lines of the open menu that can be chosen, from top to bottom.
+export const menuLines = (page) =>
+  page.evaluate(() => window.menuLines.filter(({ type, enabled }) => type !== 'separator' && enabled).map(({ label }) => label));
+
+export async function downTo(page, line) {
+  const lines = await menuLines(page);
+  if (!lines.includes(line)) throw new Error(`no "${line}" in the menu: ${lines.join(', ')}`);
+  return Array(lines.indexOf(line) + 1).fill('Down');
+}

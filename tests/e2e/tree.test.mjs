@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { openMenu } from './menu.mjs';
+import { downTo, menuLines, openMenu, overhearMenus } from './menu.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -35,15 +35,18 @@ test('menus and dragging', async (t) => {
   await page.waitForSelector('.app-shell');
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
 
-  // `entry` is "first" or "last" for the mouse, or a number for the keyboard: the how-manieth that can be chosen.
-  async function choose(name, entry, where = page) {
+  // The first and the last line with the mouse, whatever stands between them with the keyboard.
+  async function choose(name, line, where = page) {
+    await overhearMenus(where);
     await click(where, name, 'click', 3);
     const { x, y, width, height } = await until('the menu', () => openMenu(program));
-    if (typeof entry === 'number') {
-      xdotool('key', ...Array(entry).fill('Down'), 'Return');
+    const keys = await downTo(where, line);
+    const isFirst = keys.length === 1;
+    if (!isFirst && keys.length < (await menuLines(where)).length) {
+      xdotool('key', ...keys, 'Return');
     } else {
       // A menu takes no click from a pointer that has hardly moved in it.
-      const level = entry === 'first' ? y + 16 : y + height - 16;
+      const level = isFirst ? y + 16 : y + height - 16;
       for (let step = 1; step <= 10; step++) xdotool('mousemove', x + Math.round((width * step) / 14), level);
       xdotool('click', 1);
     }
@@ -85,7 +88,7 @@ test('menus and dragging', async (t) => {
   }
 
   await t.test('a person: a private message, ready to be written', async () => {
-    await choose('Echo', 'first');
+    await choose('Echo', 'Private message');
     await page.waitForSelector('textarea[aria-label="Message to Echo"]:focus');
     xdotool('type', 'Anybody there?');
     xdotool('key', 'Return');
@@ -93,7 +96,7 @@ test('menus and dragging', async (t) => {
   });
 
   await t.test('a person: the name is copied', async () => {
-    await choose('Talker 2', 'last');
+    await choose('Talker 2', 'Copy name');
     await page.click('textarea');
     await until('the name', async () => {
       xdotool('key', 'ctrl+a', 'ctrl+v');
@@ -102,7 +105,7 @@ test('menus and dragging', async (t) => {
   });
 
   await t.test('a person: muted for me, and it shows', async () => {
-    await choose('Talker 1', 6);
+    await choose('Talker 1', 'Mute for me');
     await page.waitForSelector(`${row('Talker 1')}[aria-label*="muted for you"]`);
   });
 
@@ -119,7 +122,7 @@ test('menus and dragging', async (t) => {
     await arrives('Talker 1', 'Chess');
     await arrives('Talker 3', 'Chess');
 
-    await choose('Talker 3', 5);
+    await choose('Talker 3', 'Kick from server …');
     await shows(page, '.dialog', 'Kick 2 people from the server?');
     await press(page, 'Kick');
     for (const name of ['Talker 1', 'Talker 3']) await page.waitForSelector(row(name), { hidden: true });
@@ -127,12 +130,12 @@ test('menus and dragging', async (t) => {
   });
 
   await t.test('a channel is joined', async () => {
-    await choose('Games', 'first');
+    await choose('Games', 'Join channel');
     await shows(page, '.voice-dock', 'Mira · Games');
   });
 
   await t.test('the server gets a channel with a password, and loses it again', async () => {
-    await choose('Talvori test server', 'first');
+    await choose('Talvori test server', 'Create channel …');
     const form = await program.page('channel-edit');
     await write(form, 'Name', 'Attic');
     await form.type('[type=password]', 'key');
@@ -141,12 +144,12 @@ test('menus and dragging', async (t) => {
     await press(form, 'Create').catch(() => {}); // the window may close before the click ends
     await page.waitForSelector(`${row('Attic')}[aria-label*="password"]`);
 
-    await choose('Attic', 'first');
+    await choose('Attic', 'Join channel');
     await page.locator('.dialog input').fill('key');
     await press(page, 'Enter');
     await shows(page, '.voice-dock', 'Mira · Attic');
 
-    await choose('Attic', 'last');
+    await choose('Attic', 'Delete channel …');
     await press(page, 'Delete');
     await page.waitForSelector(row('Attic'), { hidden: true });
   });
@@ -175,14 +178,14 @@ test('menus and dragging', async (t) => {
   await t.test('the tree in its own window has conversations opened in the main one', async () => {
     await press(page, 'Channel tree in its own window');
     const tree = await program.page('channel-tree');
-    await choose('Talker 2', 'first', tree);
+    await choose('Talker 2', 'Private message', tree);
     await shows(page, '.chat-tab.active', 'Talker 2');
     await shows(page, '.side-panel h2', 'Talker 2');
     await press(page, 'Channel tree in its own window');
   });
 
   await t.test('the server is left', async () => {
-    await choose('Talvori test server', 'last');
+    await choose('Talvori test server', 'Disconnect');
     await page.waitForSelector('.welcome');
   });
 });
