@@ -38,7 +38,9 @@ std::string size_text(std::size_t bytes) {
 }
 
 Json loaded(const std::string& bytes) {
-    if (pixels_of(bytes) > most_small_pixels)
+    auto pixels = pixels_of(bytes);
+    // Pages draw more kinds of pictures than we can measure.
+    if (pixels > most_small_pixels || (pixels == 0 && picture_type(bytes).empty()))
         return {{"status", "error"}, {"errorMessage", "Das Bild ist zu groß"}};
     return {{"status", "loaded"}, {"url", avatar_url(bytes)}};
 }
