@@ -8,6 +8,7 @@
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QScreen>
+#include <QTimer>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineFullScreenRequest>
 #include <QWebEngineNewWindowRequest>
@@ -26,6 +27,7 @@ namespace {
 
 constexpr int edge_width = 5;
 constexpr int corner_width = 14;
+constexpr qsizetype longest_address = 65'536;
 constexpr QSize usual_frame{10, 40};  // of window managers, before a window has one
 
 Qt::Edges edges_at(QPoint point, QSize size) {
@@ -85,14 +87,14 @@ class Window::Page : public QWebEnginePage {
   public:
     Page(QWebEngineProfile* profile, Window* window) : QWebEnginePage(profile, window), window(window) {
         connect(this, &QWebEnginePage::newWindowRequested, window,
-                [window](QWebEngineNewWindowRequest& request) {
+                [this, window](QWebEngineNewWindowRequest& request) {
                     QUrl address = request.requestedUrl();
                     bool is_popout = address == QUrl("about:blank") ||
                                      (is_own_page(address) && address.path() == "/popout.html");
                     if (window->open_popout && is_popout)
                         window->open_popout(request);
                     else
-                        window->tell(WindowEvent::Kind::outside_link, address.toString(QUrl::FullyEncoded));
+                        report_link(address.toString(QUrl::FullyEncoded));
                 });
         connect(this, &QWebEnginePage::featurePermissionRequested, window,
                 [this](const QUrl& origin, Feature feature) {
@@ -117,10 +119,11 @@ class Window::Page : public QWebEnginePage {
         if (!is_main_frame || address == QUrl("about:blank")) return is_page;
         const WindowOptions& options = window->wanted;
         auto name = address.toString(QUrl::FullyEncoded);
+        if (is_endless(name)) return false;
         bool may_load =
             options.may_load ? options.may_load(name.toStdString()) : options.outside || is_own_page(address);
         if (may_load && is_page) return true;
-        window->tell(WindowEvent::Kind::outside_link, name);
+        report_link(name);
         return false;
     }
 
@@ -144,6 +147,14 @@ class Window::Page : public QWebEnginePage {
     }
 
   private:
+    // Reading an address of megabytes takes seconds.
+    bool is_endless(const QString& address) const {
+        return window->wanted.outside && address.size() > longest_address;
+    }
+    void report_link(const QString& address) {
+        if (!is_endless(address)) window->tell(WindowEvent::Kind::outside_link, address);
+    }
+
     // The engine would ask the user whether he may leave, in a dialog of that kind.
     void keep_quiet_when_left() {
         QWebEngineScript script;
@@ -197,9 +208,15 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
     page_watch = new PageWatch(this, !wanted.outside,
                                {.there = [this] { tell(WindowEvent::Kind::page_loaded); },
                                 .gone = [this] { tell(WindowEvent::Kind::page_died); }});
-    connect(page, &QWebEnginePage::titleChanged, this, [this](const QString& title) {
-        tell(WindowEvent::Kind::title_changed, names_address(title, url()) ? "" : title);
+    // A page can have thousands of titles in a second.
+    auto* pause = new QTimer(this);
+    pause->setSingleShot(true);
+    pause->setInterval(100);
+    connect(page, &QWebEnginePage::titleChanged, pause, [pause] {
+        if (!pause->isActive()) pause->start();
     });
+    connect(pause, &QTimer::timeout, this,
+            [this] { tell(WindowEvent::Kind::title_changed, names_address(title(), url()) ? "" : title()); });
     connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
 }
 

@@ -10,6 +10,7 @@ namespace kq {
 namespace {
 
 constexpr char browser[] = "url-preview";
+constexpr std::size_t longest_receiver = 200;  // a question that fills the screen has no end
 
 std::string for_log(std::string_view address) {
     auto scheme = address_scheme(address);
@@ -25,17 +26,20 @@ struct MailQuestion {
     Time next{};  // no earlier: between two questions there is time to close the window
 };
 
+std::string receiver_of(const std::string& mail) {
+    return mail.substr(0, mail.find('?')).substr(std::string_view("mailto:").size());
+}
+
 // A page needs no click to follow a link.
 Task<> offer_mail(Windows& windows, std::string address) {
     if (windows.of<MailQuestion>().is_open || windows.runtime.now() < windows.of<MailQuestion>().next)
         co_return Result<>();
     windows.of<MailQuestion>().is_open = true;
     auto open = lookup_translation("textMenu.openLink");
-    auto receiver = address.substr(0, address.find('?')).substr(std::string_view("mailto:").size());
     auto chosen = co_await windows.desktop.show_message(
         {.window = browser,
          .title = "Browser",
-         .text = lookup_translation("links.mail", {{"address", receiver}}),
+         .text = lookup_translation("links.mail", {{"address", receiver_of(address)}}),
          .buttons = {open, lookup_translation("common.cancel")}});
     windows.of<MailQuestion>() = {.next = windows.runtime.now() + seconds(10)};
     if (chosen == open) open_outside(windows.desktop, address);
@@ -98,7 +102,7 @@ void name_browser(Windows& windows, std::string title) {
 void follow_browser_link(Windows& windows, std::string address) {
     if (auto accepted = outside_web_address(address))
         windows.desktop.change_window(browser, {.address = *accepted});
-    else if (auto mail = plain_mail_address(address))
+    else if (auto mail = plain_mail_address(address); mail && receiver_of(*mail).size() <= longest_receiver)
         windows.runtime.spawn(offer_mail(windows, *mail));
     else
         log_warning("[url-preview] blocked navigation to " + address_scheme(address) + ": link");
