@@ -8,6 +8,7 @@
 #include "features/files/channel_paths.h"
 #include "features/files/transfers.h"
 #include "features/pictures/picture_bytes.h"
+#include "features/pictures/server_pictures.h"
 #include "ipc/payload_bytes.h"
 #include "protocol/password.h"
 #include "session/current_tab.h"
@@ -52,11 +53,15 @@ Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
     auto name = request.text("name");
     if (channel.value_or(-1) < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
         co_return fail("Ungültige Anfrage");
+    // Anybody can write of any number of pictures: whoever reads it must not look like an attacker.
+    co_await take_turn(tab, Haste::first);
     auto bytes = co_await download_bytes(tab,
                                          {.channel = *channel,
                                           .password = request.text("password"),
                                           .path = resolve_channel_path(request.text("path"), name).full},
                                          largest);
+    pass_turn(*tab);
+    if (!bytes && is_flood_protection(bytes.error())) hold_pictures_back(*tab, seconds(60));
     if (!bytes) co_return nullptr;
     co_return co_await registry.runtime.on_pool([&]() -> Json {
         auto type = picture_type(*bytes);
