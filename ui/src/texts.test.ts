@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import de from '../../locales/de.json';
 import en from '../../locales/en.json';
-import { fillPlaceholders, loadLanguage, translateFailure } from './texts';
+import { fillPlaceholders, formatDate, loadLanguage, translateFailure } from './texts';
 
 const placeholders = (text: string) => (text.match(/\{[^}]+\}/g) ?? []).sort();
 
@@ -44,4 +44,8 @@ test('failures are worded as the backend words them', () => {
     key.startsWith('failure.') ? text.split('{name}') : [],
   );
   expect(wordings.filter((part) => !backend.includes(part))).toEqual([]);
+});
+
+test('a server may name a time that no calendar has', () => {
+  for (const at of [9.2e18, -9.2e18, NaN]) expect(formatDate(at, 'moment')).toBe('–');
 });

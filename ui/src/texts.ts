@@ -84,7 +84,11 @@ const dateStyles = {
 // Making a format takes far longer than using it, and memory that the engine is slow to give back.
 const dateFormats: Record<string, Intl.DateTimeFormat> = {};
 
+// Servers can name moments that no calendar has.
+export const isMoment = (at: number): boolean => Math.abs(at) <= 8.64e15;
+
 export function formatDate(at: number, style: keyof typeof dateStyles): string {
+  if (!isMoment(at)) return '–';
   return (dateFormats[`${language} ${style}`] ??= new Intl.DateTimeFormat(
     locale(),
     dateStyles[style],

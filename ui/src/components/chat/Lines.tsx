@@ -11,7 +11,7 @@ import { useMay } from '../../features/permissions/own';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
-import { formatDate, t } from '../../texts';
+import { formatDate, isMoment, t } from '../../texts';
 import { Guarded } from '../Guarded';
 import { firstLink, LinkCard } from './LinkCard';
 import { type ClientLink, Markup } from './Markup';
@@ -262,7 +262,7 @@ function Time({ at }: { at: number }) {
   const date = new Date(at);
   const today = date.toDateString() === new Date().toDateString();
   return (
-    <time dateTime={date.toISOString()} title={formatDate(at, 'everything')}>
+    <time dateTime={isMoment(at) ? date.toISOString() : undefined} title={formatDate(at, 'everything')}>
       {formatDate(at, today ? 'time' : 'dayAndTime')}
     </time>
   );
