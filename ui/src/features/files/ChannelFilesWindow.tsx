@@ -23,7 +23,7 @@ import { bytes } from '../info/words';
 import type { FileEntry } from './channels';
 import { followDrops } from './droppedPaths';
 import { FileBrowser } from './fileBrowser';
-import { type Column as ColumnName, inFolder, type Order, sorted } from './listing';
+import { type Column as ColumnName, inFolder, type Order, plainName, sorted } from './listing';
 import { TransferList } from './TransferList';
 import { followTransfers } from './transfers';
 
@@ -199,8 +199,8 @@ function FileRow({ id, entry: { name, type, size, datetime } }: { id: string; en
     <Row id={id} textValue={name}>
       <Cell>
         <Icon size={16} className={type} aria-hidden />
-        <span title={name}>
-          <bdi>{name}</bdi>
+        <span title={plainName(name)}>
+          <bdi>{plainName(name)}</bdi>
         </span>
       </Cell>
       <Cell>{type === 'file' && bytes(size)}</Cell>

@@ -6,7 +6,7 @@ import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import type { FileEntry } from './channels';
 import { droppedPaths } from './droppedPaths';
-import { baseName, inFolder, localName } from './listing';
+import { baseName, inFolder, localNames } from './listing';
 import { transfers } from './transfers';
 
 const wrongPassword = 781; // the server's number
@@ -166,20 +166,21 @@ export class FileBrowser {
       void transfers.carryOut({ direction: 'download', name, path: inFolder(where.path, name) }, () =>
         request('connection:download-channel-file', { ...where, name, destinationPath }),
       );
+    const names = localNames(files.map(({ name }) => name));
     const [first] = files;
-    if (files.length === 1) {
+    if (first && files.length === 1) {
       const path = await request('app:show-save-dialog', {
         title: t('files.download'),
-        defaultPath: localName(first!.name) || 'file',
+        defaultPath: names[0],
       });
-      if (path) fetch(first!.name, path);
+      if (path) fetch(first.name, path);
       return;
     }
-    const names = files.map(({ name }) => name).filter((name) => localName(name) === name);
     const chosen =
       names.length > 0 && (await request('app:choose-folder', { title: t('files.download'), names }));
     if (!chosen) return;
-    const fetchAll = (wanted: string[]) => wanted.forEach((name) => fetch(name, `${chosen.folder}/${name}`));
+    const fetchAll = (wanted: string[]) =>
+      wanted.forEach((name) => fetch(files[names.indexOf(name)]!.name, `${chosen.folder}/${name}`));
     askToOverwrite(names, chosen.taken, fetchAll, t('files.onlyNewDown'));
   }
 

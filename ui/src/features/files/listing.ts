@@ -23,8 +23,18 @@ export const inFolder = (folder: string, name: string): string => `${folder === 
 // Of a path of this computer.
 export const baseName = (path: string): string => path.split(/[\\/]/).filter(Boolean).at(-1) ?? '';
 
-// A name that the server has chosen, as the name of a file here.
-export function localName(name: string): string {
-  const last = baseName(name);
-  return last === '.' || last === '..' ? '' : last;
+// Without what turns the letters around it: a name must not seem to end otherwise than it does.
+export const plainName = (name: string): string =>
+  name.replace(/[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu, '');
+
+// Names that others have chosen, as names of files here: all different, in no other folder, and none hidden, since a
+// hidden file may be one that the system runs.
+export function localNames(names: string[]): string[] {
+  const taken = new Set<string>();
+  for (const name of names) {
+    let local = plainName(baseName(name)).replace(/^\.+/, '_') || 'file';
+    while (taken.has(local)) local = `_${local}`;
+    taken.add(local);
+  }
+  return [...taken];
 }
