@@ -304,10 +304,11 @@ Task<> Connection::read_server() {
     // Not every server shows these to everybody.
     if (auto rows = co_await answer(variables, "servergetvariables"); rows && !rows->empty())
         apply_server_properties(*tab, rows->front());
-    if (auto rows = co_await answer(server_groups, "servergrouplist"))
-        for (const auto& group : *rows) session.server_groups.merge(group);
-    if (auto rows = co_await answer(channel_groups, "channelgrouplist"))
-        for (const auto& group : *rows) session.channel_groups.merge(group);
+    // After a reconnect some groups may be gone.
+    if (auto rows = co_await answer(server_groups, "servergrouplist"); rows && !rows->empty())
+        session.server_groups.assign(*rows);
+    if (auto rows = co_await answer(channel_groups, "channelgrouplist"); rows && !rows->empty())
+        session.channel_groups.assign(*rows);
 
     // Each list counts from the moment of its arrival: the news that follow it build on it.
     auto channel_rows = CO_TRY(co_await answer(channels, "channellist"));

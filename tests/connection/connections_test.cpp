@@ -185,6 +185,10 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     EXPECT_EQ(events_named("connection:on-disconnect-notice").size(), 2u);
     EXPECT_TRUE(events_named("connection:on-disconnect-notice").front()["reconnecting"]);
 
+    auto& groups = server->world.server_groups;
+    auto known = groups.size();
+    std::erase_if(groups, [](auto& group) { return group["name"] == "Moderator"; });
+    ASSERT_LT(groups.size(), known);
     heard.clear();
     server->silent = false;
     runtime.run_for(1min);
@@ -192,6 +196,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     EXPECT_EQ(channel_of(*first), "Chess");
     EXPECT_EQ(channel_of(*second), "Quiet corner");
     EXPECT_EQ(first->of<Logins>().count, 2);
+    EXPECT_EQ(first->session.server_groups.size(), groups.size());
     EXPECT_THAT(heard, Contains(HasSubstr("client_nickname=Anna")));
     EXPECT_THAT(heard, Not(Contains(HasSubstr("once"))));
     EXPECT_EQ(server->world.clients[ClientId(first->session.own_clid)].properties["client_away_message"],
