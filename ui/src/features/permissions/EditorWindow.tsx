@@ -86,12 +86,14 @@ function Pages({ server, sections, params }: PagesProps) {
     open: setPage,
   }));
   const values = editing.pages[page];
+  const isConnected = useStore(server.status, ({ state }) => state === 'connected');
   // Other administrators change things, too.
   useEffect(() => {
     const read = () => void values.read();
+    if (isConnected) read();
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);
-  }, [values]);
+  }, [values, isConnected]);
   return (
     <Tabs
       className="form-tabs permission-editor"
