@@ -79,6 +79,9 @@ test('files on a server', async (t) => {
     await ipc(mira, 'connection:delete-channel-file', { channelId: 1, name: 'pictures' });
     await page.keyboard.press('F5');
     await until('only the old one', async () => (await names()) === 'songs');
+    await ipc(mira, 'connection:create-channel-folder', { channelId: 1, name: 'more' });
+    await ipc(ana, 'connection:upload-channel-file', { channelId: 1, name: 'note', data: [1] });
+    await until('what another window has sent', async () => (await names()) === 'more,songs,note');
   });
 
   await t.test('what does not fit there is not taken for sent', async () => {

@@ -39,6 +39,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   const [isTarget, setTarget] = useState(false);
   useEffect(followTransfers, []);
   useEffect(followDrops, []);
+  useEffect(browser.follow, []);
   useOnFocus(() => void browser.read());
   useEffect(() => setSelected(new Set()), [folder]);
   // Keys and what is pasted reach the window from its opening on, and when the row that had the focus is gone.

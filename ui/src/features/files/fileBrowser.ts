@@ -1,5 +1,5 @@
 import './channels';
-import { errorText, type Failure, request } from '../../backend/backend';
+import { errorText, type Failure, onEvent, request } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
@@ -10,6 +10,7 @@ import { baseName, inFolder, localNames } from './listing';
 import { transfers } from './transfers';
 
 const wrongPassword = 781; // the server's number
+const pause = 500; // milliseconds between two looks at the folder while many files arrive
 const mostBytes = 64_000_000; // of a file that comes through the page
 
 interface Folder {
@@ -46,6 +47,28 @@ export class FileBrowser {
       if ((error as Partial<Failure>).code === wrongPassword) this.askPassword();
     }
   }
+
+  // The folder is read again when a file has come into it, from whatever window, and when the server is back.
+  follow = (): (() => void) => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const readSoon = () => {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        void this.read();
+      }, pause);
+    };
+    const ends = [
+      onEvent('connection:on-file-transfer-progress', ({ connectionId, direction, status, path, name }) => {
+        const isHere = connectionId === this.connectionId && path === inFolder(this.state.get().folder, name);
+        if (isHere && direction === 'upload' && status === 'finished') readSoon();
+      }),
+      onEvent('connection:on-state-changed', ({ connectionId, state }) => {
+        if (connectionId === this.connectionId && state === 'connected') readSoon();
+      }),
+      () => clearTimeout(timer),
+    ];
+    return () => ends.forEach((end) => end());
+  };
 
   goUp = () => this.open(this.state.get().folder.replace(/\/[^/]*$/, '') || '/');
 
@@ -149,12 +172,8 @@ export class FileBrowser {
     const send = (chosen: typeof files) =>
       chosen.forEach(
         ({ name, source }) =>
-          void transfers.carryOut(
-            { direction: 'upload', name, path: inFolder(where.path, name) },
-            async () => {
-              await request('connection:upload-channel-file', { ...where, ...(await source()) });
-              void this.read();
-            },
+          void transfers.carryOut({ direction: 'upload', name, path: inFolder(where.path, name) }, async () =>
+            request('connection:upload-channel-file', { ...where, ...(await source()) }),
           ),
       );
     askToOverwrite(files, files.filter(isThere), send, t('files.onlyNew'));
