@@ -25,6 +25,7 @@ export class FileBrowser {
   readonly state = new Store<Folder>({ folder: '/', entries: [], failure: '', isReading: true });
   private password = '';
   private asked = 0;
+  private isAsking = () => false;
 
   constructor(
     private readonly connectionId: string,
@@ -210,8 +211,10 @@ export class FileBrowser {
     password: this.password,
   });
 
+  // Once, however often the user looks elsewhere for it.
   private askPassword(): void {
-    openDialog({
+    if (this.isAsking()) return;
+    this.isAsking = openDialog({
       title: t('channelPassword.title', { name: this.channelName }),
       input: { label: t('channelPassword.label'), type: 'password', required: true },
       buttons: [
