@@ -1,6 +1,6 @@
 import './admin.css';
 import { ArrowLeft, Ban as BanIcon, History, Pencil, Undo2 } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { errorText, quietly, request } from '../../backend/backend';
 import { DataTable, type TableAction } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
@@ -12,7 +12,7 @@ import { may, useMay } from '../permissions/own';
 import { askBanRule } from './askBan';
 import { askRemoval } from './askRemoval';
 import { banFacts, type Banning, bannings, banText, endOf } from './bans';
-import type { BanTrigger } from './channels';
+import type { BanTrigger, KnownClient } from './channels';
 import { durationText } from './DurationField';
 import { Facts } from './Facts';
 import { ServerWindow } from './ServerWindow';
@@ -29,17 +29,32 @@ export default function BanListWindow({ params }: WindowProps) {
 
 const mayUndo = ['b_client_ban_delete', 'b_client_ban_delete_own'];
 
+const few = 20; // as many are asked for one by one; the database brings 200 with each question
+
 // A ban says by what somebody is recognized, not who it is.
-function useNames(server: Server, isNeeded: boolean): ReadonlyMap<string, string> {
+function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, string> {
   const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
+  const asked = useRef(new Set<string>());
   useEffect(() => {
-    if (!isNeeded || !may(server.id, 'b_virtualserver_client_dblist')) return;
-    quietly(
-      request('connection:list-client-db', onServer(server)).then((people) =>
-        setNames(new Map(people.map(({ uniqueId, nickname }) => [uniqueId, nickname]))),
-      ),
-    );
-  }, [server, isNeeded]);
+    const learn = (people: KnownClient[]) =>
+      setNames((now) => new Map([...now, ...people.map((each) => [each.uniqueId, each.nickname] as const)]));
+    const find = async () => {
+      const uids = (rows ?? []).flatMap(({ bans }) => bans.flatMap(({ uid }) => uid ?? []));
+      let missing = [...new Set(uids)].filter((uid) => !asked.current.has(uid));
+      for (const uid of missing) asked.current.add(uid);
+      if (missing.length > few && may(server.id, 'b_virtualserver_client_dblist')) {
+        const people = await request('connection:list-client-db', onServer(server));
+        learn(people);
+        const known = new Set(people.map(({ uniqueId }) => uniqueId));
+        missing = missing.filter((uid) => !known.has(uid));
+      }
+      if (!may(server.id, 'b_virtualserver_client_dbsearch')) return;
+      // The latest first: those are looked for.
+      for (const pattern of missing.reverse())
+        learn(await request('connection:find-client-db', { ...onServer(server), pattern, byUniqueId: true }));
+    };
+    quietly(find());
+  }, [server, rows]);
   return names;
 }
 
@@ -50,14 +65,15 @@ function BanList({ server }: { server: Server }) {
   const { rows, failure, reload } = useList(server, async (of) =>
     bannings(await request('connection:list-bans', of)),
   );
-  const names = useNames(server, rows?.some(({ bans }) => bans.some(({ uid }) => uid)) ?? false);
+  const names = useNames(server, rows);
+  const namesOf = ({ bans }: Banning) => bans.flatMap(({ uid = '' }) => names.get(uid) ?? []);
   const [open, setOpen] = useState<Banning | null>(null);
   const columns = useMemo<Column<Banning>[]>(
     () => [
       {
         title: t('client.name'),
         width: 'minmax(110px, 1.5fr)',
-        text: ({ bans }) => namesText(bans.flatMap(({ uid = '' }) => names.get(uid) ?? [])),
+        text: (ban) => namesText(namesOf(ban)),
         look: () => 'strong',
       },
       { title: t('ban.what'), width: 'minmax(160px, 2fr)', text: banText },
@@ -119,7 +135,7 @@ function BanList({ server }: { server: Server }) {
       items: bans,
       nameOf: (ban) => banText({ bans: [ban] }),
       title: t(those.length === 1 ? 'ban.undoTitle' : 'ban.undoManyTitle', { count: those.length }),
-      facts: banFacts({ bans }),
+      facts: [[t('client.name'), namesText(those.flatMap(namesOf))], ...banFacts({ bans })],
       confirm: t('ban.undo'),
       remove: ({ banId }) => request('connection:delete-ban', { ...onServer(server), banId }),
       after() {
