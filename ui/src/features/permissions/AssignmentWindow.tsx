@@ -7,7 +7,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { useServer, useServerName } from '../admin/ServerWindow';
 import type { WindowProps } from '../feature';
-import { setMembers, type Share, shareOf } from './assign';
+import { mayLeave, setMembers, type Share, shareOf } from './assign';
 import type { Group } from './channels';
 import { GroupIcon } from './GroupIcon';
 import { useGroups } from './groups';
@@ -60,6 +60,7 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
         : t('serverGroups.title');
 
   const set = async (group: Group, isMember: boolean) => {
+    if (!isMember && people.some(({ meta }) => meta.isSelf) && !(await mayLeave(group))) return;
     setWanted((now) => new Map(now).set(group.id, isMember ? 'all' : 'none'));
     try {
       await setMembers(server, people, group, isMember);

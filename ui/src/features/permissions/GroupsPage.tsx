@@ -1,4 +1,4 @@
-import { Copy, Pencil, Plus, Trash2, Users } from 'lucide-react';
+import { Copy, Pencil, Plus, Shield, Trash2, Users } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { onEvent, quietly, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
@@ -199,9 +199,9 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
         {name}
       </h2>
       {target === 'server' && may(`${rights}_client_list`) && (
-        <button className="kq-btn" aria-pressed={showsMembers} onClick={toggleMembers}>
-          <Users size={15} />
-          {t('permissions.members')}
+        <button className="kq-btn" onClick={toggleMembers}>
+          {showsMembers ? <Shield size={15} /> : <Users size={15} />}
+          {t(showsMembers ? 'permissions.windowTitle' : 'permissions.members')}
         </button>
       )}
       {others.length > 0 && may(...needed.changePermissions) && (

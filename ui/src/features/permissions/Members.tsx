@@ -5,6 +5,7 @@ import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { mayLeave } from './assign';
 import type { Group, GroupMember } from './channels';
 import { useMay } from './own';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
@@ -16,7 +17,8 @@ interface MembersProps {
 }
 
 // Who is in a group: taken out with one click, taken in by searching.
-export function Members({ server, group: { id: groupId } }: MembersProps) {
+export function Members({ server, group }: MembersProps) {
+  const { id: groupId } = group;
   const [members, setMembers] = useState<GroupMember[]>();
   const [failure, setFailure] = useState('');
   const [search, setSearch] = useState('');
@@ -35,7 +37,9 @@ export function Members({ server, group: { id: groupId } }: MembersProps) {
 
   const nameOf = ({ nickname, uniqueId, clientDatabaseId }: GroupMember) =>
     nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;
-  const remove = async ({ clientDatabaseId }: GroupMember) => {
+  const remove = async ({ clientDatabaseId, uniqueId }: GroupMember) => {
+    const isSelf = Boolean(uniqueId) && uniqueId === server.tree.self.get()?.meta.uid;
+    if (isSelf && !(await mayLeave(group))) return;
     await request('permissions:remove-group-client', { ...onServer(server), groupId, clientDatabaseId });
     await read();
   };

@@ -1,6 +1,6 @@
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
-import { run } from '../../stores/dialogs';
+import { openDialog, run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { MenuEntries, MenuEntry } from '../feature';
@@ -46,6 +46,20 @@ export async function setMembers(
     ),
   );
 }
+
+// Who takes himself out of a group may be unable to come back.
+export const mayLeave = (group: Group): Promise<boolean> =>
+  new Promise((answer) =>
+    openDialog({
+      title: t('serverGroups.leaveTitle', { name: group.name }),
+      text: t('serverGroups.leaveText'),
+      dismissed: () => answer(false),
+      buttons: [
+        { label: t('common.cancel'), run: () => answer(false) },
+        { label: t('serverGroups.leave'), kind: 'danger', run: () => answer(true) },
+      ],
+    }),
+  );
 
 const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): Promise<unknown> =>
   Promise.all(
