@@ -70,7 +70,13 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const [current, setCurrent] = useState<string | null>(null);
   const anchor = useRef(0);
   const grid = useRef<HTMLDivElement>(null);
+  const search = useRef<HTMLInputElement>(null);
   const names = useId();
+
+  // Whoever opens a list types what he looks for, or goes down into it.
+  useEffect(() => {
+    if (document.activeElement === document.body) search.current?.focus();
+  }, []);
 
   const inOrder = useMemo(() => sorted(rows ?? [], columns, sorting), [rows, columns, sorting]);
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
@@ -168,6 +174,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         <label className="table-search">
           <Search size={15} aria-hidden />
           <input
+            ref={search}
             type="search"
             aria-label={t('table.search')}
             placeholder={t('table.search')}

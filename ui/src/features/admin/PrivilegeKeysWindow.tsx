@@ -238,6 +238,7 @@ function NewKeyFields({ server, groups, wish }: { server: Server; groups: Groups
       <Field label={t('client.description')}>
         <input
           type="text"
+          autoFocus
           value={now.description}
           onChange={({ target }) => wish.change({ description: target.value })}
         />

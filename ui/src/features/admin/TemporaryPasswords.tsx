@@ -133,6 +133,7 @@ function PasswordFields({ server, wish }: { server: Server; wish: Store<NewPassw
   const text = (name: 'password' | 'description' | 'channelPassword', required = false) => (
     <input
       type="text"
+      autoFocus={name === 'description'} // a password is there already
       value={now[name]}
       required={required}
       spellCheck={name === 'description'}

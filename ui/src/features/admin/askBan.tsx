@@ -116,6 +116,7 @@ function BanPeopleFields({ wish }: { wish: Store<Wish> }) {
       <Field label={t('ban.reason')}>
         <input
           type="text"
+          autoFocus
           value={now.reason}
           maxLength={80}
           onChange={({ target }) => wish.change({ reason: target.value })}
@@ -188,6 +189,7 @@ function BanRuleFields({
   const text = (kind: BanKind | 'reason') => (
     <input
       type="text"
+      autoFocus={kind === (hasRule ? ruleFields[0] : 'reason')}
       value={now[kind] ?? ''}
       spellCheck={kind === 'reason'}
       onChange={({ target }) => wish.change({ [kind]: target.value })}
