@@ -2,15 +2,14 @@ import { useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
-import { connections, onServer } from '../../stores/servers';
-import { useStore } from '../../stores/store';
+import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { useServer } from './ServerWindow';
+import { useServer, useServerName } from './ServerWindow';
 
 export default function PrivilegeKeyUseWindow({ params }: WindowProps) {
   const server = useServer(params);
-  const { list } = useStore(connections);
+  const name = useServerName(server);
   const [key, setKey] = useState('');
   const token = key.trim();
 
@@ -25,10 +24,14 @@ export default function PrivilegeKeyUseWindow({ params }: WindowProps) {
     <FormWindow
       title={t('window.privilegeKeyUse')}
       action={t('privilegeKey.use')}
-      isReady={token !== '' && server !== null}
+      isReady={token !== '' && name !== undefined}
       submit={use}
     >
-      <p>{t('privilegeKey.useText', { name: list.find(({ id }) => id === server?.id)?.label ?? '' })}</p>
+      <p>
+        {name === undefined
+          ? t(server ? 'admin.serverGone' : 'failure.noServer')
+          : t('privilegeKey.useText', { name })}
+      </p>
       <Field label={t('privilegeKey.key')}>
         <input
           type="text"
