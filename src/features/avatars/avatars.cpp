@@ -84,13 +84,15 @@ Task<Json> remove(Avatars& avatars, IpcRequest& request) {
     co_return nullptr;
 }
 
-Task<Json> fetch(Avatars& avatars, std::shared_ptr<Tab> tab, std::string path, std::string name) {
+Task<Json> fetch(Avatars& avatars, std::shared_ptr<Tab> tab, std::string path, std::string name,
+                 std::string hash) {
     co_await take_turn(tab, Haste::first);
     auto bytes = co_await fetch_from_server(tab, path);
     pass_turn(*tab);
     if (!bytes) co_return Json{{"status", "error"}, {"errorMessage", bytes.error().text}};
     if (bytes->empty()) co_return Json{{"status", "empty"}};
-    co_await avatars.folder.keep(name, *bytes);
+    // What is kept is shown on every server: none may give a face to people of another.
+    if (avatar_hash(*bytes) == ascii_lower(trim(hash))) co_await avatars.folder.keep(name, *bytes);
     co_return co_await avatars.registry.runtime.on_pool([&] { return loaded(*bytes); });
 }
 
@@ -104,8 +106,9 @@ Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
     auto tab = connected_tab(avatars.registry, request);
     auto key = avatar_key_from_uid(unique_id);
     if (!tab || !key) co_return empty;
-    co_return co_await avatars.requests.run("avatar|" + (*tab)->session.id + "|" + name,
-                                            [&] { return fetch(avatars, *tab, "/avatar_" + *key, name); });
+    co_return co_await avatars.requests.run("avatar|" + (*tab)->session.id + "|" + name, [&] {
+        return fetch(avatars, *tab, "/avatar_" + *key, name, hash);
+    });
 }
 
 }  // namespace

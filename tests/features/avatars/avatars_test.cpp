@@ -69,18 +69,27 @@ TEST_F(AvatarsTest, TheOwnOneIsGivenToTheServerAndTakenBack) {
 TEST_F(AvatarsTest, OthersAreFetchedOnce) {
     const std::string unique_id = "QmVuIEJlbiBCZW4gQmVuIEI=",
                       file = "/avatar_" + *avatar_key_from_uid(unique_id);
+    const std::string hash = avatar_hash("GIF89a");
     const Json loaded{{"status", "loaded"}, {"url", avatar_url("GIF89a")}};
-    EXPECT_THAT(resolve(unique_id, "hash")["errorMessage"], "file not found");
+    EXPECT_THAT(resolve(unique_id, hash)["errorMessage"], "file not found");
     host->files.put(0, file, "GIF89a");
-    EXPECT_EQ(resolve(unique_id, "hash"), loaded);
-    EXPECT_EQ(resolve(unique_id, "hash"), loaded);
+    EXPECT_EQ(resolve(unique_id, hash), loaded);
+    EXPECT_EQ(resolve(unique_id, hash), loaded);
     EXPECT_EQ(asked_for_files.size(), 2u);
     host->files.put(0, file, "");
     EXPECT_EQ(resolve(unique_id, "new hash"), Json({{"status", "empty"}}));
     tab->session.state = "disconnected";
-    EXPECT_EQ(resolve(unique_id, "hash"), loaded);
+    EXPECT_EQ(resolve(unique_id, hash), loaded);
     for (auto [who, which] : {std::pair(unique_id, "third"), {unique_id, " "}, {"", "hash"}, {"!", "hash"}})
         EXPECT_EQ(resolve(who, which), Json({{"status", "empty"}}));
+}
+
+TEST_F(AvatarsTest, NoServerGivesAFaceToPeopleOfAnother) {
+    const std::string unique_id = "QmVuIEJlbiBCZW4gQmVuIEI=", hash = avatar_hash("GIF89a");
+    host->files.put(0, "/avatar_" + *avatar_key_from_uid(unique_id), "GIF89a of somebody else");
+    EXPECT_EQ(resolve(unique_id, hash)["status"], "loaded");
+    tab->session.state = "disconnected";
+    EXPECT_EQ(resolve(unique_id, hash), Json({{"status", "empty"}}));
 }
 
 TEST_F(AvatarsTest, ThePermissionSetsTheLimit) {
