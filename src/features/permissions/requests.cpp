@@ -304,9 +304,28 @@ Task<Json> get_catalog(TabRegistry& tabs, IpcRequest& request) {
     co_return catalog_to_json(*CO_TRY(co_await get_permission_catalog(tab)));
 }
 
+// Servers tell the groups anew when somebody changes them, and say nothing of one that is gone. When some are
+// left out, we ask.
+Task<> notice_deleted_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
+    co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until all are told
+    auto listed = std::exchange(tab->of<PermissionTabState>().listed_groups[target], {});
+    auto& known = session_groups(tab->session, target);
+    std::vector<std::int64_t> left_out;
+    for (auto& group : known)
+        if (!listed.contains(group.id)) left_out.push_back(group.id);
+    if (left_out.empty() || !tab->session.is_connected()) co_return Result<>();
+    CO_TRY(co_await list_permission_groups(tab, target, true));
+    for (auto group : left_out)
+        if (!known.find(group)) emit_groups_changed(*tab, target, "delete", group);
+    co_return Result<>();
+}
+
 void follow_groups(Tab& tab, GroupTarget target, const PropertyMap& row) {
     auto group = group_record_from_row(row, target);
     if (!group) return;
+    auto& listed = tab.of<PermissionTabState>().listed_groups[target];
+    if (listed.empty()) tab.registry.runtime.spawn(notice_deleted_groups(tab.shared_from_this(), target));
+    listed.insert(group->id);
     auto& sort_ids = tab.of<PermissionTabState>().group_sort_ids;
     auto [known, is_new] = sort_ids.try_emplace({target, group->id}, group->sort_id);
     if (std::exchange(known->second, group->sort_id) != group->sort_id && tab.session.is_connected())

@@ -182,6 +182,20 @@ TEST_F(PermissionRequests, PagesHearOfAGroupThatMovesUnlessTheyMovedIt) {
     EXPECT_EQ(reasons("notifyservergrouplist sgid=6 name=Admin sortid=7"), 0u);
 }
 
+TEST_F(PermissionRequests, AGroupThatSomebodyElseDeletesIsGone) {
+    hear("notifyservergrouplist sgid=6 name=Admin|sgid=7 name=Crew|sgid=8 name=Guest");
+    runtime.run_for(seconds(1));
+    EXPECT_THAT(commands, IsEmpty());
+    replies["servergrouplist"] = rows("sgid=6 name=Admin|sgid=8 name=Guest");
+    hear("notifyservergrouplist sgid=6 name=Admin|sgid=8 name=Guest");
+    runtime.run_for(seconds(1));
+    EXPECT_THAT(commands, ElementsAre("servergrouplist"));
+    EXPECT_EQ(tab->session.server_groups.find(7), nullptr);
+    auto told = events_named("permissions:on-groups-changed");
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_EQ(told[0]["groupId"], 7);
+}
+
 TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
     auto own = [&] { return ask("permissions:get-own")->at("values"); };
     hear(
