@@ -24,6 +24,7 @@
 #include "features/admin/admin.h"
 #include "features/admin/own_nicknames.h"
 #include "features/avatars/avatars.h"
+#include "features/bots/bots.h"
 #include "features/chat/chat.h"
 #include "features/chat/pictures.h"
 #include "features/files/channel_files.h"
@@ -138,6 +139,7 @@ int main(int argc, char** argv) {
     add_tab_requests(router, tabs);
     add_action_requests(router, tabs);
     add_chat(router, tabs);
+    add_bots(router, tabs);
     add_chat_pictures(router, tabs);
     add_icons(router, windows, tabs);
     add_avatars(router, tabs);

@@ -314,6 +314,10 @@ void handle_notification(Tab& tab, const Command& command) {
     const auto& followers = tab.registry.followers;
     if (auto following = followers.find(command.name); following != followers.end())
         for (const auto& hook : following->second) hook(tab, command);
+    for (const auto& [family, hooks] : followers)
+        if (family.ends_with('*') &&
+            command.name.starts_with(std::string_view(family).substr(0, family.size() - 1)))
+            for (const auto& hook : hooks) hook(tab, command);
 }
 
 }  // namespace kq

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "protocol/identity.h"
+#include "server/music.h"
 #include "server/people.h"
 #include "server/rights.h"
 
@@ -89,6 +90,8 @@ Refusal client_edit(CommandCall& call) {
     auto id = client_in(call.params);
     if (!call.server.world.clients.contains(id)) return no_client;
     auto changes = changes_in(call.params, "client_");
+    if (text_of(call.server.world.clients[id].properties, "client_type") == "4")
+        return edit_bot(call, id, std::move(changes));
     for (auto& [key, value] : changes) {
         auto right = key == "client_is_talker" ? "b_client_set_talker"
                      : id == call.client       ? "b_client_modify_own_description"

@@ -27,6 +27,7 @@ extern const Actions log_commands;
 extern const Actions music_commands;
 extern const Actions people_commands;
 extern const Actions permission_commands;
+extern const Actions playlist_commands;
 
 Refusal may_read_conversation(const CommandCall& call);  // of the channel "cid", 0 = the server
 

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "server/made_up_people.h"
+#include "server/music.h"
 #include "server/permission_values.h"
 
 namespace {
@@ -14,7 +15,8 @@ namespace {
 using namespace kq;
 
 constexpr const char* usage =
-    "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--loss PERCENT] [--jitter MS] "
+    "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--music] [--loss PERCENT] [--jitter "
+    "MS] "
     "[--permissions N] [--key FILE] [FILE]\n";
 
 // By default beside the program, so that clients know the server again when it is started anew.
@@ -22,7 +24,7 @@ constexpr const char* key_file = "test-server.key";
 
 struct Options {
     int port = 9987, people = 0, talkers = 0, loss = 0, jitter = 0, permissions = 0;
-    bool echo = false;
+    bool echo = false, music = false;
     std::string key, file;
 };
 
@@ -42,6 +44,8 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
             options.key = arguments[i];
         } else if (arguments[i] == "--echo") {
             options.echo = true;
+        } else if (arguments[i] == "--music") {
+            options.music = true;
         } else if (arguments[i].starts_with("-") || !options.file.empty()) {
             return fail(usage);
         } else {
@@ -89,6 +93,7 @@ Result<> serve(const Options& options) {
     add_people(runtime, server, options.people);
     add_talkers(runtime, server, options.talkers);
     take_orders(runtime, server);
+    if (options.music) add_jukebox(*server);
     auto echo = options.echo ? add_echo(runtime, *server) : nullptr;
     std::printf("listening on 127.0.0.1:%d\n", int(port));
     std::fflush(stdout);

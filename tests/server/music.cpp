@@ -1,23 +1,37 @@
-#include "server/commands.h"
-#include "server/speech.h"
+#include "server/music.h"
 
-// Music bots: clients of the server who play the songs of a playlist, all of them the same melody.
+#include "server/people.h"
+#include "server/rights.h"
+#include "server/speech.h"
 
 namespace kq {
 namespace {
 
 enum class Player { playing = 2, paused = 3, stopped = 4 };
+enum class ReplayMode { once, all, shuffle, one };
 
 struct Bot {
     ClientId id = 0;
     PropertyMap* properties = nullptr;  // null: there is no such bot
 };
 
+bool is_bot(const PropertyMap& client) {
+    return text_of(client, "client_type") == "4";
+}
+
 Bot find_bot(TestServer& server, const std::string& key, const std::string& value) {
     for (auto& [id, client] : server.world.clients)
-        if (text_of(client.properties, "client_type") == "4" && text_of(client.properties, key) == value)
+        if (is_bot(client.properties) && text_of(client.properties, key) == value)
             return {id, &client.properties};
     return {};
+}
+
+Bot bot_in(CommandCall& call) {
+    return find_bot(call.server, "client_database_id", text_of(call.params, "bot_id"));
+}
+
+void set_state(PropertyMap& bot, Player state) {
+    bot["player_state"] = std::to_string(int(state));
 }
 
 constexpr std::string_view player_news = "notifymusicplayerinfo";
@@ -29,94 +43,148 @@ PropertyMap player_row(const PropertyMap& bot) {
     return row;
 }
 
-void tell_player_to_all(TestServer& server, const PropertyMap& bot) {
-    auto row = player_row(bot);
-    server.tell_all(build_command_text(player_news, {row.begin(), row.end()}));
+void tell_player(TestServer& server, const PropertyMap& bot) {
+    auto& followers = server.of<Music>().player_followers[text_of(bot, "client_database_id")];
+    tell_followers(server, followers, player_news, player_row(bot));
 }
 
-std::vector<PropertyMap> songs_of(TestServer& server, const PropertyMap& bot) {
-    auto songs = server.records.lists["songs"];
-    std::erase_if(songs, [&](auto& song) {
-        return text_of(song, "playlist_id") != text_of(bot, "client_playlist_id");
-    });
-    return songs;
+void take_song(PropertyMap& bot, const PropertyMap* song) {
+    for (auto key : {"song_id", "song_url", "song_title"}) bot[key] = song ? text_of(*song, key) : "";
+    bot["player_max_index"] = song ? text_of(*song, "song_metadata_length") : "0";
+    bot["player_buffered_index"] = bot["player_max_index"];
+    bot["player_replay_index"] = "0";
 }
 
-// `step` songs further; 0 stays.
+// `step` songs further; 0 stays, or begins with the first one.
 void choose_song(TestServer& server, PropertyMap& bot, int step) {
-    auto songs = songs_of(server, bot);
-    if (songs.empty()) return;
+    auto songs = songs_of(server, text_of(bot, "client_playlist_id"));
+    if (songs.empty()) return take_song(bot, nullptr);
     auto current = std::ranges::find(songs, text_of(bot, "song_id"),
                                      [](auto& song) { return text_of(song, "song_id"); });
     auto count = std::ptrdiff_t(songs.size());
     auto place = current == songs.end() ? 0 : (current - songs.begin() + step + count) % count;
-    auto& song = songs[std::size_t(place)];
-    bot["song_id"] = song["song_id"];
-    bot["song_url"] = song["song_url"];
-    bot["song_title"] = song["song_url"];
-    bot["player_replay_index"] = "0";
+    take_song(bot, &songs[std::size_t(place)]);
 }
 
-// Plays until the bot is stopped or gone.
+void song_ended(TestServer& server, PropertyMap& bot) {
+    auto playlist_id = text_of(bot, "client_playlist_id"), ended = text_of(bot, "song_id");
+    auto playlist = find_playlist(server, playlist_id);
+    auto mode = ReplayMode(playlist ? number_of(*playlist, "playlist_replay_mode") : 0);
+    auto songs = songs_of(server, playlist_id);
+    bool was_last = songs.empty() || text_of(songs.back(), "song_id") == ended;
+    auto others = int(songs.size()) - 1;
+    int step = mode == ReplayMode::one                     ? 0
+               : mode == ReplayMode::shuffle && others > 0 ? 1 + std::rand() % others
+                                                           : 1;
+    choose_song(server, bot, step);
+    if (playlist && number_of(*playlist, "playlist_flag_delete_played"))
+        remove_song(server, playlist_id, ended);
+    if ((mode == ReplayMode::once && was_last) || songs_of(server, playlist_id).empty())
+        set_state(bot, Player::stopped);
+    tell_player(server, bot);
+}
+
+// The number after "hertz=" in an address.
+double told_in(const std::string& address, std::string_view name, double fallback) {
+    auto place = address.find(name);
+    return place == address.npos ? fallback : std::atof(address.c_str() + place + name.size());
+}
+
+double pitch_of(const PropertyMap& bot) {
+    auto usual = 220 * std::pow(2, double(number_of(bot, "song_id") * 5 % 12) / 12);
+    return std::clamp(told_in(text_of(bot, "song_url"), "hertz=", usual), 50., 2000.);
+}
+
+// Plays until the bot is paused, stopped or gone.
 Task<> play(std::shared_ptr<TestServer> server, ClientId id) {
-    static const auto melody = made_up_melody();
+    auto& playing = server->of<Music>().playing;
+    if (!playing.insert(id).second) co_return Result<>();
+    std::vector<std::string> tune;
+    std::pair<double, double> sound;  // its pitch and loudness
     auto next = server->runtime.now();
     for (std::uint16_t turn = 0;; ++turn) {
-        auto bot = server->world.clients.find(id);
-        bool plays = bot != server->world.clients.end() &&
-                     number_of(bot->second.properties, "player_state") == int(Player::playing);
+        auto client = server->world.clients.find(id);
+        bool plays = client != server->world.clients.end() &&
+                     number_of(client->second.properties, "player_state") == int(Player::playing);
+        if (!plays) {
+            server->speak({id, turn, Codec::opus_music, false, false});
+            playing.erase(id);
+            co_return Result<>();
+        }
+        auto& bot = client->second.properties;
+        std::pair wanted{pitch_of(bot), std::atof(text_of(bot, "player_volume").c_str())};
+        if (std::exchange(sound, wanted) != wanted) {
+            tune = CO_TRY(co_await server->runtime.on_pool(
+                [=] { return made_up_melody(wanted.first, wanted.second); }));
+            next = server->runtime.now();
+            continue;
+        }
+        auto at = number_of(bot, "player_replay_index");
         VoicePacket voice{id, turn, Codec::opus_music, false, turn < 5};
-        if (plays) voice.payload = melody[turn % melody.size()];
+        voice.payload = tune[at / 20 % tune.size()];
         server->speak(std::move(voice));
-        if (!plays) co_return Result<>();
-        bot->second.properties["player_replay_index"] =
-            std::to_string(number_of(bot->second.properties, "player_replay_index") + 20);
+        bot["player_replay_index"] = std::to_string(at + 20);
+        if (at + 20 >= number_of(bot, "player_max_index")) song_ended(*server, bot);
         next += milliseconds(20);
         co_await server->runtime.sleep_until(next);
     }
 }
 
-Refusal create(CommandCall& call) {
-    auto& [server, client, entries, params] = call;
-    auto channel = number_of(params, "cid");
-    if (!channel) channel = server.world.clients[client].channel;
-    if (!server.world.channels.contains(channel)) return no_channel;
-    server.command(client, "playlistcreate");
-    auto playlist = text_of(server.records.lists["playlists"].back(), "playlist_id");
+void begin(TestServer& server, const Bot& bot) {
+    if (text_of(*bot.properties, "song_id").empty()) choose_song(server, *bot.properties, 0);
+    if (text_of(*bot.properties, "song_id").empty()) return;  // there is nothing to play
+    set_state(*bot.properties, Player::playing);
+    server.runtime.spawn(play(server.shared_from_this(), bot.id));
+}
+
+ClientId add_bot(TestServer& server, ChannelId channel, const std::string& playlist) {
     auto id = server.add_made_up_client("MusicBot", 0);
     auto& bot = server.world.clients[id].properties;
     for (auto& [key, value] : Parameters{{"client_type", "4"},
                                          {"client_type_exact", "4"},
                                          {"client_version", "MusicBot"},
                                          {"client_playlist_id", playlist},
-                                         {"player_state", std::to_string(int(Player::stopped))},
-                                         {"player_volume", "1.0"},
-                                         {"player_replay_index", "0"},
-                                         {"player_max_index", "180000"},
+                                         {"player_volume", "1.00"},
                                          {"player_seekable", "1"}})
         bot[key] = value;
+    set_state(bot, Player::stopped);
+    take_song(bot, nullptr);
     server.enter(id, channel);
+    return id;
+}
+
+Refusal create(CommandCall& call) {
+    auto& [server, client, entries, params] = call;
+    if (auto refusal = may(call, "b_client_music_create"); refusal.id) return refusal;
+    auto channel = number_of(params, "cid");
+    if (!channel) channel = server.world.clients[client].channel;
+    if (!server.world.channels.contains(channel)) return no_channel;
+    if (auto refusal = server.command(client, "playlistcreate"); refusal.id) return refusal;
+    auto& playlist = server.records.lists["playlists"].back();
+    auto bot = add_bot(server, channel, text_of(playlist, "playlist_id"));
+    playlist["playlist_bot_id"] = std::to_string(database_id(server, bot));
     return ok;
 }
 
 Refusal act(CommandCall& call) {
-    auto& [server, client, entries, params] = call;
-    auto bot = find_bot(server, "client_database_id", text_of(params, "bot_id"));
+    auto& server = call.server;
+    auto bot = bot_in(call);
     if (!bot.properties) return no_client;
+    if (auto refusal = may_against(call, "i_client_music_play_power", bot.id); refusal.id) return refusal;
     auto& properties = *bot.properties;
-    auto before = number_of(properties, "player_state");
-    auto set = [&](Player state) { properties["player_state"] = std::to_string(int(state)); };
-    auto at = number_of(properties, "player_replay_index"), units = number_of(params, "units");
-    switch (number_of(params, "action")) {
+    auto at = number_of(properties, "player_replay_index"), units = number_of(call.params, "units"),
+         end = number_of(properties, "player_max_index");
+    switch (number_of(call.params, "action")) {
         case 0:
-            set(Player::stopped);
+            set_state(properties, Player::stopped);
+            properties["player_replay_index"] = "0";
             break;
         case 1:
-            set(Player::playing);
-            choose_song(server, properties, 0);
+            begin(server, bot);
             break;
         case 2:
-            set(Player::paused);
+            if (number_of(properties, "player_state") == int(Player::playing))
+                set_state(properties, Player::paused);
             break;
         case 3:
             choose_song(server, properties, 1);
@@ -125,7 +193,7 @@ Refusal act(CommandCall& call) {
             choose_song(server, properties, -1);
             break;
         case 5:
-            properties["player_replay_index"] = std::to_string(at + units);
+            properties["player_replay_index"] = std::to_string(std::min(at + units, end));
             break;
         case 6:
             properties["player_replay_index"] = std::to_string(at - std::min(at, units));
@@ -133,22 +201,21 @@ Refusal act(CommandCall& call) {
         default:
             return {1538, "invalid parameter"};
     }
-    tell_player_to_all(server, properties);
-    if (before != int(Player::playing) && number_of(properties, "player_state") == int(Player::playing))
-        server.runtime.spawn(play(server.shared_from_this(), bot.id));
+    tell_player(server, properties);
     return ok;
 }
 
-Refusal tell_player(CommandCall& call) {
-    auto bot = find_bot(call.server, "client_database_id", text_of(call.params, "bot_id"));
+Refusal tell_state(CommandCall& call) {
+    auto bot = bot_in(call);
     if (!bot.properties) return no_client;
     call.server.answer(call.client, player_news, {player_row(*bot.properties)});
     return ok;
 }
 
 Refusal remove(CommandCall& call) {
-    auto bot = find_bot(call.server, "client_database_id", text_of(call.params, "bot_id"));
+    auto bot = bot_in(call);
     if (!bot.properties) return no_client;
+    if (auto refusal = may(call, "b_client_music_delete"); refusal.id) return refusal;
     call.server.leave(bot.id, 8, "");
     return ok;
 }
@@ -156,23 +223,55 @@ Refusal remove(CommandCall& call) {
 Refusal set_song(CommandCall& call) {
     auto bot = find_bot(call.server, "client_playlist_id", text_of(call.params, "playlist_id"));
     if (!bot.properties) return no_client;
+    if (auto refusal = may_against(call, "i_client_music_play_power", bot.id); refusal.id) return refusal;
     (*bot.properties)["song_id"] = text_of(call.params, "song_id");
     choose_song(call.server, *bot.properties, 0);
-    tell_player_to_all(call.server, *bot.properties);
+    tell_player(call.server, *bot.properties);
     return ok;
 }
 
-Refusal nothing(CommandCall&) {
+Refusal follow(CommandCall& call) {
+    auto bot = bot_in(call);
+    if (!bot.properties) return no_client;
+    call.server.of<Music>().player_followers[text_of(call.params, "bot_id")].insert(call.client);
     return ok;
 }
 
 }  // namespace
 
+void tell_followers(TestServer& server, const std::set<ClientId>& followers, std::string_view name,
+                    const PropertyMap& row, ClientId but) {
+    for (auto follower : followers)
+        if (follower != but && server.world.clients.contains(follower))
+            server.tell_rows(follower, name, {row});
+}
+
+Refusal edit_bot(CommandCall& call, ClientId bot, Parameters changes) {
+    if (auto refusal = may_against(call, "i_client_music_modify_power", bot); refusal.id) return refusal;
+    if (call.params.contains("player_volume"))
+        changes.emplace_back("player_volume", text_of(call.params, "player_volume"));
+    call.server.update(bot, std::move(changes));
+    return ok;
+}
+
+void add_jukebox(TestServer& server) {
+    auto channel = server.world.add_channel(0, {{"channel_name", "Music"}, {"channel_flag_permanent", "1"}});
+    auto id = add_bot(server, channel, "");
+    server.command(id, "playlistcreate playlist_title=Jukebox playlist_replay_mode=1");
+    auto& playlist = server.records.lists["playlists"].back();
+    auto& bot = server.world.clients[id].properties;
+    bot["client_playlist_id"] = text_of(playlist, "playlist_id");
+    playlist["playlist_bot_id"] = text_of(bot, "client_database_id");
+    for (std::string title : {"Rain", "Two\\sDoors", "Night\\sTrain", "Harbour"})
+        server.command(id, "playlistsongadd type=url playlist_id=" + text_of(playlist, "playlist_id") +
+                               " url=https:\\/\\/tunes.example\\/" + title);
+    begin(server, {id, &bot});
+}
+
 const Actions music_commands = {
-    {"musicbotcreate", create},           {"musicbotdelete", remove},
-    {"musicbotplayeraction", act},        {"musicbotplayerinfo", tell_player},
-    {"musicbotsetsubscription", nothing}, {"playlistsetsubscription", nothing},
-    {"playlistsongsetcurrent", set_song},
+    {"musicbotcreate", create},          {"musicbotdelete", remove},
+    {"musicbotplayeraction", act},       {"musicbotplayerinfo", tell_state},
+    {"musicbotsetsubscription", follow}, {"playlistsongsetcurrent", set_song},
 };
 
 }  // namespace kq

@@ -155,6 +155,24 @@ const std::vector<std::vector<Entry>> ranges = {
      {"i_ft_needed_file_browse_power"},
      {"i_ft_directory_create_power", 25},
      {"i_ft_needed_directory_create_power"}},
+    {},  // music
+    {{"b_client_music_create"},
+     {"b_client_music_delete"},
+     {"i_client_music_modify_power"},
+     {"i_client_needed_music_modify_power"},
+     {"i_client_music_play_power", 25},
+     {"i_client_needed_music_play_power"}},
+    {{"b_playlist_create"},
+     {"i_playlist_modify_power"},
+     {"i_playlist_needed_modify_power"},
+     {"i_playlist_permission_modify_power"},
+     {"i_playlist_needed_permission_modify_power"},
+     {"i_playlist_delete_power"},
+     {"i_playlist_needed_delete_power"},
+     {"i_playlist_song_add_power", 25},
+     {"i_playlist_needed_song_add_power"},
+     {"i_playlist_song_remove_power"},
+     {"i_playlist_needed_song_remove_power"}},
 };
 
 // What they have beyond what guests have.

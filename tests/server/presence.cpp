@@ -31,9 +31,9 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     return_code = text_of(entries[0].params, "return_code");
     CommandCall call{*this, client, entries, entries[0].params};
     if (auto refusal = may_ask(call); refusal.id) return refusal;
-    for (auto* actions :
-         {&administration_commands, &answers, &change_commands, &entrance_commands, &file_commands,
-          &group_commands, &log_commands, &music_commands, &people_commands, &permission_commands})
+    for (auto* actions : {&administration_commands, &answers, &change_commands, &entrance_commands,
+                          &file_commands, &group_commands, &log_commands, &music_commands, &people_commands,
+                          &permission_commands, &playlist_commands})
         if (auto action = actions->find(name); action != actions->end()) {
             auto refusal = action->second(call);
             if (!refusal.id) note_command(*this, client, entries);

@@ -13,6 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
+using testing::Contains;
 using testing::ElementsAre;
 
 TEST_F(ServerTest, ShowsTheChannelsAndWhoIsThere) {
@@ -154,7 +155,7 @@ TEST_F(ServerTest, AnswersWhatWindowsAsk) {
         {"servergroupdel sgid=10", "notifyservergrouplist", "sgid", "9"},
         {"channelgroupadd name=Hosts", "notifychannelgrouplist", "name", "Hosts"},
         {"servergroupclientlist sgid=6", "notifyservergroupclientlist", "name", "Ann"},
-        {"permissionlist", "notifypermissionlist", "group_id_end", "143"},
+        {"permissionlist", "notifypermissionlist", "group_id_end", "160"},
         {"permget permsid=i_channel_max_depth", "permget", "permvalue", "10"},
         {"permidgetbyname permsid=nothing", "error", "id", "2561"},
         {"ftcreatedir cid=1 dirname=\\/a", "error", "id", "0"},
@@ -294,23 +295,39 @@ TEST_F(ServerTest, EchoRepeatsASentence) {
 
 TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     auto server = TestServer::start(runtime);
-    auto ann = join(*server, "Ann");
+    auto ann = join(*server, "Ann"), bob = join(*server, "Bob");
     int frames = 0;
-    ann->on_voice = [&](const VoicePacket& voice) { frames += voice.codec == Codec::opus_music; };
+    ann->on_voice = [&](const VoicePacket& voice) {
+        frames += voice.codec == Codec::opus_music && !voice.payload.empty();
+    };
+    bob->send("musicbotcreate cid=1");  // a guest
+    runtime.run_for(1s);
+    EXPECT_THAT(heard(*bob, "error", "id"), Contains("2568"));
     ann->heard.clear();
     ann->send("musicbotcreate cid=1");
     runtime.run_for(1s);
     auto bot = heard(*ann, "notifycliententerview", "client_database_id").at(0);
     auto playlist = heard(*ann, "notifyplaylistcreated", "playlist_id").at(0);
-    for (auto url : {"one", "two"}) ann->send("playlistsongadd playlist_id=" + playlist + " url=" + url);
+    ann->send("musicbotsetsubscription bot_id=" + bot);
+    bob->send("playlistsetsubscription playlist_id=" + playlist);
+    runtime.run_for(1s);
+    for (auto url : {"one?seconds=2", "two?seconds=2"})
+        ann->send("playlistsongadd playlist_id=" + playlist + " url=" + url);
     ann->send("musicbotplayeraction action=1 bot_id=" + bot);
-    ann->send("musicbotplayeraction action=3 bot_id=" + bot);
     runtime.run_for(1s);
-    EXPECT_THAT(heard(*ann, "notifymusicplayerinfo", "song_url"), ElementsAre("one", "two"));
+    EXPECT_THAT(heard(*bob, "notifyplaylistsongadd", "song_title"), ElementsAre("one", "two"));
     EXPECT_NEAR(frames, 50, 2);
-    ann->send("musicbotplayeraction action=0 bot_id=" + bot);
+    // The second follows the first, and after it there is silence.
+    runtime.run_for(4s);
+    EXPECT_THAT(heard(*ann, "notifymusicplayerinfo", "song_title"), ElementsAre("one", "two", "one"));
+    EXPECT_NEAR(frames, 200, 4);
+    ann->send("playlistedit playlist_replay_mode=3 playlist_flag_delete_played=0 playlist_id=" + playlist);
+    ann->send("musicbotplayeraction action=1 bot_id=" + bot);
+    runtime.run_for(5s);
+    EXPECT_THAT(heard(*ann, "notifymusicplayerinfo", "song_title"), ElementsAre("one", "one", "one"));
+    ann->send("musicbotplayeraction action=2 bot_id=" + bot);
     runtime.run_for(1s);
-    EXPECT_NEAR(frames, 52, 2);
+    EXPECT_NEAR(frames, 450, 4);
 }
 
 TEST(Files, TravelOverTheirOwnConnection) {

@@ -77,14 +77,14 @@ std::vector<std::string> made_up_sentence(double pitch) {
     return encode(vowels(pitch), 1, OPUS_APPLICATION_VOIP);
 }
 
-std::vector<std::string> made_up_melody() {
+std::vector<std::string> made_up_melody(double lowest, double volume) {
     constexpr int steps[] = {0, 4, 7, 12, 7, 4, 5, 9, 12, 9, 7, 11, 14, 11, 7, 4};
     std::vector<float> samples;
     double phase = 0;
     for (std::size_t note = 0; note < std::size(steps); ++note)
         for (int i = 0; i < int(rate / 2); ++i) {
-            phase += 220 * std::pow(2.0, steps[note] / 12.0) / rate;
-            double sound = 0.2 * std::sin(2 * std::numbers::pi * phase) * std::exp(-4.0 * i / rate);
+            phase += lowest * std::pow(2.0, steps[note] / 12.0) / rate;
+            double sound = 0.2 * volume * std::sin(2 * std::numbers::pi * phase) * std::exp(-4.0 * i / rate);
             double left = note % 2 ? 0.3 : 1;
             samples.push_back(float(sound * left));
             samples.push_back(float(sound * (1.3 - left)));

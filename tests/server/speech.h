@@ -9,7 +9,7 @@ namespace kq {
 // tells voices apart.
 std::vector<std::string> made_up_sentence(double pitch);
 
-// A tune of eight seconds in stereo.
-std::vector<std::string> made_up_melody();
+// A tune of eight seconds in stereo, from this note (in hertz) up to an octave and a tone above it.
+std::vector<std::string> made_up_melody(double lowest, double volume);
 
 }  // namespace kq

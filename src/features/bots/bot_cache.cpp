@@ -1,0 +1,298 @@
+#include "features/bots/bot_cache.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <initializer_list>
+
+#include "base/numbers.h"
+#include "features/info/properties.h"
+#include "session/client_kind.h"
+
+namespace kq {
+namespace {
+
+// No honest server has more.
+constexpr std::size_t most_songs = 20'000, most_entries = 2'000;
+
+// Of a client, what belongs to the player.
+constexpr std::array player_track_keys = {"player_state",
+                                          "player_title",
+                                          "player_description",
+                                          "player_volume",
+                                          "player_replay_index",
+                                          "player_buffered_index",
+                                          "player_max_index",
+                                          "player_seekable",
+                                          "song_id",
+                                          "song_url",
+                                          "song_title",
+                                          "song_description",
+                                          "song_thumbnail",
+                                          "song_metadata_title",
+                                          "song_metadata_description",
+                                          "song_metadata_thumbnail_url",
+                                          "client_playlist_id"};
+
+using Names = std::initializer_list<const char*>;
+
+constexpr Names titles = {"song_metadata_title", "player_title", "song_title"},
+                descriptions = {"player_description", "song_description", "song_metadata_description"},
+                thumbnails = {"song_thumbnail", "song_metadata_thumbnail_url"};
+
+std::string first_nonempty_value(const PropertyMap& row, Names names) {
+    for (auto name : names)
+        if (auto value = prop_text(row, name); !value.empty()) return value;
+    return {};
+}
+
+// What a song without any name is called.
+std::string number_title(std::int64_t song_id) {
+    return "Titel " + std::to_string(song_id);
+}
+
+// The entry of this id; null when the server has told of more than we keep.
+template <class Map>
+auto* entry_of(Map& map, std::int64_t id) {
+    return map.contains(id) || map.size() < most_entries ? &map[id] : nullptr;
+}
+
+void write_over(PropertyMap& map, const PropertyMap& news) {
+    for (auto& [key, value] : news) map.insert_or_assign(key, limited_text(value));
+}
+
+Song song_from_row(const PropertyMap& row) {
+    Song song{
+        .id = integer_of(row, "song_id"),
+        .title = limited_text(first_nonempty_value(row, {"song_metadata_title", "song_title", "song_url"})),
+        .description = limited_text(
+            first_nonempty_value(row, {"song_metadata_description", "song_description", "song_url_loader"})),
+        .url = limited_text(prop_text(row, "song_url")),
+        .thumbnail_url = limited_text(prop_text(row, "song_metadata_thumbnail_url")),
+        .duration =
+            integer_of(row, row.contains("song_metadata_length") ? "song_metadata_length" : "song_length")};
+    if (song.title.empty()) song.title = number_title(song.id);
+    if (song.thumbnail_url == "none") song.thumbnail_url.clear();
+    return song;
+}
+
+void keep_song(Songs& songs, const Song& song) {
+    if (auto known = std::ranges::find(songs, song.id, &Song::id); known != songs.end())
+        *known = song;
+    else if (songs.size() < most_songs)
+        songs.push_back(song);
+}
+
+// The playlist and the song that a row is about; none when it names no song.
+std::pair<std::int64_t, std::int64_t> place_of(const BotCache& cache, const PropertyMap& row) {
+    auto playlist = integer_of(row, "playlist_id", cache.current_playlist_id),
+         song = integer_of(row, "song_id");
+    return playlist < 1 || song < 1 ? std::pair<std::int64_t, std::int64_t>() : std::pair(playlist, song);
+}
+
+void song_listed(Tab& tab, const Command& news) {
+    auto& cache = tab.of<BotCache>();
+    auto playlist = place_of(cache, news.params).first;
+    if (!playlist) return;
+    cache.current_playlist_id = playlist;  // the rows that follow may not name it again
+    auto song = song_from_row(news.params);
+    auto loading = cache.loading.find(playlist);
+    if (loading != cache.loading.end()) keep_song(*loading->second, song);
+    if (loading == cache.loading.end() || news.name == "notifyplaylistsongadd")
+        if (auto songs = entry_of(cache.songs, playlist)) keep_song(*songs, song);
+}
+
+void song_removed(Tab& tab, const Command& news) {
+    auto& cache = tab.of<BotCache>();
+    auto [playlist, song] = place_of(cache, news.params);
+    auto is_it = [id = song](const Song& other) { return other.id == id; };
+    if (auto known = cache.songs.find(playlist); known != cache.songs.end())
+        std::erase_if(known->second, is_it);
+    if (auto loading = cache.loading.find(playlist); loading != cache.loading.end())
+        std::erase_if(*loading->second, is_it);
+}
+
+void playlist_told(Tab& tab, const Command& news) {
+    auto id = integer_of(news.params, "playlist_id");
+    if (id < 1) return;
+    if (auto playlist = entry_of(tab.of<BotCache>().playlists, id)) {
+        playlist->clear();
+        write_over(*playlist, news.params);
+    }
+}
+
+// News of a player. Where the track has changed, nothing of the one before it may survive.
+void player_told(Tab& tab, const Command& news) {
+    auto& cache = tab.of<BotCache>();
+    auto& row = news.params;
+    auto id = integer_of(row, "bot_id");
+    auto player = id < 1 ? nullptr : entry_of(cache.players, id);
+    if (!player) return;
+    auto changes = [&](const char* key) {
+        auto known = player->find(key);
+        return row.contains(key) && (known == player->end() || known->second != row.at(key));
+    };
+    bool is_new_track = changes("song_id") || changes("song_url");
+    write_over(*player, row);
+    if (is_new_track) {
+        for (auto& names : {titles, descriptions, thumbnails})
+            for (auto name : names)
+                if (!row.contains(name)) player->erase(name);
+        cache.metadata_reloads.erase({id, integer_of(*player, "song_id")});
+    }
+    parse_bot_track(cache, *player);
+}
+
+void client_told(Tab& tab, const Command& news) {
+    update_bot_from_client(tab, news.params);
+}
+
+const Song* find_song(const BotCache& cache, std::int64_t playlist, std::int64_t id) {
+    auto songs = cache.songs.find(playlist);
+    if (id < 1 || songs == cache.songs.end()) return nullptr;
+    auto song = std::ranges::find(songs->second, id, &Song::id);
+    return song == songs->second.end() ? nullptr : &*song;
+}
+
+// The newest that is known of player and track, over what the client says of itself.
+PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {
+    auto player = cache.players.find(integer_of(client, "client_database_id"));
+    if (player != cache.players.end())
+        for (auto& [key, value] : player->second) client.insert_or_assign(key, value);
+    return client;
+}
+
+const char* status_text(std::int64_t player_state) {
+    constexpr std::array texts = {"Schläft", "Lädt", "Wiedergabe", "Pausiert", "Gestoppt"};
+    return player_state < 0 || player_state >= std::int64_t(texts.size()) ? "Unbekannt"
+                                                                          : texts[std::size_t(player_state)];
+}
+
+Json song_to_json(const Song& song) {
+    Json json{{"id", song.id},
+              {"title", song.title},
+              {"description", song.description},
+              {"url", song.url},
+              {"duration", song.duration}};
+    if (!song.thumbnail_url.empty()) json["thumbnailUrl"] = song.thumbnail_url;
+    return json;
+}
+
+// What the player itself calls the track wins over the playlist, unless it only repeats it.
+std::string track_title(const BotCache& cache, const PropertyMap& client, const Song* song) {
+    std::string listed;
+    if (song && song->title != number_title(song->id) && song->title != song->url) listed = song->title;
+    auto player = cache.players.find(integer_of(client, "client_database_id"));
+    const std::array told = {
+        player == cache.players.end() ? std::string() : first_nonempty_value(player->second, titles),
+        first_nonempty_value(client, titles)};
+    for (auto& title : told)
+        if (!title.empty() && title != listed) return title;
+    return listed;
+}
+
+}  // namespace
+
+void follow_bots(TabRegistry& tabs) {
+    tabs.follow("initserver", [](Tab& tab, const Command&) { tab.of<BotCache>() = {}; });
+    for (auto name : {"notifycliententerview", "notifyclientupdated", "notifyclientinfo"})
+        tabs.follow(name, client_told);
+    tabs.follow("notifyclientleftview", [](Tab& tab, const Command& news) {
+        tab.of<BotCache>().clients.erase(integer_of(news.params, "clid"));
+    });
+    tabs.follow("notifyplaylistinfo", playlist_told);
+    for (auto name : {"notifyplaylistsongadd", "notifyplaylistsonglist"}) tabs.follow(name, song_listed);
+    tabs.follow("notifyplaylistsongremove", song_removed);
+    tabs.follow("notifymusic*", player_told);
+}
+
+PropertyMap bot_client(Tab& tab, std::int64_t client_id) {
+    auto listed = tab.session.clients.find(client_id);
+    auto& known = tab.of<BotCache>().clients;
+    auto more = known.find(client_id);
+    if (!listed || (more == known.end() && client_type_exact(*listed) != 4)) return {};
+    auto client = *listed;
+    if (more != known.end()) client.insert(more->second.begin(), more->second.end());
+    return client;
+}
+
+void update_bot_from_client(Tab& tab, const PropertyMap& news) {
+    auto id = integer_of(news, "clid");
+    if (id < 1) return;
+    auto& cache = tab.of<BotCache>();
+    auto listed = tab.session.clients.find(id);
+    bool is_bot = cache.clients.contains(id) || client_type_exact(news) == 4 ||
+                  (listed && client_type_exact(*listed) == 4);
+    auto client = is_bot ? entry_of(cache.clients, id) : nullptr;
+    if (!client) return;
+    write_over(*client, news);
+
+    auto database_id = integer_of(*client, "client_database_id");
+    if (database_id < 1 && listed) database_id = integer_of(*listed, "client_database_id");
+    auto told = [&](const char* key) { return news.contains(key); };
+    if (database_id < 1 || std::ranges::none_of(player_track_keys, told)) return;
+    if (auto player = entry_of(cache.players, database_id))
+        for (auto key : player_track_keys)
+            if (told(key)) (*player)[key] = limited_text(news.at(key));
+}
+
+void parse_bot_track(const BotCache& cache, PropertyMap& track) {
+    auto song = find_song(cache, integer_of(track, "client_playlist_id"), integer_of(track, "song_id"));
+    if (!song) return;
+    auto complete = [&](Names names, const char* key, const std::string& value) {
+        if (!value.empty() && first_nonempty_value(track, names).empty()) track[key] = value;
+    };
+    if (song->title != number_title(song->id)) complete(titles, "player_title", song->title);
+    complete(descriptions, "player_description", song->description);
+    complete(thumbnails, "song_thumbnail", song->thumbnail_url);
+}
+
+bool is_title_unknown(const BotCache& cache, const PropertyMap& client) {
+    auto track = merged_bot_properties(cache, client);
+    parse_bot_track(cache, track);
+    auto id = integer_of(track, "song_id");
+    if (id < 1) return false;
+    auto title = first_nonempty_value(track, titles);
+    if (title.empty())
+        if (auto song = find_song(cache, integer_of(track, "client_playlist_id"), id)) title = song->title;
+    return title.empty() || title == number_title(id) || title == prop_text(track, "song_url");
+}
+
+Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std::string& id) {
+    auto merged = merged_bot_properties(cache, client);
+    auto integer = [&](const char* key) { return integer_of(merged, key); };
+    auto state = integer("player_state"), playlist = integer("client_playlist_id"),
+         song_id = integer("song_id");
+    Json json{{"id", id},
+              {"name", prop_text(client, "client_nickname")},
+              {"status", status_text(state)},
+              {"volume", saturate<std::int64_t>(std::round(number_of(merged, "player_volume", 1) * 100))},
+              {"clientId", integer_of(client, "clid")},
+              {"botDatabaseId", integer_of(client, "client_database_id")},
+              {"playerState", state},
+              {"playlistId", playlist},
+              {"replayIndex", integer("player_replay_index")},
+              {"bufferedIndex", integer("player_buffered_index")},
+              {"maxIndex", integer("player_max_index")},
+              {"seekable", prop_text(merged, "player_seekable") == "1"},
+              {"playlist", Json::array()}};
+    if (auto songs = cache.songs.find(playlist); songs != cache.songs.end())
+        for (auto& song : songs->second) json["playlist"].push_back(song_to_json(song));
+
+    auto song = find_song(cache, playlist, song_id);
+    auto put = [&](const char* key, const std::string& value) {
+        if (!value.empty()) json[key] = value;
+    };
+    if (song_id) json["currentTrackId"] = song_id;
+    put("currentTrackUrl", prop_text(merged, "song_url"));
+    auto title = track_title(cache, client, song);
+    put("currentTrack",
+        title.empty() ? first_nonempty_value(merged, {"song_url", "player_description"}) : title);
+    auto thumbnail = prop_text(merged, "song_metadata_thumbnail_url");
+    if (thumbnail == "none") thumbnail.clear();
+    if (thumbnail.empty()) thumbnail = prop_text(merged, "song_thumbnail");
+    put("thumbnailUrl", thumbnail.empty() && song ? song->thumbnail_url : thumbnail);
+    return json;
+}
+
+}  // namespace kq

@@ -1,0 +1,162 @@
+#include "features/bots/bot_state.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "features/info/properties.h"
+#include "session/event_log.h"
+
+namespace kq {
+namespace {
+
+std::optional<std::int64_t> parse_client_ref(std::string_view reference) {
+    auto text = trim(reference);
+    if (text.starts_with("u-")) text.remove_prefix(2);
+    if (text.empty() || text[0] < '0' || text[0] > '9') return {};
+    return parse_integer(text);
+}
+
+// For commands that only keep the cache fresh: a refusal is a line in the log, and the cache has to do.
+boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::string command,
+                                              Parameters params, const char* failure) {
+    auto done = co_await order_bot(tab, std::move(command), std::move(params));
+    if (!done && done.error().server_code)
+        log_event(*tab, std::string(failure) + ": " + quoted_in_log(done.error().text), "warn");
+    co_return done.has_value();
+}
+
+boost::asio::awaitable<void> refresh_client_info(std::shared_ptr<Tab> tab, std::int64_t client_id) {
+    auto id = std::to_string(client_id);
+    auto rows = co_await request_rows(tab, "clientinfo", {{"clid", id}});
+    if (!rows) co_return;
+    for (auto& row : *rows)
+        if (!row.contains("clid") || row["clid"] == id) {
+            row["clid"] = id;
+            update_bot_from_client(*tab, row);
+            co_return;
+        }
+}
+
+boost::asio::awaitable<bool> ask_player(std::shared_ptr<Tab> tab, std::int64_t database_id) {
+    return send_bot_command(tab, "musicbotplayerinfo", {{"bot_id", std::to_string(database_id)}},
+                            "Bot-Informationen konnten nicht geladen werden");
+}
+
+// Player and track as they are known by now.
+PropertyMap player_of(Tab& tab, std::int64_t database_id, const PropertyMap& client) {
+    auto& players = tab.of<BotCache>().players;
+    auto player = players.find(database_id);
+    if (player == players.end()) return client;
+    auto all = player->second;
+    all.insert(client.begin(), client.end());
+    return all;
+}
+
+void refresh_current_track(Tab& tab, std::int64_t database_id) {
+    auto& cache = tab.of<BotCache>();
+    if (auto player = cache.players.find(database_id); player != cache.players.end())
+        parse_bot_track(cache, player->second);
+}
+
+boost::asio::awaitable<void> refresh_player(std::shared_ptr<Tab> tab, std::int64_t client_id,
+                                            std::int64_t database_id) {
+    co_await ask_player(tab, database_id);
+    auto client = bot_client(*tab, client_id);
+    auto player = player_of(*tab, database_id, client);
+    if (prop_text(player, "player_seekable") == "0" || integer_of(player, "player_max_index") < 1) {
+        co_await refresh_client_info(tab, client_id);
+        co_return;
+    }
+    refresh_current_track(*tab, database_id);
+    auto& cache = tab->of<BotCache>();
+    auto playlist = integer_of(player, "client_playlist_id"), song = integer_of(player, "song_id");
+    if (playlist < 1 || song < 1 || !is_title_unknown(cache, client)) co_return;
+    if (!cache.metadata_reloads.emplace(database_id, song).second) co_return;
+    co_await reload_playlist_songs(tab, playlist);
+    refresh_current_track(*tab, database_id);
+}
+
+boost::asio::awaitable<void> subscribe_to_player(std::shared_ptr<Tab> tab, std::int64_t client_id,
+                                                 std::int64_t database_id) {
+    co_await send_bot_command(tab, "musicbotsetsubscription", {{"bot_id", std::to_string(database_id)}},
+                              "Bot-Abonnement fehlgeschlagen");
+    co_await ask_player(tab, database_id);
+    auto client = bot_client(*tab, client_id);
+    auto playlist = integer_of(player_of(*tab, database_id, client), "client_playlist_id");
+    auto& cache = tab->of<BotCache>();
+    auto songs = cache.songs.find(playlist);
+    if (songs != cache.songs.end() && !songs->second.empty() && !is_title_unknown(cache, client)) co_return;
+    co_await reload_playlist_songs(tab, playlist);
+    refresh_current_track(*tab, database_id);
+}
+
+}  // namespace
+
+Task<std::vector<PropertyMap>> order_bot(std::shared_ptr<Tab> tab, std::string command, Parameters params) {
+    if (!tab->session.is_connected()) co_return fail("Nicht mit einem Server verbunden");
+    co_return co_await send_request(tab, std::move(command), std::move(params));
+}
+
+Task<std::vector<PropertyMap>> request_rows(std::shared_ptr<Tab> tab, std::string command,
+                                            Parameters params) {
+    constexpr std::int64_t empty_results[] = {795, 1281, 1282};
+    auto rows = co_await order_bot(tab, std::move(command), std::move(params));
+    if (!rows && std::ranges::count(empty_results, rows.error().server_code))
+        co_return std::vector<PropertyMap>();
+    co_return rows;
+}
+
+boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std::int64_t playlist_id) {
+    if (playlist_id < 1 || !tab->session.is_connected()) co_return;
+    auto songs = std::make_shared<Songs>();
+    if (!tab->of<BotCache>().loading.try_emplace(playlist_id, songs).second) co_return;
+    tab->of<BotCache>().current_playlist_id = playlist_id;
+    auto id = std::to_string(playlist_id);
+    co_await send_bot_command(tab, "playlistsetsubscription", {{"playlist_id", id}},
+                              "Playlist-Abonnement fehlgeschlagen");
+    bool is_told =
+        co_await send_bot_command(tab, "playlistsonglist", {{"playlist_id", id}, {"extract-metadata", "1"}},
+                                  "Playlist konnte nicht geladen werden");
+    constexpr milliseconds stragglers{250};  // servers may go on listing songs after their answer
+    co_await tab->registry.runtime.sleep_for(stragglers);
+
+    auto& cache = tab->of<BotCache>();
+    auto loading = cache.loading.find(playlist_id);
+    if (loading == cache.loading.end() || loading->second != songs)
+        co_return;  // there was a new login meanwhile
+    cache.loading.erase(loading);
+    if (is_told) cache.songs[playlist_id] = std::move(*songs);
+}
+
+Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode) {
+    auto id = parse_client_ref(reference);
+    if (!id || !tab->session.clients.find(*id)) co_return nullptr;
+    if (mode == BotStateMode::subscribe && tab->session.is_connected())
+        co_await refresh_client_info(tab, *id);
+    auto database_id = integer_of(bot_client(*tab, *id), "client_database_id");
+    if (database_id < 1) co_return nullptr;
+    if (mode == BotStateMode::subscribe) co_await subscribe_to_player(tab, *id, database_id);
+    if (mode == BotStateMode::refresh) co_await refresh_player(tab, *id, database_id);
+    auto client = bot_client(*tab, *id);
+    if (client.empty()) co_return nullptr;  // he has gone meanwhile
+    co_return build_bot_state(tab->of<BotCache>(), client, reference);
+}
+
+BotRef bot_ref_from_json(const Json& state) {
+    auto integer = [&](const char* key) { return integer_at(state, key).value_or(0); };
+    return {text_at(state, "name"), integer("clientId"), integer("botDatabaseId"), integer("playlistId"),
+            integer("replayIndex")};
+}
+
+Task<BotRef> find_bot(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode) {
+    auto state = CO_TRY(co_await load_bot_state(tab, std::move(reference), mode));
+    if (state.is_null()) co_return fail("MusicBot nicht gefunden");
+    co_return bot_ref_from_json(state);
+}
+
+Task<BotRef> find_bot_with_playlist(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode) {
+    auto bot = CO_TRY(co_await find_bot(tab, std::move(reference), mode));
+    if (bot.playlist_id < 1) co_return fail("MusicBot-Playlist nicht gefunden");
+    co_return bot;
+}
+
+}  // namespace kq

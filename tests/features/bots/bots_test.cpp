@@ -1,0 +1,223 @@
+#include "features/bots/bots.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/translations.h"
+#include "features/bots/bot_cache.h"
+#include "session/notifications.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct BotsTest : testing::Test, TestProgram {
+    std::shared_ptr<Tab> tab;
+    // What the server says before it answers a command, by the beginning of the command text.
+    std::vector<std::pair<std::string, std::string>> news;
+    std::vector<std::pair<std::string, CommandReply>> replies;
+
+    BotsTest() {
+        set_locale("de");
+        add_bots(router, registry);
+        tab = open_tab("a");
+        server = [this](const Request& request) -> CommandReply {
+            auto text = build_command_text(request.command, request.params, request.switches);
+            for (auto& [beginning, told] : news)
+                if (text.starts_with(beginning)) hear(told);
+            for (auto& [beginning, reply] : replies)
+                if (text.starts_with(beginning)) return reply;
+            return std::vector<PropertyMap>();
+        };
+        hear(
+            "notifycliententerview clid=17 cid=1 client_nickname=Jukebox client_type=4 client_database_id=70 "
+            "client_playlist_id=5 player_state=2 player_volume=0.5x player_max_index=90 player_seekable=1");
+        hear("notifycliententerview clid=18 cid=1 client_nickname=Ann client_database_id=71");
+    }
+    void hear(std::string_view text) {
+        for (const Command& command : parse_commands(text)) handle_notification(*tab, command);
+    }
+    Json bot() { return ask("connection:get-bot-info", "u-17").value(); }
+    std::vector<std::string> songs() {
+        std::vector<std::string> titles;
+        for (auto& song : bot()["playlist"]) titles.push_back(song["title"]);
+        return titles;
+    }
+};
+
+TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
+    hear(
+        "notifyplaylistsonglist playlist_id=5 song_id=1 song_url=http:\\/\\/a song_metadata_title=One "
+        "song_metadata_thumbnail_url=none song_length=90|song_id=2 song_url=http:\\/\\/b");
+    hear("notifymusicplayersongchange bot_id=70 song_id=1 song_url=http:\\/\\/a player_replay_index=30");
+    EXPECT_EQ(
+        bot(),
+        (Json{{"id", "u-17"},
+              {"name", "Jukebox"},
+              {"status", "Wiedergabe"},
+              {"volume", 50},
+              {"clientId", 17},
+              {"botDatabaseId", 70},
+              {"playerState", 2},
+              {"playlistId", 5},
+              {"replayIndex", 30},
+              {"bufferedIndex", 0},
+              {"maxIndex", 90},
+              {"seekable", true},
+              {"currentTrack", "One"},
+              {"currentTrackId", 1},
+              {"currentTrackUrl", "http://a"},
+              {"playlist",
+               {{{"id", 1}, {"title", "One"}, {"description", ""}, {"url", "http://a"}, {"duration", 90}},
+                {{"id", 2},
+                 {"title", "http://b"},
+                 {"description", ""},
+                 {"url", "http://b"},
+                 {"duration", 0}}}}}));
+    EXPECT_THAT(commands, IsEmpty());
+
+    // A new track brings nothing of the old one with it.
+    hear("notifymusicstatus bot_id=70 player_title=Still\\sOne");
+    EXPECT_EQ(bot()["currentTrack"], "Still One");
+    hear("notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b");
+    EXPECT_EQ(bot()["currentTrack"], "http://b");
+
+    for (auto nobody : {"18", "u-18", "u-", "", "-17", "u-+17", "17a", "99999999999999999999"})
+        EXPECT_EQ(ask("connection:get-bot-info", nobody), Json()) << nobody;
+    hear("notifyclientleftview clid=17");
+    EXPECT_EQ(bot(), nullptr);
+}
+
+TEST_F(BotsTest, RequestsBecomeCommands) {
+    replies = {{"playlistcreate", std::vector<PropertyMap>{{{"playlist_id", "9"}}}},
+               {"clientgetdbidfromuid", std::vector<PropertyMap>{{{"cldbid", "12"}}}}};
+    struct Case {
+        const char* channel;
+        Json payload;
+        std::vector<std::string> sent;
+    };
+    // Those that only look at the bot are left out.
+    const Case cases[] = {
+        {"create", {{"channelId", "ch-3"}}, {"musicbotcreate cid=3"}},
+        {"delete", {{"botId", "17"}}, {"musicbotdelete bot_id=70"}},
+        {"rename", {{"botId", "17"}, {"name", " DJ"}}, {"clientedit clid=17 client_nickname=\\sDJ"}},
+        {"player-action",
+         {{"botId", "u-17"}, {"action", "previous"}},
+         {"musicbotplayeraction bot_id=70 action=4"}},
+        {"seek", {{"botId", "17"}, {"position", 2.5}}, {"musicbotplayeraction bot_id=70 action=5 units=3"}},
+        {"seek", {{"botId", "17"}, {"position", -2.5}}, {"musicbotplayeraction bot_id=70 action=6 units=3"}},
+        {"seek", {{"botId", "17"}, {"position", 0.4}}, {}},
+        {"set-volume", {{"botId", "17"}, {"volume", 50}}, {"clientedit clid=17 player_volume=0.50"}},
+        {"set-volume", {{"botId", "17"}, {"volume", 900}}, {"clientedit clid=17 player_volume=2.00"}},
+        {"select-track",
+         {{"botId", "17"}, {"trackId", "7"}},
+         {"playlistsongsetcurrent playlist_id=5 song_id=7", "musicbotplayeraction bot_id=70 action=1"}},
+        {"edit-settings",
+         {{"botId", "17"},
+          {"name", " "},
+          {"channelCommander", 1},
+          {"deletePlayed", false},
+          {"replayMode", 9}},
+         {"playlistedit playlist_id=5 playlist_replay_mode=9 playlist_flag_delete_played=0"}},
+        {"edit-settings",
+         {{"botId", "17"}, {"name", " DJ "}, {"notifySongChange", true}},
+         {"clientedit clid=17 client_nickname=DJ client_flag_notify_song_change=1"}},
+        {"playlist-create", nullptr, {"playlistcreate"}},
+        {"playlist-edit", {{"playlistId", 4}, {"title", ""}}, {"playlistedit playlist_id=4 playlist_title"}},
+        {"playlist-delete", {{"playlistId", "4"}}, {"playlistdelete playlist_id=4"}},
+        {"add-song",
+         {{"botId", "17"}, {"url", "http://a"}},
+         {"playlistsongadd playlist_id=5 url=http:\\/\\/a type=url"}},
+        {"add-file-song",
+         {{"botId", "17"}, {"channelId", 3}, {"path", "my music"}, {"name", "a b"}},
+         {"playlistsongadd playlist_id=5 url=cid=3\\spath=\\\\\\/my\\\\smusic\\sname=a\\\\sb type=channel"}},
+        {"remove-song", {{"botId", "17"}, {"songId", 7}}, {"playlistsongremove playlist_id=5 song_id=7"}},
+        {"set-permission",
+         {{"botId", "17"}, {"permission", "i_x"}, {"value", 75.9}},
+         {"playlistaddperm playlist_id=5 permsid=i_x permvalue=75 permskip=0 permnegated=0"}},
+        {"playlist-set-permission",
+         {{"playlistId", 4}, {"clientDatabaseId", 12}, {"permission", "i_x"}},
+         {"playlistclientdelperm playlist_id=4 cldbid=12 permsid=i_x"}},
+        {"get-permissions",
+         {{"botId", "17"}, {"client", "uid="}},
+         {"playlistpermlist playlist_id=5",
+          "clientgetdbidfromuid cluid=uid=", "playlistclientpermlist playlist_id=5 cldbid=12"}},
+    };
+    for (auto& [channel, payload, sent] : cases) {
+        commands.clear();
+        EXPECT_TRUE(ask(std::string("bot:") + channel, payload)) << channel;
+        std::erase_if(commands, [](auto& text) {
+            return text.starts_with("clientinfo") || text.starts_with("musicbotsetsubscription") ||
+                   text.starts_with("musicbotplayerinfo") || text.starts_with("playlistsetsubscription") ||
+                   text.starts_with("playlistsonglist");
+        });
+        EXPECT_EQ(commands, sent) << channel;
+    }
+}
+
+TEST_F(BotsTest, WhatMakesNoSenseIsNotSent) {
+    const std::tuple<const char*, Json, const char*> cases[] = {
+        {"create", {{"channelId", "x"}}, "Ungültiger Channel"},
+        {"rename", {{"botId", "17"}}, "Name fehlt"},
+        {"player-action", {{"botId", "17"}, {"action", "Play"}}, "Ungültige Bot-Aktion"},
+        {"seek", {{"botId", "17"}, {"position", "7"}}, "Ungültige Position"},
+        {"set-volume", {{"botId", "17"}}, "Ungültige Lautstärke"},
+        {"select-track", {{"botId", "17"}, {"trackId", 0}}, "Ungültiger Titel"},
+        {"remove-song", {{"botId", "17"}, {"trackId", 0}, {"songId", 5}}, "Ungültiger Titel"},
+        {"playlist-info", {{"playlistId", 0}}, "Ungültige Playlist"},
+        {"playlist-set-permission", {{"playlistId", 4}}, "Berechtigung fehlt"},
+        {"add-song", {{"botId", "17"}}, "URL fehlt"},
+        {"add-file-song", {{"botId", "17"}}, "Dateiname fehlt"},
+        {"delete", {{"botId", "18"}}, "MusicBot nicht gefunden"},
+    };
+    for (auto& [channel, payload, error] : cases) {
+        auto answer = ask(std::string("bot:") + channel, payload);
+        EXPECT_EQ(answer ? "" : answer.error().text, error);
+    }
+    EXPECT_THAT(commands, ElementsAre("clientinfo clid=18"));
+}
+
+TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
+    news = {{"playlistsonglist",
+             "notifyplaylistsonglist playlist_id=5 song_id=1 song_title=One|song_id=2 song_title=Two"}};
+    ASSERT_TRUE(ask("connection:load-bot-info", "17"));
+    EXPECT_THAT(commands, ElementsAre("clientinfo clid=17", "musicbotsetsubscription bot_id=70",
+                                      "musicbotplayerinfo bot_id=70", "playlistsetsubscription playlist_id=5",
+                                      "playlistsonglist playlist_id=5 extract-metadata=1"));
+    EXPECT_THAT(songs(), ElementsAre("One", "Two"));
+
+    commands.clear();
+    ASSERT_TRUE(ask("connection:load-bot-info", "17"));
+    EXPECT_EQ(commands.size(), 3);  // the songs are known
+
+    hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
+    hear("notifyplaylistsongremove playlist_id=5 song_id=1");
+    EXPECT_THAT(songs(), ElementsAre("Two", "Three"));
+
+    // While a new list comes the old one is shown, and a refusal leaves it as it was.
+    news = {{"playlistsongadd", ""}};
+    std::vector<std::string> meanwhile;
+    server = [&](const Request& request) -> CommandReply {
+        if (request.command != "playlistsonglist") return std::vector<PropertyMap>();
+        hear("notifyplaylistsonglist playlist_id=5 song_id=2 song_title=Two");
+        for (auto& song : build_bot_state(tab->of<BotCache>(), bot_client(*tab, 17), "17")["playlist"])
+            meanwhile.push_back(song["title"]);
+        return std::unexpected(Error{"insufficient client permissions", 2568});
+    };
+    ASSERT_TRUE(ask("bot:add-song", {{"botId", "17"}, {"url", "x"}}));
+    EXPECT_THAT(meanwhile, ElementsAre("Two", "Three"));
+    EXPECT_THAT(songs(), ElementsAre("Two", "Three"));
+    std::vector<std::string> log;
+    for (auto& line : events_named("connection:on-event-log")) log.push_back(line["text"]);
+    EXPECT_THAT(log, Contains("Playlist konnte nicht geladen werden: insufficient client permissions"));
+
+    hear("initserver");
+    EXPECT_THAT(songs(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace kq
