@@ -20,10 +20,11 @@ std::string collapse_slashes(std::string text) {
     return text;
 }
 
-// From the root on; white space around it does not count.
+// From the root on. White space around it does not count, unless it can only belong to a name: the folder
+// "/docs " is another one than "/docs".
 std::string rooted(std::string_view text) {
-    std::string path(trim(with_slashes(text)));
-    if (!path.starts_with('/')) path.insert(0, 1, '/');
+    auto path = with_slashes(text);
+    if (!path.starts_with('/')) path = "/" + std::string(trim(path));
     return collapse_slashes(std::move(path));
 }
 
