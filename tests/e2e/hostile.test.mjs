@@ -208,7 +208,7 @@ test('a hostile server', async (t) => {
     await page.locator('.tree-row.server').click();
     for (const banner of ['one', 'two']) {
       await say(
-        `notifyserveredited virtualserver_hostbanner_gfx_url=${address.replaceAll('/', '\\/')}\\/${banner}`,
+        `notifyserveredited virtualserver_hostbanner_gfx_interval=${2 ** 62} virtualserver_hostbanner_gfx_url=${address.replaceAll('/', '\\/')}\\/${banner}`,
       );
       await until(banner, () => visits.find(({ url }) => url === `/${banner}`));
       await until('the picture', () =>
@@ -217,6 +217,9 @@ test('a hostile server', async (t) => {
     }
     for (const { headers } of visits)
       for (const told of ['cookie', 'referer', 'user-agent']) assert.equal(headers[told], undefined, told);
+
+    await sleep(500);
+    assert.equal(visits.length, 2, 'nobody sends his guests to a site without end');
 
     // The page itself cannot ask anybody.
     const loads = (url) =>

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-const shortest = 30; // seconds
+const [shortest, longest] = [30, 86_400]; // seconds; timers take a number that is too large for none at all
 
 // The picture under an address, loaded anew every `interval` seconds (0 = never) while somebody can see it. The last
 // one stays until the next is there; null until there is one.
@@ -18,7 +18,8 @@ export function useFreshPicture(address: string | null, interval: number): strin
       next.src = round++ ? `${address}&round=${round}` : address;
     };
     load();
-    const timer = interval > 0 ? setInterval(load, Math.max(interval, shortest) * 1000) : undefined;
+    const timer =
+      interval > 0 ? setInterval(load, Math.min(Math.max(interval, shortest), longest) * 1000) : undefined;
     return () => {
       isWanted = false;
       clearInterval(timer);
