@@ -121,12 +121,14 @@ class DesktopKeyboard : public Keyboard {
             while (bus && done > 0) done = sd_bus_process(bus, nullptr);
             if (done < 0) disconnect();
             wait();
+            if (!bus && had_bus) connect();  // it may have been started again
         }
         disconnect();  // the desktop forgets the session of whoever is gone
     }
 
     void connect() {
-        if (sd_bus_open_user(&bus) < 0) return disconnect();
+        if (sd_bus_open_user(&bus) < 0) return void(bus = nullptr);
+        had_bus = true;
         sd_bus_set_method_call_timeout(bus, std::chrono::microseconds(std::chrono::seconds(5)).count());
         auto hear = [&](const char* sender, const char* interface, const char* member,
                         sd_bus_message_handler_t handler) {
@@ -166,7 +168,7 @@ class DesktopKeyboard : public Keyboard {
             ready[1] = {sd_bus_get_fd(bus), short(sd_bus_get_events(bus)), 0};
             sd_bus_get_timeout(bus, &until);
         }
-        int patience = -1;  // milliseconds
+        int patience = !bus && had_bus ? 2000 : -1;  // milliseconds
         if (until != UINT64_MAX) {
             auto now = std::chrono::steady_clock::now().time_since_epoch();
             auto left = std::chrono::microseconds(until) - now;
@@ -343,6 +345,7 @@ class DesktopKeyboard : public Keyboard {
 
     // Of the thread.
     sd_bus* bus = nullptr;
+    bool had_bus = false;
     Watch current;
     std::uint32_t version = 0;  // of the portal's interface; 0 = there is none
     bool is_asking = false;     // for the version

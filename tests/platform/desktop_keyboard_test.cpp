@@ -154,8 +154,8 @@ class FakePortal {
 };
 
 // Starts nothing by itself, whatever is installed.
-constexpr const char* bus_settings = R"(<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen>
-<policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)";
+constexpr const char* bus_policy =
+    R"(<policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)";
 
 // On a bus of its own.
 struct DesktopKeyboardTest : testing::Test {
@@ -165,9 +165,13 @@ struct DesktopKeyboardTest : testing::Test {
     std::optional<DesktopShortcuts> last;
     int reports = 0;
 
-    void SetUp() override {
-        auto settings = testing::TempDir() + "kq-bus-" + std::to_string(::getpid());
-        std::ofstream(settings) << bus_settings;
+    const std::string place = testing::TempDir() + "kq-bus-" + std::to_string(::getpid());
+
+    void SetUp() override { start_bus(); }
+    void start_bus() {
+        auto settings = place + ".conf";
+        std::ofstream(settings) << "<busconfig><type>session</type><listen>unix:path=" << place << "</listen>"
+                                << bus_policy;
         int ends[2];
         ASSERT_EQ(::pipe(ends), 0);
         daemon = ::fork();
@@ -184,9 +188,13 @@ struct DesktopKeyboardTest : testing::Test {
         ASSERT_NE(address, "") << "dbus-daemon does not start";
         ::setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
     }
-    void TearDown() override {
+    void stop_bus() {
         ::kill(daemon, SIGTERM);
         ::waitpid(daemon, nullptr, 0);
+        std::remove(place.c_str());
+    }
+    void TearDown() override {
+        stop_bus();
         ::unsetenv("DBUS_SESSION_BUS_ADDRESS");
     }
 
@@ -232,6 +240,22 @@ TEST_F(DesktopKeyboardTest, TheDesktopTellsWhenItsKeysArePressedAndReleased) {
         watch(*keyboard, {});
         EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.empty(); }));
     }
+}
+
+TEST_F(DesktopKeyboardTest, FindsTheDesktopAgainWhenItsBusIsStartedAnew) {
+    auto portal = std::make_unique<FakePortal>(true);
+    auto keyboard = make_desktop_keyboard();
+    watch(*keyboard, {{"talk", "Speak", "F8"}});
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("talk"); }));
+    portal->tell("Activated", "talk");
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
+    stop_bus();
+    EXPECT_TRUE(becomes([](auto& now) { return !now; }));
+    portal.reset();
+    start_bus();
+    portal = std::make_unique<FakePortal>(true);
+    EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("talk"); }));
+    EXPECT_THAT(last->pressed, IsEmpty());
 }
 
 TEST_F(DesktopKeyboardTest, SaysWhenTheDesktopWatchesNothing) {
