@@ -1,5 +1,7 @@
 #include "session/mute.h"
 
+#include <fstream>
+
 #include "session/publication.h"
 #include "session/voice_routing.h"
 
@@ -20,11 +22,10 @@ void save_preference(TabRegistry& registry) {
                 nlohmann::ordered_json json{{flag_keys[0], written.input_muted},
                                             {flag_keys[1], written.output_muted},
                                             {flag_keys[2], written.mic_muted_before_deafen}};
-                std::error_code ignored;
                 auto stored = write_file(file, json.dump(2));
-                // On a full disk the last choice stands there, maybe an open microphone. To empty the file
-                // takes no room, and then the next start is a muted one.
-                if (!stored && written.input_muted) fs::resize_file(file, 0, ignored);
+                // On a full disk the last choice stands there, maybe an open microphone, or nothing. An
+                // empty file takes no room, and then the next start is a muted one.
+                if (!stored && written.input_muted) std::ofstream(file).close();
                 return stored;
             });
         } while (written != registry.preferred);

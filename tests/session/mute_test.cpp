@@ -196,20 +196,22 @@ TEST_F(MuteTest, TheLastChoiceIsKeptForTheNextStart) {
 }
 
 TEST_F(MuteTest, WhoMutesHimselfIsMutedAtTheNextStartThoughTheDiskIsFull) {
-    set_input_muted(registry, true);
-    set_input_muted(registry, false);
-    runtime.run_for(seconds(1));
-    ASSERT_FALSE(load_mute_preference(folder.path).input_muted);
-
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
     ::getrlimit(RLIMIT_FSIZE, &usual);
     const rlimit none{0, usual.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &none);
-    set_input_muted(registry, true);
-    runtime.run_for(seconds(1));
-    ::setrlimit(RLIMIT_FSIZE, &usual);
-    EXPECT_TRUE(load_mute_preference(folder.path).input_muted);
+    for (bool has_earlier_choice : {false, true}) {
+        fs::remove(folder.path / "audio-prefs.json");
+        set_input_muted(registry, false);
+        runtime.run_for(seconds(1));
+        if (!has_earlier_choice) fs::remove(folder.path / "audio-prefs.json");
+        ASSERT_FALSE(load_mute_preference(folder.path).input_muted);
+        ::setrlimit(RLIMIT_FSIZE, &none);
+        set_input_muted(registry, true);
+        runtime.run_for(seconds(1));
+        ::setrlimit(RLIMIT_FSIZE, &usual);
+        EXPECT_TRUE(load_mute_preference(folder.path).input_muted);
+    }
 }
 
 }  // namespace
