@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <string>
 #include <system_error>
 
 namespace kq {
@@ -23,9 +24,14 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
     auto name = place.filename().string();
     name.resize(std::min(name.size(), longest_name - ending.size()));
     auto unfinished = place.parent_path() / name.append(ending);
-    int file = ::open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, rights ? 0600 : 0666);
+    const mode_t mode = rights ? 0600 : 0666;
+    // Most disks can hold a file without a name: then nothing is left of it, however this program ends.
+    auto folder = place.has_parent_path() ? place.parent_path() : fs::path(".");
+    int file = ::open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode);
+    bool has_name = file < 0;
+    if (has_name) file = ::open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (file < 0) return system_error(errno);
-    NewFile made(place, std::move(unfinished), file);
+    NewFile made(place, std::move(unfinished), file, has_name);
     if (rights && ::fchmod(file, *rights) != 0) return system_error(errno);
     return made;
 }
@@ -52,6 +58,12 @@ Result<> NewFile::write(std::string_view bytes) {
 
 Result<> NewFile::finish(bool flush) {
     if (flush && ::fdatasync(file) != 0) return system_error(errno);
+    if (!has_name) {
+        auto nameless = "/proc/self/fd/" + std::to_string(file);
+        if (::linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, unfinished.c_str(), AT_SYMLINK_FOLLOW) != 0)
+            return system_error(errno);
+        has_name = true;
+    }
     // Some disks tell only now that they were full.
     if (::close(std::exchange(file, -1)) != 0 || ::rename(unfinished.c_str(), place.c_str()) != 0) {
         int error = errno;
@@ -69,7 +81,7 @@ bool NewFile::replaces() const {
 NewFile::~NewFile() {
     if (file < 0) return;
     ::close(file);
-    ::unlink(unfinished.c_str());
+    if (has_name) ::unlink(unfinished.c_str());
 }
 
 }  // namespace kq

@@ -30,15 +30,17 @@ class NewFile {
     NewFile(NewFile&& other) noexcept
         : place(std::move(other.place)),
           unfinished(std::move(other.unfinished)),
-          file(std::exchange(other.file, -1)) {}
+          file(std::exchange(other.file, -1)),
+          has_name(other.has_name) {}
     ~NewFile();
 
   private:
-    NewFile(fs::path place, fs::path unfinished, int file)
-        : place(std::move(place)), unfinished(std::move(unfinished)), file(file) {}
+    NewFile(fs::path place, fs::path unfinished, int file, bool has_name)
+        : place(std::move(place)), unfinished(std::move(unfinished)), file(file), has_name(has_name) {}
 
     fs::path place, unfinished;
-    int file;  // -1 = moved on, or finished
+    int file;       // -1 = moved on, or finished
+    bool has_name;  // `unfinished` is there
 };
 
 }  // namespace kq

@@ -26,6 +26,7 @@ std::unexpected<Error> socket_error(int code) {
 constexpr double most_wait = 0.03, slower = 0.85, faster = 1.05, least_share = 0.25;
 constexpr double within_house = 0.001;  // lines are fast there
 constexpr std::chrono::milliseconds look_every(50);
+constexpr std::chrono::milliseconds ask_every(200);  // whether somebody still waits
 
 tcp_info look_at_line(int socket) {
     tcp_info line{};
@@ -47,7 +48,8 @@ Result<BlockingTcp> BlockingTcp::connect(const std::string& address, std::chrono
     return stream;
 }
 
-BlockingTcp::BlockingTcp(int socket_, std::chrono::milliseconds patience) : socket(socket_) {
+BlockingTcp::BlockingTcp(int socket_, std::chrono::milliseconds patience)
+    : socket(socket_), patience(patience) {
     if (socket < 0) return;
     ::fcntl(socket, F_SETFL, ::fcntl(socket, F_GETFL) & ~O_NONBLOCK);
     set_patience(patience);
@@ -57,29 +59,43 @@ BlockingTcp::~BlockingTcp() {
     if (socket >= 0) ::close(socket);
 }
 
-void BlockingTcp::set_patience(std::chrono::milliseconds patience) {
+void BlockingTcp::set_patience(std::chrono::milliseconds time_for_step) {
     // Zero would mean for ever.
-    auto time = std::max(patience, std::chrono::milliseconds(1)).count();
+    patience = std::max(time_for_step, std::chrono::milliseconds(1));
+    auto time = (is_wanted ? std::min(patience, ask_every) : patience).count();
     timeval limit{.tv_sec = time / 1000, .tv_usec = time % 1000 * 1000};
     ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
 }
 
+void BlockingTcp::go_on_while(std::function<bool()> wanted) {
+    is_wanted = std::move(wanted);
+    set_patience(patience);
+}
+
+bool BlockingTcp::waits_on(std::chrono::steady_clock::time_point end, int error) const {
+    if (error == EINTR) return true;
+    return error == EAGAIN && is_wanted && std::chrono::steady_clock::now() < end && is_wanted();
+}
+
 Result<std::size_t> BlockingTcp::read(std::span<char> piece) {
-    for (;;) {
+    for (auto end = std::chrono::steady_clock::now() + patience;;) {
         auto count = ::recv(socket, piece.data(), piece.size(), 0);
         if (count >= 0) return std::size_t(count);
-        if (errno != EINTR) return socket_error(errno);
+        if (int error = errno; !waits_on(end, error)) return socket_error(error);
     }
 }
 
 Result<> BlockingTcp::write(std::string_view bytes) {
-    while (!bytes.empty()) {
+    for (auto end = std::chrono::steady_clock::now() + patience; !bytes.empty();) {
         auto count = ::send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-        if (count >= 0)
+        int error = errno;
+        if (count >= 0) {
             bytes.remove_prefix(std::size_t(count));
-        else if (errno != EINTR)
-            return socket_error(errno);
+            end = std::chrono::steady_clock::now() + patience;
+        } else if (!waits_on(end, error)) {
+            return socket_error(error);
+        }
     }
     return {};
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -27,20 +28,31 @@ class BlockingTcp {
     Result<> write(std::string_view bytes);  // all of them
     void finish_writing();                   // the other side sees the end; reading goes on
     void set_patience(std::chrono::milliseconds patience);
+    // Asked several times a second while nothing moves: once it says no, the step has failed.
+    void go_on_while(std::function<bool()> wanted);
     // For who has much to write or to read, after each piece of it: when bytes pile up before a slow line
     // they come slower, and the voice on the same line is not late.
     void give_way_writing();
     void give_way_reading(std::size_t read);
 
-    BlockingTcp(BlockingTcp&& other) noexcept : socket(std::exchange(other.socket, -1)) {}
+    BlockingTcp(BlockingTcp&& other) noexcept
+        : socket(std::exchange(other.socket, -1)),
+          patience(other.patience),
+          is_wanted(std::move(other.is_wanted)) {}
     BlockingTcp& operator=(BlockingTcp&& other) noexcept {
         std::swap(socket, other.socket);
+        std::swap(patience, other.patience);
+        std::swap(is_wanted, other.is_wanted);
         return *this;
     }
     ~BlockingTcp();
 
   private:
+    bool waits_on(std::chrono::steady_clock::time_point end, int error) const;
+
     int socket;
+    std::chrono::milliseconds patience;
+    std::function<bool()> is_wanted;  // none = always
     std::chrono::steady_clock::time_point next_look;
     double shortest_way = 1;  // there and back, in seconds
     double best_rate = 0;     // bytes a second

@@ -61,11 +61,13 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
     auto stream = TRY(open_transfer_stream(route));
     std::vector<char> piece(piece_size);
     std::uint64_t sent = 0;
+    stream.go_on_while([&] { return count(sent); });
     while (sent < size) {
         auto wanted = std::min<std::uint64_t>(size - sent, piece.size());
         auto got = TRY(source(std::span(piece).first(wanted)));
         if (got == 0) return fail(incomplete(sent, size));
-        if (auto written = stream.write({piece.data(), got}); !written) return broken(written.error());
+        if (auto written = stream.write({piece.data(), got}); !written)
+            return count(sent) ? broken(written.error()) : fail(stopped);
         stream.give_way_writing();
         if (!count(sent += got)) return fail(stopped);
     }
@@ -82,10 +84,11 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
     auto stream = TRY(open_transfer_stream(route));
     std::vector<char> piece(piece_size);
     std::uint64_t received = 0;
+    stream.go_on_while([&] { return count(received); });
     while (received < size) {
         auto wanted = std::min<std::uint64_t>(size - received, piece.size());
         auto got = stream.read(std::span(piece).first(wanted));
-        if (!got) return broken(got.error());
+        if (!got) return count(received) ? broken(got.error()) : fail(stopped);
         if (*got == 0) return fail(incomplete(received, size), failure::transfer);
         TRY(sink({piece.data(), *got}));
         stream.give_way_reading(*got);

@@ -47,12 +47,12 @@ struct Journey {
     } mark{};
 
     ByteCounter counter() {
-        return [this, next = Time()](std::uint64_t bytes) mutable {
+        return [this, next = Time(), told = std::uint64_t(0)](std::uint64_t bytes) mutable {
             auto now = Clock::now();
             if (now < next && bytes < size) return !over;
             next = now + milliseconds(100);
-            tab->registry.runtime.post([this, bytes] {
-                observer.moved(bytes);
+            tab->registry.runtime.post([this, bytes, is_news = std::exchange(told, bytes) != bytes] {
+                if (is_news) observer.moved(bytes);
                 over = tab->closed;
             });
             return !over;

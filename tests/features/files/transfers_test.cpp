@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -204,6 +207,33 @@ TEST_F(Transfers, WhoLeavesTheServerKeepsNoHalfOfAFile) {
     EXPECT_GT(most, 0u);
     EXPECT_LT(most, size);
     EXPECT_THAT(local_files(), ElementsAre());
+}
+
+TEST(Transfer, EndsSoonWhenNobodyWantsItAnyMoreThoughTheServerIsSilent) {
+    // It is connected to, and never says or takes anything.
+    int silent = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in place{
+        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {::htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t length = sizeof place;
+    ASSERT_EQ(::bind(silent, reinterpret_cast<sockaddr*>(&place), length), 0);
+    ASSERT_EQ(::listen(silent, 5), 0);
+    ::getsockname(silent, reinterpret_cast<sockaddr*>(&place), &length);
+    TransferRoute route{
+        .server = "127.0.0.1", .announced = "", .port = ::ntohs(place.sin_port), .key = "key"};
+
+    auto start = Clock::now();
+    int asked = 0;
+    auto leave = [&](auto) { return ++asked < 3; };
+    auto stopped = fail("Verbindung geschlossen");
+    EXPECT_EQ(receive_file(route, 10, [](auto) { return Result<>(); }, leave), stopped);
+    constexpr std::uint64_t size = 1ULL << 40;
+    auto source = [](std::span<char> piece) { return Result<std::size_t>(piece.size()); };
+    auto stay_until_it_stalls = [&, last = std::uint64_t(0)](std::uint64_t bytes) mutable {
+        return std::exchange(last, bytes) != bytes;
+    };
+    EXPECT_EQ(send_file(route, size, source, stay_until_it_stalls), stopped);
+    EXPECT_LT(Clock::now() - start, 10s);
+    ::close(silent);
 }
 
 TEST_F(Transfers, OfAHundredFilesOnlyAFewTravelAtATime) {
