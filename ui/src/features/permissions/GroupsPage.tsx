@@ -104,7 +104,7 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
             showsMembers={showsMembers}
             toggleMembers={() => setShowsMembers(!showsMembers)}
           />
-          {showsMembers && target === 'server' ? (
+          {showsMembers && target === 'server' && may('b_virtualserver_servergroup_client_list') ? (
             <Members key={group.id} server={server} group={group} />
           ) : (
             <ValuesPane editing={editing} values={values} />
