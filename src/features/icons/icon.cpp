@@ -1,5 +1,7 @@
 #include "features/icons/icon.h"
 
+#include <QBuffer>
+#include <QImage>
 #include <boost/crc.hpp>
 #include <set>
 
@@ -29,6 +31,16 @@ Icon icon_of_bytes(const std::string& bytes) {
     if (type.empty()) return no_icon("Unbekanntes Icon-Format");
     if (pixels_of(bytes) > most_small_pixels) return no_icon("Das Bild ist zu groß");
     return {.status = Icon::Status::loaded, .url = data_url(type, bytes)};
+}
+
+std::string shrink_to_icon(const std::string& picture) {
+    constexpr int side = 128;  // sharp where icons are shown largest, on screens with two pixels for one
+    auto image = QImage::fromData(QByteArrayView(picture.data(), qsizetype(picture.size())));
+    if (image.isNull()) return "";
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    image.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation).save(&buffer, "png");
+    return bytes.toStdString();
 }
 
 IconId icon_id_of_bytes(std::string_view bytes) {

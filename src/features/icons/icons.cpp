@@ -126,7 +126,9 @@ void tell_change(Icons& icons, Tab& tab, IconId id, const char* action) {
 Task<Json> upload(Icons& icons, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(icons.registry, request));
     auto bytes = CO_TRY(co_await picture_to_upload(icons.registry.runtime, request.payload, "path"));
-    if (bytes.size() > largest_upload) co_return fail(lookup_translation("icons.tooLarge"));
+    if (bytes.size() > largest_upload)
+        bytes = CO_TRY(co_await icons.registry.runtime.on_pool([&] { return shrink_to_icon(bytes); }));
+    if (bytes.empty()) co_return fail(lookup_translation("icons.tooLarge"));
     auto id = icon_id_of_bytes(bytes);
     if (id <= last_built_in_icon) co_return fail(lookup_translation("icons.unusable"));
     CO_TRY(co_await upload_bytes(tab, {.path = icon_paths(id).front()}, bytes));

@@ -1,5 +1,8 @@
 #include "features/icons/icons.h"
 
+#include <QBuffer>
+#include <QImage>
+
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/icons/icon.h"
@@ -116,6 +119,20 @@ TEST_F(IconsTest, ABrokenTransferIsTriedAgainSoon) {
     EXPECT_EQ(asked_for_files.size(), 2u);
     host->files.cut_after = FileStore::endless;
     EXPECT_EQ(icon(2000)["url"], picture_url);
+}
+
+TEST_F(IconsTest, ALargePictureBecomesASmallIcon) {
+    QImage photo(600, 300, QImage::Format_RGB32);
+    photo.fill(Qt::red);
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    photo.save(&buffer, "bmp");
+    Json::binary_t data(std::vector<std::uint8_t>(bytes.begin(), bytes.end()));
+    auto id = ask("icons:upload", {{"data", data}}).value()["iconId"].get<std::int64_t>();
+    auto icon = QImage::fromData(
+        QByteArray::fromStdString(host->files.read(0, "/icon_" + std::to_string(id)).value_or("")));
+    EXPECT_EQ(icon.size(), QSize(128, 64));
+    EXPECT_EQ(icon.pixelColor(5, 5), Qt::red);
 }
 
 TEST_F(IconsTest, AreAddedListedAndRemoved) {

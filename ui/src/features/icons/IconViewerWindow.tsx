@@ -1,6 +1,6 @@
 import './iconViewer.css';
 import { ImageOff, Trash2, Upload } from 'lucide-react';
-import { type ClipboardEvent, type DragEvent, useEffect, useState } from 'react';
+import { type ClipboardEvent, type DragEvent, useEffect, useRef, useState } from 'react';
 import { GridLayout, ListBox, ListBoxItem, Size, Virtualizer } from 'react-aria-components';
 import { errorText, onEvent, request, tellWindow } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
@@ -42,13 +42,18 @@ export default function IconViewerWindow({ params }: WindowProps) {
   const { icons, serverUniqueId, failure } = listing ?? unread;
   const own = icons.find(({ id }) => id === chosen);
 
+  const take = useRef<HTMLButtonElement>(null);
   const upload = (source: { path: string } | { data: Uint8Array }) =>
-    work(async () => setChosen((await request('icons:upload', source)).iconId));
+    work(async () => {
+      const { iconId } = await request('icons:upload', source);
+      setChosen(iconId);
+      setTimeout(() => take.current?.focus()); // once it can be pressed: Return would take the icon of before
+    });
   async function pickFile(): Promise<void> {
     const path = await pickPicture(t('icons.upload'));
     if (path) await upload({ path });
   }
-  async function take(data: DataTransfer): Promise<void> {
+  async function takeFrom(data: DataTransfer): Promise<void> {
     const [file] = picturesIn(data);
     if (file) await upload({ data: new Uint8Array(await file.arrayBuffer()) });
   }
@@ -85,11 +90,11 @@ export default function IconViewerWindow({ params }: WindowProps) {
     <WindowFrame title={t(isChoice ? 'iconViewer.selectTitle' : 'iconViewer.title')} className="icon-viewer">
       <div
         className="icon-viewer-body"
-        onPaste={(event: ClipboardEvent) => void take(event.clipboardData)}
+        onPaste={(event: ClipboardEvent) => void takeFrom(event.clipboardData)}
         onDragOver={(event: DragEvent) => event.preventDefault()}
         onDrop={(event: DragEvent) => {
           event.preventDefault();
-          void take(event.dataTransfer);
+          void takeFrom(event.dataTransfer);
         }}
       >
         <div className="icon-tiles">
@@ -142,6 +147,7 @@ export default function IconViewerWindow({ params }: WindowProps) {
                 {t('common.cancel')}
               </button>
               <button
+                ref={take}
                 className="kq-btn kq-btn-primary"
                 disabled={busy || chosen === null}
                 onClick={() => pick()}
