@@ -7,6 +7,7 @@ import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { withPassword } from '../files/channelPassword';
 import { followDrops } from '../files/droppedPaths';
 import { dropInto } from '../files/fileBrowser';
 import { isPicture, picturesIn } from '../icons/pictureFiles';
@@ -51,7 +52,11 @@ export function useAttachments(server: Server, conversation: string) {
         for (const file of now()) {
           const data = new Uint8Array(await file.arrayBuffer());
           const of = { connectionId: server.id, channelId: conversation };
-          const stored = await request('chat:upload-image', { ...of, data });
+          const name = server.tree.get(conversation)?.name ?? '';
+          const stored = await withPassword({ ...of, name }, (password) =>
+            request('chat:upload-image', { ...of, password, data }),
+          );
+          if (!stored) return false;
           change(now().filter((each) => each !== file));
           void sendMessage(server, conversation, markOf(stored));
         }
@@ -71,28 +76,43 @@ export function useDrops(
   server: Server,
   conversation: string,
   attached: Attached,
-  place: RefObject<Element | null>,
+  place: RefObject<HTMLElement | null>,
 ) {
   const now = useRef(attached);
   now.current = attached;
   useEffect(() => {
     const area = place.current?.closest<HTMLElement>('.chat-area');
     if (!area || !attached.canHave) return;
-    const over = (event: DragEvent) => event.dataTransfer!.types.includes('Files') && event.preventDefault();
+    const mark = (isTarget: boolean) => area.classList.toggle('drop-target', isTarget);
+    const over = (event: DragEvent) => {
+      if (!event.dataTransfer!.types.includes('Files')) return;
+      event.preventDefault();
+      mark(true);
+    };
+    const leave = ({ relatedTarget }: DragEvent) =>
+      area.contains(relatedTarget as Node | null) || mark(false);
     const drop = (event: DragEvent) => {
+      mark(false);
       const files = [...event.dataTransfer!.files];
       if (files.length === 0) return;
       event.preventDefault();
-      now.current.take(event.dataTransfer!);
+      const pictures = files.filter(isPicture);
       const others = files.filter((file) => !isPicture(file));
+      if (pictures.length > 0) {
+        now.current.add(pictures);
+        place.current?.focus();
+      }
       if (others.length > 0) run(dropInto(server, conversation, others));
     };
     const stop = followDrops();
     area.addEventListener('dragover', over);
+    area.addEventListener('dragleave', leave);
     area.addEventListener('drop', drop);
     return () => {
       stop();
+      mark(false);
       area.removeEventListener('dragover', over);
+      area.removeEventListener('dragleave', leave);
       area.removeEventListener('drop', drop);
     };
   }, [server, conversation]);

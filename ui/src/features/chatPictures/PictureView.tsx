@@ -5,6 +5,7 @@ import { errorText, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { StoredPicture } from './channels';
+import { fetchPicture } from './chatPictures';
 
 interface PictureViewProps {
   connectionId: string;
@@ -17,7 +18,7 @@ export default function PictureView({ connectionId, stored, close }: PictureView
   const [url, setUrl] = useState('');
   const [failure, setFailure] = useState('');
   useEffect(() => {
-    request('chat:fetch-image', { connectionId, ...stored }).then(
+    fetchPicture(connectionId, stored).then(
       (found) => (found ? setUrl(found) : setFailure(t('picture.gone'))),
       (error: unknown) => setFailure(errorText(error)),
     );

@@ -7,10 +7,10 @@ export interface StoredPicture {
 declare module '../../backend/channels' {
   interface Requests {
     'chat:upload-image': [
-      OnServer<{ channelId: string; data: Uint8Array }>,
+      OnServer<{ channelId: string; password: string; data: Uint8Array }>,
       StoredPicture & { size: number },
     ];
     // A data URL; null when it cannot be had.
-    'chat:fetch-image': [OnServer<StoredPicture>, string | null];
+    'chat:fetch-image': [OnServer<StoredPicture & { password: string }>, string | null];
   }
 }

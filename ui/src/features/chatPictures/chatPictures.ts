@@ -1,5 +1,6 @@
 import './channels';
 import { request } from '../../backend/backend';
+import { channelPassword } from '../files/channelPassword';
 import { PictureShelf } from '../icons/pictureShelf';
 import type { StoredPicture } from './channels';
 
@@ -24,11 +25,18 @@ async function shrink(url: string): Promise<string> {
   return canvas.toDataURL('image/webp', 0.85);
 }
 
+export const fetchPicture = (connectionId: string, stored: StoredPicture) =>
+  request('chat:fetch-image', {
+    connectionId,
+    ...stored,
+    password: channelPassword(connectionId, `ch-${stored.cid}`),
+  });
+
 export const smallPicture = (connectionId: string, stored: StoredPicture) => ({
   shelf,
   key: `${connectionId} ${stored.cid} ${stored.name}`,
   async fetch() {
-    const url = await request('chat:fetch-image', { connectionId, ...stored });
+    const url = await fetchPicture(connectionId, stored);
     return url && shrink(url);
   },
 });

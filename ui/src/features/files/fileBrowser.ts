@@ -1,15 +1,15 @@
 import './channels';
-import { errorText, type Failure, onEvent, request } from '../../backend/backend';
+import { errorText, onEvent, request } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
+import { channelPassword, withPassword } from './channelPassword';
 import type { FileEntry } from './channels';
 import { droppedPaths } from './droppedPaths';
 import { baseName, inFolder, localNames } from './listing';
 import { transfers } from './transfers';
 
-const wrongPassword = 781; // the server's number
 const pause = 500; // milliseconds between two looks at the folder while many files arrive
 const mostBytes = 64_000_000; // of a file that comes through the page
 
@@ -23,9 +23,7 @@ interface Folder {
 // One folder of a channel at a time, and what can be done in it.
 export class FileBrowser {
   readonly state = new Store<Folder>({ folder: '/', entries: [], failure: '', isReading: true });
-  private password = '';
   private asked = 0;
-  private isAsking = () => false;
 
   constructor(
     private readonly connectionId: string,
@@ -40,12 +38,12 @@ export class FileBrowser {
     const isOther = folder !== this.state.get().folder;
     this.state.change({ folder, isReading: true, ...(isOther && { entries: [], failure: '' }) });
     try {
-      const entries = await request('connection:list-channel-files', this.in(folder));
-      if (mine === this.asked) this.state.change({ entries, failure: '', isReading: false });
+      const entries = await this.list(folder);
+      const failure = entries ? '' : t('refusal.channelPassword');
+      if (mine === this.asked) this.state.change({ entries: entries ?? [], failure, isReading: false });
     } catch (error) {
-      if (mine !== this.asked) return;
-      this.state.change({ entries: [], failure: errorText(error), isReading: false });
-      if ((error as Partial<Failure>).code === wrongPassword) this.askPassword();
+      if (mine === this.asked)
+        this.state.change({ entries: [], failure: errorText(error), isReading: false });
     }
   }
 
@@ -166,8 +164,10 @@ export class FileBrowser {
 
   private async upload(files: { name: string; source: () => Promise<Source> }[]): Promise<void> {
     if (files.length === 0) return;
-    const where = this.in();
-    const listed = await request('connection:list-channel-files', where);
+    const { folder } = this.state.get();
+    const listed = await this.list(folder);
+    if (!listed) return;
+    const where = this.in(folder);
     const present = new Set(listed.map(({ name }) => name.toLowerCase()));
     const isThere = ({ name }: { name: string }) => present.has(name.toLowerCase());
     const send = (chosen: typeof files) =>
@@ -208,27 +208,14 @@ export class FileBrowser {
     connectionId: this.connectionId,
     channelId: this.channelId,
     path,
-    password: this.password,
+    password: channelPassword(this.connectionId, this.channelId),
   });
 
-  // Once, however often the user looks elsewhere for it.
-  private askPassword(): void {
-    if (this.isAsking()) return;
-    this.isAsking = openDialog({
-      title: t('channelPassword.title', { name: this.channelName }),
-      input: { label: t('channelPassword.label'), type: 'password', required: true },
-      buttons: [
-        { label: t('common.cancel') },
-        {
-          label: t('files.open'),
-          kind: 'primary',
-          run: (password) => {
-            this.password = password;
-            void this.read();
-          },
-        },
-      ],
-    });
+  private list(path: string): Promise<FileEntry[] | null> {
+    const { connectionId, channelId, channelName: name } = this;
+    return withPassword({ connectionId, channelId, name }, (password) =>
+      request('connection:list-channel-files', { connectionId, channelId, path, password }),
+    );
   }
 }
 

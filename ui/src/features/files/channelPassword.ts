@@ -1,0 +1,61 @@
+import type { Failure } from '../../backend/backend';
+import { openDialog } from '../../stores/dialogs';
+import { t } from '../../texts';
+
+export interface ClosedChannel {
+  connectionId: string;
+  channelId: string;
+  name: string;
+}
+
+const wrongPassword = 781; // the server's number
+const known = new Map<string, string>();
+const questions = new Map<string, Promise<void>>();
+
+const keyOf = (connectionId: string, channelId: string) => `${connectionId} ${channelId}`;
+
+// What the user has entered here for a channel. The backend knows the one with which he has joined it.
+export const channelPassword = (connectionId: string, channelId: string): string =>
+  known.get(keyOf(connectionId, channelId)) ?? '';
+
+// Asks for the password when the server wants one, and tries again. Null when the user would rather not.
+export async function withPassword<T>(
+  { connectionId, channelId, name }: ClosedChannel,
+  act: (password: string) => Promise<T>,
+): Promise<T | null> {
+  const key = keyOf(connectionId, channelId);
+  try {
+    return await act(known.get(key) ?? '');
+  } catch (error) {
+    if ((error as Partial<Failure>).code !== wrongPassword) throw error;
+  }
+  const question = questions.get(key);
+  if (question) {
+    await question;
+    return known.has(key) ? act(known.get(key)!) : null;
+  }
+  let result: T | null = null;
+  const answered = new Promise<void>((resolve) =>
+    openDialog({
+      title: t('channelPassword.title', { name }),
+      input: { label: t('channelPassword.label'), type: 'password', required: true },
+      dismissed: resolve,
+      buttons: [
+        { label: t('common.cancel'), run: () => resolve() },
+        {
+          label: t('files.open'),
+          kind: 'primary',
+          run: async (password) => {
+            result = await act(password);
+            known.set(key, password);
+            resolve();
+          },
+        },
+      ],
+    }),
+  );
+  questions.set(key, answered);
+  await answered;
+  questions.delete(key);
+  return result;
+}
