@@ -1,6 +1,7 @@
 #include "desktop/qt/qt_desktop.h"
 
 #include <fcntl.h>
+#include <langinfo.h>
 #include <unistd.h>
 
 #include <QAbstractButton>
@@ -20,6 +21,7 @@
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineNotification>
 #include <QWebEngineProfile>
+#include <clocale>
 #include <csignal>
 #include <cstdlib>
 #include <iostream>
@@ -445,9 +447,22 @@ class QtDesktop : public Desktop {
     std::vector<std::pair<QString, std::string>> early;  // events from before, each with the window it is for
 };
 
+// The web engine reads file names in the encoding of the locale. In one of another encoding than UTF-8, like
+// plain "C", pages would get files without names and could not read them.
+void prepare_file_names() {
+    std::setlocale(LC_ALL, "");
+    if (std::string_view(nl_langinfo(CODESET)) == "UTF-8") return;
+    if (const char* all = std::getenv("LC_ALL"); all && *all) {  // it would overrule the change
+        setenv("LANG", all, 1);
+        unsetenv("LC_ALL");
+    }
+    setenv("LC_CTYPE", "C.UTF-8", 1);
+}
+
 }  // namespace
 
 void prepare_desktop() {
+    prepare_file_names();
     qInstallMessageHandler(log_qt_message);
     register_schemes();
     prepare_graphics();
