@@ -1,0 +1,165 @@
+#include "features/content/archives.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+#include <locale.h>
+
+#include <QString>
+#include <array>
+#include <cerrno>
+#include <fstream>
+#include <system_error>
+
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+using Reader = std::unique_ptr<archive, decltype(&archive_read_free)>;
+
+// The library converts names into the encoding of the thread's locale.
+class Utf8Locale {
+  public:
+    Utf8Locale() : utf8(::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)), before(::uselocale(utf8)) {}
+    ~Utf8Locale() {
+        ::uselocale(before);
+        if (utf8) ::freelocale(utf8);
+    }
+    Utf8Locale(const Utf8Locale&) = delete;
+
+  private:
+    locale_t utf8, before;
+};
+
+Error reader_error(archive* reader) {
+    const char* text = archive_error_string(reader);
+    return {.text = "Das Archiv ist beschädigt" + (text ? " (" + valid_text(text) + ")" : std::string())};
+}
+
+std::unexpected<Error> file_error() {
+    return fail(std::generic_category().message(errno ? errno : EIO));
+}
+
+std::unexpected<Error> too_large() {
+    return fail("Das Archiv ist zu groß");
+}
+
+// Old programs write names in the encoding of the first PCs, and nothing says so.
+std::string readable_name(std::string_view name) {
+    static constexpr std::u16string_view upper_half =
+        u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀"
+        u"αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0";
+    static_assert(upper_half.size() == 128);
+    if (QByteArrayView(name.data(), qsizetype(name.size())).isValidUtf8()) return std::string(name);
+    QString text;
+    for (unsigned char byte : name) text += QChar(byte < 128 ? char16_t(byte) : upper_half[byte - 128]);
+    return text.toStdString();
+}
+
+// Where below the folder an entry belongs. None when that is nowhere.
+std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& limits) {
+    constexpr std::size_t longest_segment = 255;
+    std::string slashes(name);
+    std::ranges::replace(slashes, '\\', '/');
+    bool has_drive = slashes.size() > 1 && slashes[1] == ':';
+    if (slashes.starts_with('/') || has_drive || slashes.size() > limits.path_length) return {};
+    std::vector<std::string_view> segments;
+    for (auto segment : split(slashes, '/')) {
+        if (segment.empty() || segment == ".") continue;
+        if (segment.size() > longest_segment) return {};
+        if (segment != "..") {
+            segments.push_back(segment);
+        } else {
+            if (segments.empty()) return {};
+            segments.pop_back();
+        }
+    }
+    if (segments.empty() || segments.size() > limits.depth) return {};
+    fs::path place;
+    for (auto segment : segments) place /= segment;
+    return place;
+}
+
+// What the reader gives for this entry; `room` is what the limit leaves and shrinks by it.
+Result<> write_entry(archive* reader, const fs::path& place, std::uint64_t& room) {
+    std::ofstream file(place, std::ios::binary | std::ios::trunc);
+    if (!file) return file_error();
+    std::array<char, 64 << 10> part;
+    for (;;) {
+        auto length = archive_read_data(reader, part.data(), part.size());
+        if (length < 0) return std::unexpected(reader_error(reader));
+        if (length == 0) break;
+        if (std::uint64_t(length) > room) return too_large();
+        room -= std::uint64_t(length);
+        if (!file.write(part.data(), length)) return file_error();
+    }
+    file.close();
+    return file ? Result<>() : file_error();
+}
+
+Result<> unpack_entries(archive* reader, const fs::path& folder, const ArchiveLimits& limits) {
+    auto room = limits.size;
+    std::error_code error;
+    for (std::size_t count = 0;; ++count) {
+        archive_entry* entry = nullptr;
+        int outcome = archive_read_next_header(reader, &entry);
+        if (outcome == ARCHIVE_EOF) return {};
+        if (outcome < ARCHIVE_WARN) return std::unexpected(reader_error(reader));
+        if (count == limits.entries) return fail("Das Archiv enthält zu viele Dateien");
+        // Also what is left out may have to be decompressed on the way to the next entry.
+        auto size = archive_entry_size_is_set(entry) ? archive_entry_size(entry) : 0;
+        if (size < 0 || std::uint64_t(size) > room) return too_large();
+
+        const char* raw_name = archive_entry_pathname(entry);
+        auto name = readable_name(raw_name ? raw_name : "");
+        auto place = place_of(name, limits);
+        bool is_folder =
+            archive_entry_filetype(entry) == AE_IFDIR || name.ends_with('/') || name.ends_with('\\');
+        bool is_file = archive_entry_filetype(entry) == AE_IFREG && !archive_entry_hardlink(entry) &&
+                       !archive_entry_symlink(entry);
+        if (!place || !(is_folder || is_file)) {
+            room -= std::uint64_t(size);
+            continue;
+        }
+        auto target = folder / *place;
+        fs::create_directories(is_folder ? target : target.parent_path(), error);
+        if (error) return fail(error.message());
+        if (!is_folder) TRY(write_entry(reader, target, room));
+    }
+}
+
+Result<> unpack(const std::function<int(archive*)>& open, const fs::path& folder,
+                const ArchiveLimits& limits) {
+    Utf8Locale locale;
+    Reader reader(archive_read_new(), archive_read_free);
+    archive_read_support_format_zip_seekable(reader.get());
+    archive_read_support_format_tar(reader.get());
+    archive_read_support_filter_gzip(reader.get());
+    archive_read_support_filter_bzip2(reader.get());
+    archive_read_support_filter_xz(reader.get());
+    archive_read_support_filter_zstd(reader.get());
+    if (open(reader.get()) != ARCHIVE_OK) return std::unexpected(reader_error(reader.get()));
+
+    std::error_code error;
+    if (!fs::create_directory(folder, error))
+        return fail((error ? error : std::make_error_code(std::errc::file_exists)).message());
+    auto result = unpack_entries(reader.get(), folder, limits);
+    if (!result) fs::remove_all(folder, error);
+    return result;
+}
+
+}  // namespace
+
+Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits) {
+    constexpr std::size_t block = 64 << 10;
+    return unpack([&](auto* reader) { return archive_read_open_filename(reader, archive.c_str(), block); },
+                  folder, limits);
+}
+
+Result<> unpack_archive_bytes(std::string_view archive, const fs::path& folder, const ArchiveLimits& limits) {
+    return unpack(
+        [&](auto* reader) { return archive_read_open_memory(reader, archive.data(), archive.size()); },
+        folder, limits);
+}
+
+}  // namespace kq

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "base/files.h"
+
+namespace kq {
+
+// What an archive from outside may ask of the disk.
+struct ArchiveLimits {
+    std::uint64_t size = 512 << 20;  // of all files together
+    std::size_t entries = 20'000;
+    std::size_t depth = 32;          // of folders in folders
+    std::size_t path_length = 1024;  // in bytes
+};
+
+// Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Links and
+// devices are left out, and so is what would lie outside of the folder, too deep or under too long a name. An
+// archive that is damaged or too large is an error, and then there is no folder. Blocks: for the pool.
+Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits = {});
+Result<> unpack_archive_bytes(std::string_view archive, const fs::path& folder,
+                              const ArchiveLimits& limits = {});
+
+}  // namespace kq

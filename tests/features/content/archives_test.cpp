@@ -1,0 +1,90 @@
+#include "features/content/archives.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "support/archives.h"
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Every file below the folder, with its content.
+std::map<std::string, std::string> files_in(const fs::path& folder) {
+    std::map<std::string, std::string> files;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        if (!entry.is_directory()) files[entry.path().lexically_relative(folder)] = *read_file(entry.path());
+    return files;
+}
+
+struct Archives : testing::Test {
+    TemporaryFolder scratch;
+    fs::path folder = scratch.path / "unpacked";
+};
+
+TEST_F(Archives, ZipAndTarGiveTheirFilesWhateverTheFileIsCalled) {
+    std::vector<ArchivedFile> files = {{"pack/"}, {"pack/a.wav", "A"}, {"pack/deep/b.wav", "B"}, {"c", ""}};
+    for (auto format : {archive_write_set_format_zip, archive_write_set_format_pax}) {
+        ASSERT_TRUE(write_file(scratch.path / "pack.zip", make_archive(files, format)));
+        ASSERT_TRUE(unpack_archive(scratch.path / "pack.zip", folder));
+        EXPECT_THAT(files_in(folder), ElementsAre(std::pair("c", ""), std::pair("pack/a.wav", "A"),
+                                                  std::pair("pack/deep/b.wav", "B")));
+        fs::remove_all(folder);
+    }
+    fs::create_directory(folder);
+    EXPECT_FALSE(unpack_archive_bytes(make_archive(files), folder)) << "the folder is there already";
+    EXPECT_TRUE(fs::is_empty(folder));
+}
+
+TEST_F(Archives, NothingIsWrittenOutsideAndNoLinkIsMade) {
+    std::string deep;
+    for (int i = 0; i < 40; ++i) deep += "d/";
+    std::vector<ArchivedFile> files = {
+        {"../evil", "x"},  {"..\\evil", "x"},      {"a/../../evil", "x"},        {"/tmp/kq-evil", "x"},
+        {"C:/evil", "x"},  {deep + "evil", "x"},   {std::string(300, 'n'), "x"}, {"out", "", ".."},
+        {"out/evil", "x"}, {"a\\..\\b\\good", "y"}};
+    for (auto format : {archive_write_set_format_zip, archive_write_set_format_pax}) {
+        ASSERT_TRUE(unpack_archive_bytes(make_archive(files, format), folder));
+        EXPECT_THAT(files_in(scratch.path),
+                    ElementsAre(std::pair("unpacked/b/good", "y"), std::pair("unpacked/out/evil", "x")));
+        fs::remove_all(folder);
+    }
+    EXPECT_FALSE(fs::exists("/tmp/kq-evil"));
+}
+
+TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
+    std::string zeros(100'000, '\0');
+    auto bomb = make_archive({{"a", zeros}, {"b", zeros}});
+    EXPECT_TRUE(unpack_archive_bytes(bomb, folder, {.size = 200'000}));
+    fs::remove_all(folder);
+    auto cut = bomb.substr(0, bomb.size() / 2), broken = make_archive({{"a", "some content"}});
+    broken[broken.find("some") + 1] ^= 1;
+    EXPECT_FALSE(unpack_archive_bytes(bomb, folder, {.size = 199'999}));
+    EXPECT_FALSE(unpack_archive_bytes(bomb, folder, {.entries = 1}));
+    // In a tar archive also a link can have content, which is read on the way.
+    auto tar = make_archive({{"../a", zeros}, {"b", zeros}}, archive_write_set_format_pax);
+    EXPECT_FALSE(unpack_archive_bytes(tar, folder, {.size = 199'999}));
+    for (std::string_view damaged :
+         {std::string_view(cut), std::string_view(broken), std::string_view("<html>"), std::string_view()})
+        EXPECT_FALSE(unpack_archive_bytes(damaged, folder)) << damaged.substr(0, 10);
+    EXPECT_FALSE(unpack_archive(scratch.path / "missing.zip", folder));
+    EXPECT_THAT(files_in(scratch.path), IsEmpty());
+    EXPECT_FALSE(fs::exists(folder));
+}
+
+TEST_F(Archives, NamesAreUtf8OrOfTheFirstPcs) {
+    auto marked = make_archive({{"\xc3\xb6.wav"}});  // ö
+    for (std::string_view signature : {"PK\x03\x04", "PK\x01\x02"})
+        marked[marked.find(signature) + (signature[2] == 3 ? 7 : 9)] |= 8;
+    for (const auto& archive : {marked, make_archive({{"\xc3\xb6.wav"}}), make_archive({{"\x94.wav"}})}) {
+        ASSERT_TRUE(unpack_archive_bytes(archive, folder));
+        EXPECT_THAT(files_in(folder), ElementsAre(std::pair("ö.wav", "")));
+        fs::remove_all(folder);
+    }
+}
+
+}  // namespace
+}  // namespace kq
