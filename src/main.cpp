@@ -32,6 +32,7 @@
 #include "features/icons/icons.h"
 #include "features/info/info.h"
 #include "features/info/licences.h"
+#include "features/link_previews/link_previews.h"
 #include "features/permissions/permissions.h"
 #include "features/pictures/pictures.h"
 #include "features/profiles/damaged_files.h"
@@ -141,6 +142,7 @@ int main(int argc, char** argv) {
     add_chat(router, tabs);
     add_bots(router, tabs);
     add_chat_pictures(router, tabs);
+    add_link_previews(router, runtime, std::ref(http));
     add_icons(router, windows, tabs);
     add_avatars(router, tabs);
     add_channel_files(router, tabs);

@@ -65,8 +65,11 @@ std::size_t take_body(char* data, std::size_t, std::size_t size, void* user) {
             return transfer.refuse("HTTP transfer was stopped");
         return size;
     }
-    if (transfer.answer.body.size() + size > transfer.request.body_limit)
-        return transfer.refuse("HTTP answer is too large");
+    if (auto room = transfer.request.body_limit - transfer.answer.body.size(); size > room) {
+        if (!transfer.request.beginning_will_do) return transfer.refuse("HTTP answer is too large");
+        transfer.answer.body.append(data, room);
+        return 0;
+    }
     transfer.answer.body.append(data, size);
     return size;
 }
@@ -120,7 +123,8 @@ void prepare(Transfer& transfer) {
 }
 
 void finish(Transfer& transfer, CURLcode code) {
-    if (code != CURLE_OK && !transfer.error) {
+    bool will_do = transfer.request.beginning_will_do && !transfer.answer.body.empty();
+    if (code != CURLE_OK && !transfer.error && !will_do) {
         if (code == CURLE_OPERATION_TIMEDOUT)
             transfer.error = http_timeout;
         else

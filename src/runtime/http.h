@@ -24,6 +24,8 @@ struct HttpRequest {
     milliseconds connect_timeout{30'000};
     seconds silence_timeout{30};  // without any data from the other side
     std::size_t body_limit = 16 << 20;
+    // A longer body is cut off there, and one that breaks off is taken as far as it came.
+    bool beginning_will_do = false;
     int redirects = 0;  // followed at most; https stays https
 
     // Asked for every address before a connection is made to it: "192.0.2.1", "2001:db8::1". No proxy is used

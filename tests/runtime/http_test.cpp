@@ -90,6 +90,15 @@ TEST_F(HttpTest, WhatIsTooLargeCutOffOrTooSlowIsAnError) {
     EXPECT_EQ(send(slow), std::unexpected(http_timeout));
 }
 
+TEST_F(HttpTest, TheBeginningIsTakenWhereItWillDo) {
+    auto large = get("/large"), cut = get("/cut");
+    large.beginning_will_do = cut.beginning_will_do = true;
+    large.body_limit = 1000;
+    EXPECT_EQ(send(large)->body, std::string(1000, 'x'));
+    EXPECT_EQ(send(cut)->body, "only this");
+    EXPECT_EQ(send(cut)->status, 200);
+}
+
 TEST_F(HttpTest, ReceiverTakesTheBodyInPieces) {
     std::size_t received = 0;
     auto request = get("/large");

@@ -27,6 +27,7 @@ export interface Settings {
   whisperHolds: WhisperHold[];
   desktopShortcuts: boolean; // the desktop is asked to watch the keys above, where nobody else may
   recordingExplained: boolean;
+  linkPreviews: boolean;
   treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
   infoWidth: number;
 }
@@ -43,6 +44,7 @@ const defaults: Settings = {
   whisperHolds: [],
   desktopShortcuts: false,
   recordingExplained: false,
+  linkPreviews: true,
   treeWidth: 0,
   infoWidth: 0,
 };

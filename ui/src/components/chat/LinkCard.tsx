@@ -1,7 +1,12 @@
-import { useEffect, useState } from 'react';
+import { X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { LinkPreview } from '../../backend/chat';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
 import { OutsidePicture } from '../OutsidePicture';
+import { whileInSight } from '../whileInSight';
 import { openLink } from './Markup';
 import { parseMarkup, type Piece } from './markup';
 
@@ -17,21 +22,47 @@ export function firstLink(text: string): string | null {
   return /:\/\/|www\./i.test(text) ? find(parseMarkup(text)) : null;
 }
 
-// What a linked page says about itself. Nothing when it says nothing.
+// What a linked page says about itself; nothing when it says nothing. The page is read only for a reader.
 export function LinkCard({ url }: { url: string }) {
+  const isWanted = useStore(settings, ({ linkPreviews }) => linkPreviews);
+  return isWanted ? <Card key={url} url={url} /> : null;
+}
+
+function Card({ url }: { url: string }) {
+  const place = useRef<HTMLDivElement>(null);
   const [preview, setPreview] = useState<LinkPreview | null>(null);
   useEffect(() => {
-    request('chat:get-link-preview', { url }).then(setPreview, () => {});
+    let isAsked = false;
+    return whileInSight(place.current!, () => {
+      if (!isAsked) request('chat:get-link-preview', { url }).then(setPreview, () => {});
+      isAsked = true;
+      return () => {};
+    });
   }, [url]);
-  if (!preview?.title) return null;
+  const { title, description, image, siteName } = preview ?? {};
   return (
-    <a className="link-card" tabIndex={-1} href={url} onClick={openLink}>
-      <OutsidePicture url={preview.image} alt="" />
-      <span>
-        <small>{preview.siteName || new URL(url).host}</small>
-        <strong>{preview.title}</strong>
-        {preview.description && <span className="link-text">{preview.description}</span>}
-      </span>
-    </a>
+    <div ref={place} className="link-place">
+      {(title || description || image) && (
+        <>
+          <a className="link-card" tabIndex={-1} href={url} onClick={openLink}>
+            <OutsidePicture url={image} alt="" />
+            <span>
+              <small>{siteName || new URL(url).host}</small>
+              {title && <strong>{title}</strong>}
+              {description && <span className="link-text">{description}</span>}
+            </span>
+          </a>
+          <button
+            className="icon-btn no-previews"
+            tabIndex={-1}
+            title={t('linkPreview.off')}
+            aria-label={t('linkPreview.off')}
+            onClick={() => changeSettings({ linkPreviews: false })}
+          >
+            <X size={13} />
+          </button>
+        </>
+      )}
+    </div>
   );
 }

@@ -1,27 +1,7 @@
 import { type RefObject, useCallback, useEffect, useSyncExternalStore } from 'react';
+import { whileInSight } from '../../components/whileInSight';
 import type { Fetch, PictureShelf } from './pictureShelf';
 import { listenForChanges } from './shelves';
-
-const places = new Map<Element, (isInSight: boolean) => void>();
-let observer: IntersectionObserver | undefined;
-
-function whileInSight(place: Element, begin: () => () => void): () => void {
-  observer ??= new IntersectionObserver(
-    (entries) => entries.forEach(({ target, isIntersecting }) => places.get(target)?.(isIntersecting)),
-    { rootMargin: '100px' },
-  );
-  let end: (() => void) | undefined;
-  places.set(place, (isInSight) => {
-    end?.();
-    end = isInSight ? begin() : undefined;
-  });
-  observer.observe(place);
-  return () => {
-    observer!.unobserve(place);
-    places.delete(place);
-    end?.();
-  };
-}
 
 export interface WantedPicture {
   shelf: PictureShelf;

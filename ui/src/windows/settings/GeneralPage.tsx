@@ -9,7 +9,7 @@ import { useStore } from '../../stores/store';
 import { currentLanguage, languages, t } from '../../texts';
 
 export function GeneralPage() {
-  const { colorScheme } = useStore(settings);
+  const { colorScheme, linkPreviews } = useStore(settings);
   const [autostart, setAutostart] = useState<Autostart | null>(null);
   const [quitMessage, setQuitMessage] = useState('');
 
@@ -45,6 +45,14 @@ export function GeneralPage() {
             onChange={(scheme) => changeSettings({ colorScheme: scheme })}
           />
         </Setting>
+      </section>
+      <section className="kq-card">
+        <Switch
+          title={t('settings.linkPreviews')}
+          hint={t('settings.linkPreviewsHint')}
+          isOn={linkPreviews}
+          onChange={(on) => changeSettings({ linkPreviews: on })}
+        />
       </section>
       {autostart?.supported && (
         <section className="kq-card">

@@ -1,0 +1,94 @@
+#include "features/link_previews/link_previews.h"
+
+#include <QUrl>
+
+#include "base/text.h"
+#include "base/web_address.h"
+#include "features/link_previews/page_head.h"
+
+namespace kq {
+namespace {
+
+constexpr int most_requests = 5;  // the first, and four redirects
+constexpr std::size_t most_bytes = 512 << 10;
+constexpr std::size_t most_kept = 300;
+constexpr auto kept_for = std::chrono::minutes(30);
+
+struct Kept {
+    Time since;
+    Json preview;  // null = the page says nothing
+};
+
+struct LinkPreviews {
+    Runtime& runtime;
+    Http http;
+    std::map<std::string, Kept> kept;  // by the link
+};
+
+bool is_web(const QUrl& address) {
+    return (address.scheme() == "http" || address.scheme() == "https") && !address.host().isEmpty();
+}
+
+// Redirects are followed here, since each may lead from https to http and back, as in a browser.
+Task<Json> read_page(const Http& http, std::string link) {
+    QUrl address(QString::fromStdString(link));
+    for (int i = 0; i < most_requests; ++i) {
+        auto answer = CO_TRY(co_await http(
+            {.url = address.toEncoded(QUrl::RemoveFragment).toStdString(),
+             .headers = {{"User-Agent", "Mozilla/5.0 (compatible; TalvoriKQ-LinkPreview/1.0)"},
+                         {"Accept", "text/html,application/xhtml+xml"},
+                         {"Accept-Language", "de,en;q=0.8"}},
+             .timeout = seconds(7),
+             .body_limit = most_bytes,
+             .beginning_will_do = true,
+             .may_connect = [](const std::string& number) { return reach_of(number) == Reach::internet; }}));
+        if (answer.status >= 300 && answer.status < 400) {
+            auto next = answer.header("location");
+            address = next.empty() ? QUrl() : address.resolved(QUrl(QString::fromStdString(next)));
+            if (!is_web(address)) co_return nullptr;
+            continue;
+        }
+        bool is_page = answer.status >= 200 && answer.status < 300 &&
+                       answer.header("content-type").find("html") != std::string::npos;
+        if (!is_page) co_return nullptr;
+        auto preview =
+            scan_link_preview(valid_text(std::move(answer.body)), address.toEncoded().toStdString());
+        for (auto key : {"title", "description", "image"})
+            if (!text_at(preview, key).empty()) co_return preview;
+        co_return nullptr;
+    }
+    co_return nullptr;
+}
+
+void keep(LinkPreviews& previews, const std::string& link, const Json& preview) {
+    auto now = previews.runtime.now();
+    if (previews.kept.size() >= most_kept)
+        std::erase_if(previews.kept, [&](auto& each) { return now - each.second.since >= kept_for; });
+    if (previews.kept.size() >= most_kept) previews.kept.clear();
+    previews.kept[link] = {now, preview};
+}
+
+Task<Json> preview_of(LinkPreviews& previews, std::string link) {
+    auto scheme = address_scheme(link);
+    if (scheme.empty()) co_return fail("Ungültige URL");
+    if (scheme != "http" && scheme != "https") co_return fail("Nur http(s)-Links");
+    if (address_host(link).empty()) co_return fail("Ungültige URL");
+
+    auto known = previews.kept.find(link);
+    if (known != previews.kept.end() && previews.runtime.now() - known->second.since < kept_for)
+        co_return known->second.preview;
+    auto preview = (co_await read_page(previews.http, link)).value_or(nullptr);
+    keep(previews, link, preview);
+    co_return preview;
+}
+
+}  // namespace
+
+void add_link_previews(Router& router, Runtime& runtime, Http http) {
+    auto previews = std::make_shared<LinkPreviews>(runtime, std::move(http));
+    router.add("chat:get-link-preview", [previews](IpcRequest& request) {
+        return preview_of(*previews, std::string(trim(text_or_member(request.payload, "url"))));
+    });
+}
+
+}  // namespace kq

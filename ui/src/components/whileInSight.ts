@@ -1,0 +1,21 @@
+const places = new Map<Element, (isInSight: boolean) => void>();
+let observer: IntersectionObserver | undefined;
+
+// Begins each time the place comes into sight, or nearly, and ends what has begun when it is gone.
+export function whileInSight(place: Element, begin: () => () => void): () => void {
+  observer ??= new IntersectionObserver(
+    (entries) => entries.forEach(({ target, isIntersecting }) => places.get(target)?.(isIntersecting)),
+    { rootMargin: '100px' },
+  );
+  let end: (() => void) | undefined;
+  places.set(place, (isInSight) => {
+    end?.();
+    end = isInSight ? begin() : undefined;
+  });
+  observer.observe(place);
+  return () => {
+    observer!.unobserve(place);
+    places.delete(place);
+    end?.();
+  };
+}
