@@ -27,6 +27,7 @@
 #include "features/bots/bots.h"
 #include "features/chat/chat.h"
 #include "features/chat/pictures.h"
+#include "features/content/content.h"
 #include "features/files/channel_files.h"
 #include "features/files/transfers.h"
 #include "features/icons/icons.h"
@@ -155,6 +156,10 @@ int main(int argc, char** argv) {
     add_nickname_requests(router, own_nicknames);
     look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
+    add_sound_packs(router, runtime, *desktop, events,
+                    SoundPacks(data, QCoreApplication::applicationDirPath().toStdString(),
+                               [&](auto& path) { return assets.read(path); }),
+                    [&](auto& file, double volume) { return voice.engine.play_local_sound(file, volume); });
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);
     shell.set_microphone_switch([&] { voice.close_microphone(); });
 

@@ -3,6 +3,7 @@
 #include <archive.h>
 #include <archive_entry.h>
 #include <locale.h>
+#include <sys/stat.h>
 
 #include <QString>
 #include <array>
@@ -141,8 +142,7 @@ Result<> unpack(const std::function<int(archive*)>& open, const fs::path& folder
     if (open(reader.get()) != ARCHIVE_OK) return std::unexpected(reader_error(reader.get()));
 
     std::error_code error;
-    if (!fs::create_directory(folder, error))
-        return fail((error ? error : std::make_error_code(std::errc::file_exists)).message());
+    if (::mkdir(folder.c_str(), 0700) != 0) return file_error();
     auto result = unpack_entries(reader.get(), folder, limits);
     if (!result) fs::remove_all(folder, error);
     return result;

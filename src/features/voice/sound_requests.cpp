@@ -280,18 +280,9 @@ void add_sound_requests(Router& router, Voice& voice) {
         co_return result;
     });
 
-    // Sounds and recording.
     answer("voice:play-test-sound", [&engine](auto&) {
         engine.play_test_sound();
         return Json();
-    });
-    router.add("voice:play-local-sound", [&runtime, &engine](IpcRequest& request) -> Task<Json> {
-        std::string path = request.text("path");
-        if (path.empty()) co_return fail("Sounddatei nicht gefunden");
-        double volume = lenient_number(member(request.payload, "volume")).value_or(100);
-        CO_TRY(co_await runtime.on_pool(
-            [&engine, path, volume] { return engine.play_local_sound(path, volume); }));
-        co_return ok();
     });
 }
 

@@ -123,7 +123,6 @@ TEST_F(VoiceRequests, ARecordingIsAnsweredAsAFile) {
     EXPECT_EQ(answer["empty"], false);
     ASSERT_TRUE(answer["data"].is_binary());
     EXPECT_EQ(answer["data"].get_binary()[0], 'R');
-    EXPECT_EQ(ask("play-local-sound"), "error: Sounddatei nicht gefunden");
 }
 
 TEST_F(VoiceRequests, ATakeWaitsUntilItIsStored) {

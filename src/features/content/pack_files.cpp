@@ -1,0 +1,109 @@
+#include "features/content/pack_files.h"
+
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+// The entry of the folder that has this name, if need be in other letters.
+std::optional<fs::path> find_entry(const fs::path& folder, const fs::path& name) {
+    std::error_code error;
+    if (fs::exists(folder / name, error)) return name;
+    auto wanted = lower(name.string());
+    std::optional<fs::path> found;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (auto other = entry->path().filename();
+            lower(other.string()) == wanted && (!found || other < *found))
+            found = other;
+    return found;
+}
+
+std::optional<fs::path> find_file(const fs::path& folder, const fs::path& wanted) {
+    fs::path found;
+    for (const auto& segment : wanted) {
+        auto entry = find_entry(folder / found, segment);
+        if (!entry) return {};
+        found /= *entry;
+    }
+    std::error_code error;
+    if (!fs::is_regular_file(folder / found, error) || !is_within(folder, folder / found)) return {};
+    return found;
+}
+
+}  // namespace
+
+bool is_pack_id(std::string_view id) {
+    constexpr std::string_view forbidden("/:\\\0", 4);
+    return !id.empty() && id != "." && !id.contains("..") && id.find_first_of(forbidden) == id.npos;
+}
+
+std::string id_from_name(std::string_view name, std::size_t longest) {
+    std::string id;
+    bool apart = false;
+    for (char c : lower(name)) {
+        bool stays = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
+        if (stays && apart && !id.empty()) id += '-';
+        if (stays) id += c;
+        apart = !stays;
+    }
+    return id.substr(0, longest);
+}
+
+Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& id) {
+    std::error_code error;
+    fs::create_directories(parent, error);
+    for (auto place = parent / id;; place = parent / (id + "-" + random_hex(6))) {
+        if (fs::create_directory(place, error)) return place;
+        if (error) return fail(error.message());
+    }
+}
+
+std::optional<fs::path> safe_relative_path(std::string_view text) {
+    std::string slashes(text);
+    std::ranges::replace(slashes, '\\', '/');
+    if (text.contains('\0')) return {};
+    fs::path path;
+    for (auto segment : split(slashes, '/')) {
+        if (segment.empty() || segment == ".") continue;
+        if (segment == ".." || segment.contains(':')) return {};
+        path /= segment;
+    }
+    if (path.empty()) return {};
+    return path;
+}
+
+std::optional<fs::path> find_pack_file(const fs::path& folder, std::string_view text) {
+    if (auto path = safe_relative_path(text))
+        if (auto found = find_file(folder, *path)) return found;
+    auto name = safe_relative_path(text.substr(text.find_last_of("/\\") + 1));
+    return name ? find_file(folder, *name) : std::nullopt;
+}
+
+bool is_within(const fs::path& folder, const fs::path& place) {
+    std::error_code error;
+    auto root = fs::canonical(folder, error);
+    if (error) return false;
+    auto inner = fs::canonical(place, error);
+    return !error && std::ranges::mismatch(root, inner).in1 == root.end();
+}
+
+std::string lower_extension(const fs::path& file) {
+    return lower(file.extension().string());
+}
+
+std::pair<std::string, std::string> pack_order(std::string_view name) {
+    auto folded = lower(name);
+    for (auto [letter, plain] : {std::pair("ä", "a"), {"ö", "o"}, {"ü", "u"}, {"ß", "ss"}})
+        replace_all(folded, letter, plain);
+    return {folded, std::string(name)};
+}
+
+ScratchPath::ScratchPath(std::string_view name)
+    : path(fs::temp_directory_path() / (std::string(name) + "-" + random_hex(32))) {}
+
+ScratchPath::~ScratchPath() {
+    std::error_code ignored;
+    fs::remove_all(path, ignored);
+}
+
+}  // namespace kq

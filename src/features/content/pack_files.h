@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/files.h"
+
+namespace kq {
+
+// What sound packs and themes have in common: folders of foreign files that name each other by texts.
+
+// The id of a pack is the name of its folder.
+bool is_pack_id(std::string_view id);
+// "Mein Pack!" -> "mein-pack"; may be empty.
+std::string id_from_name(std::string_view name, std::size_t longest);
+// A new folder below `parent` that nobody else gets, named `id` or, when that is taken, `id` and six digits.
+Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& id);
+
+// "sounds\hit.wav" as a path below some folder; none when it would lead out of it.
+std::optional<fs::path> safe_relative_path(std::string_view text);
+// A file of this folder as it is really written, relative to it: at the place that the text names, else right
+// in the folder; packs made elsewhere do not mind upper and lower case. Links that lead out do not count.
+std::optional<fs::path> find_pack_file(const fs::path& folder, std::string_view text);
+bool is_within(const fs::path& folder, const fs::path& place);  // both exist, and links are followed
+
+std::string lower_extension(const fs::path& file);  // ".wav"
+
+// The order of lists: "Äpfel" beside "Apfel".
+std::pair<std::string, std::string> pack_order(std::string_view name);
+
+// A place for a file or folder among the temporary ones, "NAME-" and 32 digits. Whatever has come there is
+// gone with the object.
+struct ScratchPath {
+    explicit ScratchPath(std::string_view name);
+    ~ScratchPath();
+    ScratchPath(const ScratchPath&) = delete;
+    const fs::path path;
+};
+
+}  // namespace kq

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/files.h"
+
+namespace kq {
+
+// Which file of a sound pack's folder is heard at which event: "channel.joined" -> "moved.wav".
+using SoundFiles = std::map<std::string, std::string>;
+
+// The `settings.ini` that packs of other voice clients bring.
+struct PackSettings {
+    std::string name = "Imported Soundpack";
+    std::optional<std::string> author, version;
+    SoundFiles files;  // also what follows from the folder's other files
+};
+PackSettings read_pack_settings(std::string_view text, const fs::path& folder);
+
+// Sound files right in the folder that are named after an event: "channel.joined.wav".
+SoundFiles sounds_by_name(const fs::path& folder);
+
+}  // namespace kq
