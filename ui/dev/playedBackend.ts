@@ -3,6 +3,7 @@ import type { Events, Requests } from '../src/backend/channels';
 import type { ChatMessage } from '../src/backend/chat';
 import type { ConnectionSummary } from '../src/backend/connection';
 import type { ServerNode } from '../src/backend/tree';
+import { playBots } from './playedBots';
 import { playFiles } from './playedFiles';
 import { playAdministration } from './administration';
 import { playPermissions } from './playedPermissions';
@@ -72,6 +73,7 @@ export function playBackend({
   const answers: Answers = {
     ...playPermissions(isEmpty ? 0 : groups, emit),
     ...playFiles(emit),
+    ...playBots(isEmpty),
     ...playAdministration(isEmpty),
     'app:sync-application-language': (payload) => ({ ok: true, language: payload.language ?? language }),
     'app:get-view-preferences': () => view,

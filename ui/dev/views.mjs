@@ -176,6 +176,27 @@ const channelFiles = (name, channel, act) => ({
   act,
 });
 
+const botView = (name, more = {}) => ({
+  ...view(name, 'dialog/bot-manage?connectionId=c1&botId=u-10', [860, 640], [620, 460]),
+  ...more,
+});
+const bots = [
+  main('bot', { act: click('#row-u-10') }),
+  main('bot-empty', { act: click('#row-u-10'), query: 'empty' }),
+  main('bot-menu-delete', { act: choose('u-10', 'bot.delete') }),
+  botView('bot-settings'),
+  botView('bot-permissions', { act: click('[role=tab]:nth-child(2)') }),
+  botView('bot-playlists', { act: click('[role=tab]:nth-child(3)') }),
+  botView('bot-no-playlists', { act: click('[role=tab]:nth-child(3)'), query: 'empty' }),
+  view('bot-add-song', 'dialog/bot-add-song?connectionId=c1&botId=u-10', [540, 260], [420, 220]),
+  view(
+    'bot-add-file',
+    'channel-files?channelId=ch-2&channelName=Lobby&connectionId=c1&pickAudioForBotId=u-10',
+    [900, 620],
+    [640, 420],
+  ),
+];
+
 export const views = [
   main(''),
   main('alone', { query: 'alone' }),
@@ -336,6 +357,7 @@ export const views = [
   view('spatial', 'dialog/spatial-3d', [760, 600], [600, 460]),
   view('server-connection', 'dialog/server-connection-info', [560, 600], [460, 360]),
   view('client-connection', 'dialog/client-connection-info?clientId=2', [560, 620], [460, 360]),
+  ...bots,
   ...administration,
   ...permissionViews,
   view('about', 'dialog/about', [680, 640], [560, 480]),

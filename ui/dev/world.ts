@@ -133,7 +133,7 @@ export const smallServer = (): ServerNode[] => [
       ],
       ['moderated'],
     ),
-    channel(8, 'Ruhige Ecke', [], ['full']),
+    channel(8, 'Ruhige Ecke', [{ ...client(10, 8, 'Jukebox', ['can-talk']), type: 'bot' }], ['full']),
   ]),
 ];
 

@@ -35,7 +35,10 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
   }
   const { uid, nickname } = client.meta;
   const ownChannel = server.tree.self.get()?.parentId;
-  const added = features.flatMap(({ menus }) => menus?.people?.(server, others) ?? []);
+  const isBot = others.length === 1 && client.type === 'bot';
+  const added = features.flatMap(
+    ({ menus }) => (isBot ? menus?.bot?.(server, client) : menus?.people?.(server, others)) ?? [],
+  );
   const forAll: MenuEntries = [
     {
       label: t('context.moveToMe'),
@@ -58,7 +61,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
       needs: ['i_client_kick_from_server_power'],
       run: () => askKick(server, others, 'server'),
     },
-    ...features.flatMap(({ menus }) => menus?.against?.(server, others) ?? []),
+    ...(isBot ? [] : features.flatMap(({ menus }) => menus?.against?.(server, others) ?? [])),
   ];
   if (others.length > 1) return added.length > 0 ? [...added, '-', ...forAll] : forAll;
   const audio = settings.get().people[uid ?? ''] ?? { volume: 100, muted: false };

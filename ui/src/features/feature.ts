@@ -36,10 +36,11 @@ export interface Feature {
   // By the name in their route.
   windows?: Windows;
   settingsPages?: SettingsPage[];
-  // Called whenever the menu opens. The first four belong to the right mouse button, the others to the menu bar.
+  // Called whenever the menu opens. The first five belong to the right mouse button, the others to the menu bar.
   menus?: {
     people?: (server: Server, people: ClientNode[]) => MenuEntries; // one or several, never the user himself
     against?: (server: Server, people: ClientNode[]) => MenuEntries; // stands beside kicking them
+    bot?: (server: Server, bot: ClientNode) => MenuEntries; // in place of the first two, which are about people
     channel?: (server: Server, channel: FlatChannel) => MenuEntries;
     server?: (server: Server) => MenuEntries;
     self?: (server: Server | null) => MenuEntries;

@@ -1,5 +1,6 @@
 import { about } from './about';
 import { admin } from './admin';
+import { bots } from './bots';
 import { editing } from './editing';
 import type { Feature } from './feature';
 import { files } from './files';
@@ -10,4 +11,15 @@ import { pokes } from './pokes';
 import { spatial } from './spatial';
 
 // Their lines stand in the menus in this order.
-export const features: Feature[] = [pokes, info, files, editing, admin, permissions, icons, spatial, about];
+export const features: Feature[] = [
+  pokes,
+  info,
+  files,
+  bots,
+  editing,
+  admin,
+  permissions,
+  icons,
+  spatial,
+  about,
+];

@@ -1,5 +1,5 @@
 import './files.css';
-import { Download, File, Folder, FolderPlus, Pencil, Trash2, Upload } from 'lucide-react';
+import { Download, File, Folder, FolderPlus, ListPlus, Pencil, Trash2, Upload } from 'lucide-react';
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import {
   Cell,
@@ -12,6 +12,7 @@ import {
   TableLayout,
   Virtualizer,
 } from 'react-aria-components';
+import { tellWindow } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
@@ -23,7 +24,7 @@ import { bytes } from '../info/words';
 import type { FileEntry } from './channels';
 import { followDrops } from './droppedPaths';
 import { FileBrowser } from './fileBrowser';
-import { type Column as ColumnName, inFolder, type Order, plainName, sorted } from './listing';
+import { type Column as ColumnName, inFolder, isPlayable, type Order, plainName, sorted } from './listing';
 import { TransferList } from './TransferList';
 import { followTransfers } from './transfers';
 
@@ -34,6 +35,8 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     () => new FileBrowser(params.get('connectionId') ?? '', params.get('channelId') ?? '', channelName),
   );
   const { folder, entries, failure, isReading } = useStore(browser.state);
+  const botId = params.get('pickAudioForBotId');
+  const [isAdding, setAdding] = useState(false);
   const [order, setOrder] = useState<Order>({ column: 'name', isDescending: false });
   const [selected, setSelected] = useState<Set<string>>(new Set());
   const [isTarget, setTarget] = useState(false);
@@ -48,7 +51,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     if (document.activeElement === document.body) body.current!.focus();
   }, [entries]);
 
-  const rows = sorted(entries, order);
+  const rows = sorted(botId ? entries.filter(isPlayable) : entries, order);
   const chosen = rows.filter(({ name }) => selected.has(name));
   const files = chosen.filter(({ type }) => type === 'file');
   const [only] = chosen.length === 1 ? chosen : [];
@@ -58,7 +61,15 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   function open(name: string): void {
     const entry = rows.find((each) => each.name === name);
     if (entry?.type === 'directory') run(browser.open(inFolder(folder, name)));
+    else if (entry && botId) addSongs([entry]);
     else if (entry) run(browser.download([entry]));
+  }
+  // The window has done its work then.
+  function addSongs(songs: FileEntry[]): void {
+    if (isAdding || !botId) return;
+    setAdding(true);
+    const adding = browser.addSongs(botId, songs).finally(() => setAdding(false));
+    run(adding.then(() => tellWindow('plugin:window|close')));
   }
   function onKeyDown(event: KeyboardEvent): void {
     if ((event.target as Element).closest('input, .modal-overlay')) return;
@@ -94,7 +105,10 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   ];
 
   return (
-    <WindowFrame title={t('channelFiles.windowTitle', { channel: channelName })} className="channel-files">
+    <WindowFrame
+      title={t(botId ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channelName })}
+      className="channel-files"
+    >
       <div
         ref={body}
         tabIndex={-1}
@@ -142,10 +156,23 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
               <Icon size={16} />
             </button>
           ))}
-          <button className="kq-btn kq-btn-primary" onClick={() => run(browser.pickUploads())}>
+          <button
+            className={botId ? 'kq-btn' : 'kq-btn kq-btn-primary'}
+            onClick={() => run(browser.pickUploads())}
+          >
             <Upload size={15} />
             {t('files.upload')}
           </button>
+          {botId && (
+            <button
+              className="kq-btn kq-btn-primary"
+              disabled={files.length === 0 || isAdding}
+              onClick={() => addSongs(files)}
+            >
+              <ListPlus size={15} />
+              {t('files.pickSongs')}
+            </button>
+          )}
         </div>
         <Failure text={failure} />
         <div className="files-table">
@@ -179,7 +206,13 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
               <TableBody
                 items={rows}
                 renderEmptyState={() => (
-                  <p className="hint">{isReading ? t('form.loading') : failure ? '' : t('files.empty')}</p>
+                  <p className="hint">
+                    {isReading
+                      ? t('form.loading')
+                      : failure
+                        ? ''
+                        : t(botId ? 'files.noSongs' : 'files.empty')}
+                  </p>
                 )}
               >
                 {(entry) => <FileRow id={entry.name} entry={entry} />}

@@ -36,7 +36,11 @@ declare module '../../backend/channels' {
       null,
     ];
     'connection:download-channel-file': [InFolder<{ name: string; destinationPath: string }>, null];
-    'app:open-channel-files-window': [OnServer<{ channelId: string; channelName: string }>, Ok];
+    'app:open-channel-files-window': [
+      // With a music bot the window is there to choose songs for it.
+      OnServer<{ channelId: string; channelName: string; pickAudioForBotId?: string }>,
+      Ok,
+    ];
   }
   interface Events {
     'connection:on-file-transfer-progress': TransferProgress;

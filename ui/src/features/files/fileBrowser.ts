@@ -1,4 +1,6 @@
+import '../bots/channels';
 import './channels';
+import { oneByOne } from '../../actions/oneByOne';
 import { errorText, onEvent, request } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
@@ -202,6 +204,16 @@ export class FileBrowser {
     const fetchAll = (wanted: string[]) =>
       wanted.forEach((name) => fetch(files[names.indexOf(name)]!.name, `${chosen.folder}/${name}`));
     askToOverwrite(names, chosen.taken, fetchAll, t('files.onlyNewDown'));
+  }
+
+  // Into the playlist of a music bot, in the order in which they are listed.
+  async addSongs(botId: string, songs: FileEntry[]): Promise<void> {
+    const { connectionId, channelId, path } = this.in();
+    await oneByOne(
+      songs,
+      ({ name }) => name,
+      ({ name }) => request('bot:add-file-song', { connectionId, botId, channelId, path, name }),
+    )();
   }
 
   private in = (path = this.state.get().folder) => ({

@@ -18,6 +18,11 @@ export function sorted(entries: FileEntry[], { column, isDescending }: Order): F
   );
 }
 
+const songs = /\.(aac|aiff?|flac|m4a|mka|mkv|mp3|mp4|og[ag]|opus|wav|webm|wma)$/i;
+
+// What a music bot could play, and the folders in which there may be more.
+export const isPlayable = ({ type, name }: FileEntry): boolean => type === 'directory' || songs.test(name);
+
 export const inFolder = (folder: string, name: string): string => `${folder === '/' ? '' : folder}/${name}`;
 
 // Of a path of this computer.

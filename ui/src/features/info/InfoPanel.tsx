@@ -16,6 +16,7 @@ import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
 import { formatDate, t } from '../../texts';
+import { MusicBotPanel } from '../bots/MusicBotPanel';
 import { Avatar } from '../icons/Avatar';
 import { OwnAvatar } from '../icons/OwnAvatar';
 import { ServerIcon } from '../icons/ServerIcon';
@@ -50,6 +51,8 @@ export function InfoPanel({ server }: { server: Server }) {
               <hr />
               <ServerDetails server={server} />
             </>
+          ) : node.type === 'bot' ? (
+            <MusicBotPanel key={id} server={server} client={node} />
           ) : (
             <ClientDetails key={id} server={server} client={node} info={user} />
           )

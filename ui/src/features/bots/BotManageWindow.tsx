@@ -1,0 +1,97 @@
+import './bots.css';
+import { useCallback, useEffect, useState } from 'react';
+import { quietly, request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
+import { FormTabs } from '../../components/Fields';
+import { onServer, type Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { ServerWindow } from '../admin/ServerWindow';
+import { useList } from '../admin/useList';
+import type { WindowProps } from '../feature';
+import { isBot } from './bots';
+import { BotSettingsForm } from './BotSettingsForm';
+import type { BotState, Playlist } from './channels';
+import { PlaylistPermissions } from './PlaylistPermissions';
+import { Playlists } from './Playlists';
+import { useBot } from './useBot';
+
+export default function BotManageWindow({ params }: WindowProps) {
+  return (
+    <ServerWindow params={params} title={t('window.botManage')}>
+      {(server) => <Manager server={server} params={params} />}
+    </ServerWindow>
+  );
+}
+
+function Manager({ server, params }: { server: Server; params: URLSearchParams }) {
+  const bot = useBot(server, params);
+  const { rows, failure, reload } = useList(server, (of) => request('bot:playlist-list', of));
+  const bots = useBotStates(server, rows);
+  const own = bots.find(({ clientId }) => clientId === bot?.meta.clid)?.playlistId;
+  const nameOf = (playlist: Playlist) =>
+    playlist.title ||
+    bots.find(({ playlistId }) => playlistId === playlist.id)?.name ||
+    t('admin.number', { id: playlist.id });
+  const tabs = [
+    {
+      id: 'permissions',
+      title: t('bot.permissions'),
+      isWhole: true,
+      content: (
+        <PlaylistPermissions server={server} playlists={rows} own={own} nameOf={nameOf} failure={failure} />
+      ),
+    },
+    {
+      id: 'playlists',
+      title: t('bot.playlists'),
+      isWhole: true,
+      content: (
+        <Playlists
+          server={server}
+          rows={rows}
+          failure={failure}
+          bots={bots}
+          nameOf={nameOf}
+          reload={() => void reload()}
+        />
+      ),
+    },
+  ];
+  return (
+    <FormTabs
+      label={t('form.groups')}
+      tabs={
+        bot
+          ? [
+              {
+                id: 'settings',
+                title: t('bot.settings', { name: bot.meta.nickname }),
+                isWhole: true,
+                content: <BotSettingsForm server={server} bot={bot} />,
+              },
+              ...tabs,
+            ]
+          : tabs
+      }
+    />
+  );
+}
+
+// What is known of the bots that are there: which playlist each of them plays.
+function useBotStates(server: Server, wish: unknown): BotState[] {
+  const shape = useStore(server.tree.shape);
+  const [states, setStates] = useState<BotState[]>([]);
+  const read = useCallback(async () => {
+    const ids = server.tree
+      .clients()
+      .filter(isBot)
+      .map(({ id }: ClientNode) => id);
+    const all = await Promise.all(
+      ids.map((botId) => request('connection:get-bot-info', { ...onServer(server), botId })),
+    );
+    setStates(all.filter((state) => state !== null));
+  }, [server]);
+  useEffect(() => quietly(read()), [read, shape, wish]);
+  return states;
+}

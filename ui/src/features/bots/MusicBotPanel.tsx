@@ -1,0 +1,320 @@
+import './bots.css';
+import {
+  FilePlus,
+  ListMusic,
+  Music,
+  Pause,
+  Play,
+  Plus,
+  Settings,
+  SkipBack,
+  SkipForward,
+  Square,
+  Volume2,
+  X,
+} from 'lucide-react';
+import { memo, useEffect, useMemo, useState } from 'react';
+import { request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
+import { Failure } from '../../components/Failure';
+import { OutsidePicture } from '../../components/OutsidePicture';
+import { useNode } from '../../components/tree/TreeRowView';
+import { openDialog, run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t, type TextKey } from '../../texts';
+import { type May, useMay } from '../permissions/own';
+import { openManager, openSongFiles, openSongForm, rights } from './bots';
+import type { BotState, Song } from './channels';
+import { clock, isPlaying, Player } from './player';
+
+interface MusicBotPanelProps {
+  server: Server;
+  client: ClientNode;
+}
+
+// What a music bot plays, and everything to steer it.
+export function MusicBotPanel({ server, client }: MusicBotPanelProps) {
+  // Whoever has its number after the next login may be another one.
+  const player = useMemo(() => new Player(server, client), [server, client.id, client.meta.uid]);
+  useEffect(player.follow, [player]);
+  const bot = useStore(player.bot);
+  const failure = useStore(player.failure);
+  const may = useMay(server.id);
+  const place = useNode(server.tree, client.parentId)?.name;
+  return (
+    <div className="music-bot-panel">
+      <div className="bot-head">
+        <div>
+          <h2 dir="auto">{client.meta.nickname}</h2>
+          <p className="hint" dir="auto">
+            {place}
+          </p>
+        </div>
+        <button
+          className="icon-btn"
+          aria-label={t('bot.manage')}
+          title={t('bot.manage')}
+          onClick={() => openManager(server, client)}
+        >
+          <Settings size={16} />
+        </button>
+      </div>
+      <Failure text={failure} />
+      {bot === undefined && !failure && <p className="hint">{t('form.loading')}</p>}
+      {bot === null && <p className="hint">{t('bot.gone')}</p>}
+      {bot && (
+        <>
+          <Deck player={player} bot={bot} may={may} />
+          <Playlist player={player} songs={bot.playlist} current={bot.currentTrackId} may={may} />
+        </>
+      )}
+    </div>
+  );
+}
+
+const states = ['sleeping', 'loading', 'playing', 'paused', 'stopped'];
+const stateText = ({ playerState }: BotState): string =>
+  t(`bot.state.${states[playerState] ?? 'unknown'}` as TextKey);
+
+interface DeckProps {
+  player: Player;
+  bot: BotState;
+  may: May;
+}
+
+function Deck({ player, bot, may }: DeckProps) {
+  const isOn = isPlaying(bot) || bot.playerState === 1;
+  const isEmpty = bot.playlist.length === 0 && !bot.currentTrack;
+  const song = bot.playlist.find(({ id }) => id === bot.currentTrackId);
+  const mayPlay = may(rights.play);
+  const act = (action: 'stop' | 'play' | 'pause' | 'next' | 'previous') => () =>
+    run(player.order((of) => request('bot:player-action', { ...of, action })));
+  const buttons = [
+    { label: t('bot.previous'), Icon: SkipBack, act: act('previous') },
+    isOn
+      ? { label: t('bot.pause'), Icon: Pause, act: act('pause'), isMain: true }
+      : { label: t('bot.play'), Icon: Play, act: act('play'), isMain: true },
+    { label: t('bot.stop'), Icon: Square, act: act('stop'), isOff: bot.playerState === 4 },
+    { label: t('bot.next'), Icon: SkipForward, act: act('next') },
+  ];
+  return (
+    <section className="player-deck" aria-label={t('bot.player')}>
+      <div className="now-playing">
+        <div className="cover">
+          <OutsidePicture url={bot.thumbnailUrl} alt="" connectionId={player.server.id}>
+            <Music size={22} aria-hidden />
+          </OutsidePicture>
+        </div>
+        <div>
+          <p className="track" dir="auto" title={bot.currentTrack}>
+            {bot.currentTrack || t('bot.nothing')}
+          </p>
+          {song?.description && song.description !== bot.currentTrack && (
+            <p className="hint track" dir="auto" title={song.description}>
+              {song.description}
+            </p>
+          )}
+          <p className="hint" role="status">
+            {stateText(bot)}
+          </p>
+        </div>
+      </div>
+      <Position player={player} bot={bot} isOff={!mayPlay || !bot.seekable || bot.maxIndex < 1} />
+      {mayPlay && (
+        <div className="player-buttons">
+          {buttons.map(({ label, Icon, act: press, isMain, isOff }) => (
+            <button
+              key={isMain ? 'main' : label}
+              className={isMain ? 'icon-btn main' : 'icon-btn'}
+              aria-label={label}
+              title={label}
+              disabled={isEmpty || isOff}
+              onClick={press}
+            >
+              <Icon size={isMain ? 20 : 16} />
+            </button>
+          ))}
+        </div>
+      )}
+      <Volume player={player} volume={bot.volume} isOff={!may(rights.change)} />
+    </section>
+  );
+}
+
+// A value that is being chosen: it takes effect when the pointer or the key is released, and until then nothing else
+// moves it.
+function useChosen(apply: (value: number) => void) {
+  const [chosen, setChosen] = useState<number | null>(null);
+  const end = () => {
+    if (chosen === null) return;
+    setChosen(null);
+    apply(chosen);
+  };
+  return {
+    chosen,
+    handlers: {
+      onChange: ({ target }: { target: HTMLInputElement }) => setChosen(target.valueAsNumber),
+      onPointerUp: end,
+      onKeyUp: end,
+      onBlur: end,
+    },
+  };
+}
+
+function Position({ player, bot, isOff }: { player: Player; bot: BotState; isOff: boolean }) {
+  useSeconds(player, isPlaying(bot));
+  const { chosen, handlers } = useChosen((position) =>
+    run(player.order((of) => request('bot:seek', { ...of, position }), { replayIndex: position })),
+  );
+  const position = chosen ?? player.position();
+  const text = bot.maxIndex > 0 ? `${clock(position)} / ${clock(bot.maxIndex)}` : clock(position);
+  return (
+    <div className="player-position">
+      <input
+        type="range"
+        min={0}
+        max={Math.max(1, bot.maxIndex)}
+        step={1000}
+        value={bot.maxIndex > 0 ? position : 0}
+        disabled={isOff}
+        aria-label={t('bot.position')}
+        aria-valuetext={text}
+        {...handlers}
+      />
+      <span className="hint">
+        <span>{clock(position)}</span>
+        <span>{bot.maxIndex > 0 && clock(bot.maxIndex)}</span>
+      </span>
+    </div>
+  );
+}
+
+// Draws anew with each second of the song, as long as somebody can see it: each drawing costs, and a second moves the
+// bar by a pixel or two.
+function useSeconds(player: Player, isRunning: boolean): void {
+  const [, draw] = useState(0);
+  useEffect(() => {
+    if (!isRunning) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const tick = () => {
+      clearTimeout(timer);
+      if (document.hidden) return;
+      draw((times) => times + 1);
+      timer = setTimeout(tick, 1010 - (player.position() % 1000));
+    };
+    tick();
+    document.addEventListener('visibilitychange', tick);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener('visibilitychange', tick);
+    };
+  }, [player, isRunning]);
+}
+
+function Volume({ player, volume, isOff }: { player: Player; volume: number; isOff: boolean }) {
+  const { chosen, handlers } = useChosen((now) =>
+    run(player.order((of) => request('bot:set-volume', { ...of, volume: now }), { volume: now })),
+  );
+  return (
+    <label className="local-volume" title={t('bot.volumeHint')}>
+      <Volume2 size={16} aria-hidden />
+      <input
+        type="range"
+        min={0}
+        max={200}
+        step={5}
+        value={chosen ?? volume}
+        disabled={isOff}
+        aria-label={t('bot.volume')}
+        {...handlers}
+      />
+      <output>{chosen ?? volume} %</output>
+    </label>
+  );
+}
+
+interface PlaylistProps {
+  player: Player;
+  songs: Song[];
+  current: number | undefined;
+  may: May;
+}
+
+const nameOf = ({ title, url }: Song): string => title || url;
+
+const Playlist = memo(function Playlist({ player, songs, current, may }: PlaylistProps) {
+  const { server, client } = player;
+  const askRemoval = (song: Song) =>
+    openDialog({
+      title: t('bot.removeSongTitle', { name: nameOf(song) }),
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('bot.removeSong'),
+          kind: 'danger',
+          run: () => player.order((of) => request('bot:remove-song', { ...of, trackId: song.id })),
+        },
+      ],
+    });
+  return (
+    <section className="music-playlist" aria-label={t('bot.playlist')}>
+      <div className="playlist-head">
+        <ListMusic size={16} aria-hidden />
+        <h3>{t('bot.playlist')}</h3>
+        {may(rights.addSong) && (
+          <>
+            <button
+              className="icon-btn"
+              aria-label={t('bot.addSong')}
+              title={t('bot.addSong')}
+              onClick={() => openSongForm(server, client)}
+            >
+              <Plus size={16} />
+            </button>
+            <button
+              className="icon-btn"
+              aria-label={t('bot.addFile')}
+              title={t('bot.addFile')}
+              onClick={() => openSongFiles(server, client)}
+            >
+              <FilePlus size={16} />
+            </button>
+          </>
+        )}
+      </div>
+      {songs.length === 0 && <p className="hint">{t('bot.noSongs')}</p>}
+      <ol>
+        {songs.map((song) => (
+          <li
+            key={song.id}
+            className={song.id === current ? 'music-playlist-item active' : 'music-playlist-item'}
+          >
+            <button
+              className="song"
+              aria-current={song.id === current}
+              title={nameOf(song)}
+              disabled={!may(rights.play)}
+              onClick={() =>
+                run(player.order((of) => request('bot:select-track', { ...of, trackId: song.id })))
+              }
+            >
+              <bdi>{nameOf(song)}</bdi>
+              {song.duration > 0 && <span className="hint">{clock(song.duration)}</span>}
+            </button>
+            {may(rights.removeSong) && (
+              <button
+                className="icon-btn small"
+                aria-label={t('bot.removeNamed', { name: nameOf(song) })}
+                title={t('bot.removeSong')}
+                onClick={() => askRemoval(song)}
+              >
+                <X size={14} />
+              </button>
+            )}
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+});

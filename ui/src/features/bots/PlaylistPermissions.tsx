@@ -1,0 +1,207 @@
+import { UserPlus } from 'lucide-react';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { errorText, request } from '../../backend/backend';
+import { Choice } from '../../components/Choice';
+import { Failure } from '../../components/Failure';
+import { openDialog, run, showFailure } from '../../stores/dialogs';
+import { onServer, type Server } from '../../stores/servers';
+import { Store, useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { permissionTitle } from '../permissions/catalog';
+import { NumberCell } from '../permissions/NumberCell';
+import { useMay } from '../permissions/own';
+import { databaseIdOf, type Person, usePeople } from '../permissions/peopleSearch';
+import { SearchField } from '../permissions/PickList';
+import type { Playlist } from './channels';
+
+// What a playlist demands of everybody, and what single people may do with it.
+const parts = ['modify', 'delete', 'permission_modify', 'song_add', 'song_remove', 'song_move'];
+const demands = parts.map((part) => `i_playlist_needed_${part}_power`);
+const powers = parts.map((part) => `i_playlist_${part}_power`);
+
+interface PlaylistPermissionsProps {
+  server: Server;
+  playlists: Playlist[] | null;
+  own: number | undefined; // that of the bot for which the window was opened
+  nameOf: (playlist: Playlist) => string;
+  failure: string;
+}
+
+export function PlaylistPermissions({ server, playlists, own, nameOf, failure }: PlaylistPermissionsProps) {
+  const [chosen, setChosen] = useState<number>();
+  if (!playlists) return failure ? <Failure text={failure} /> : <p className="hint">{t('form.loading')}</p>;
+  const shown =
+    playlists.find(({ id }) => id === chosen) ?? playlists.find(({ id }) => id === own) ?? playlists[0];
+  if (!shown) return <p className="hint">{t('bot.noPlaylists')}</p>;
+  return (
+    <div className="playlist-permissions">
+      <div className="field">
+        <span>{t('bot.playlist')}</span>
+        <Choice
+          label={t('bot.playlist')}
+          value={String(shown.id)}
+          options={playlists.map((each) => ({ value: String(each.id), label: nameOf(each) }))}
+          onChange={(id) => setChosen(Number(id))}
+        />
+      </div>
+      <Permissions key={shown.id} server={server} playlistId={shown.id} />
+    </div>
+  );
+}
+
+const everybody = 0;
+
+function Permissions({ server, playlistId }: { server: Server; playlistId: number }) {
+  const [people, setPeople] = useState<{ id: number; name: string }[]>([]);
+  const [person, setPerson] = useState(everybody);
+  const [values, setValues] = useState<Record<string, number>>();
+  const [failure, setFailure] = useState('');
+  const asked = useRef(0);
+  const mayChange = useMay(server.id)('i_playlist_permission_modify_power');
+  const of = useCallback(
+    (id: number) => ({ ...onServer(server), playlistId, ...(id && { clientDatabaseId: id }) }),
+    [server, playlistId],
+  );
+
+  const read = useCallback(
+    async (id: number) => {
+      const mine = ++asked.current;
+      try {
+        const { general, client } = await request('bot:playlist-permissions', of(id));
+        if (mine !== asked.current) return;
+        setValues(id ? (client ?? {}) : general);
+        setFailure('');
+      } catch (error) {
+        if (mine === asked.current) setFailure(errorText(error));
+      }
+    },
+    [of],
+  );
+  useEffect(() => {
+    setValues(undefined);
+    void read(person);
+  }, [read, person]);
+
+  useEffect(() => {
+    let isWanted = true;
+    const name = async (id: number) => {
+      const known = await request('connection:get-client-db-info', {
+        ...onServer(server),
+        clientDatabaseId: id,
+      }).catch(() => null);
+      return { id, name: known?.nickname || t('admin.number', { id }) };
+    };
+    request('bot:playlist-permission-clients', of(everybody))
+      .then((ids) => Promise.all(ids.map(name)))
+      .then(
+        (found) => isWanted && setPeople(found),
+        (error: unknown) => isWanted && showFailure(errorText(error)),
+      );
+    return () => void (isWanted = false);
+  }, [server, of]);
+
+  const change = async (permission: string, value: number | undefined) => {
+    try {
+      await request('bot:playlist-set-permission', { ...of(person), permission, value: value ?? null });
+    } finally {
+      await read(person);
+    }
+  };
+  const add = async (somebody: Person) => {
+    const id = await databaseIdOf(server, somebody);
+    setPeople((before) =>
+      before.some((each) => each.id === id) ? before : [...before, { id, name: somebody.name }],
+    );
+    setPerson(id);
+  };
+  const askPerson = () => {
+    const wish = new Store<Person | null>(null);
+    openDialog({
+      title: t('bot.choosePerson'),
+      content: <PersonSearch server={server} wish={wish} />,
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('permissions.add'),
+          kind: 'primary',
+          run: async () => {
+            const somebody = wish.get();
+            if (!somebody) throw new Error(t('bot.nobodyChosen'));
+            await add(somebody);
+          },
+        },
+      ],
+    });
+  };
+  // Whatever is set stands there, also what these pages do not know.
+  const usual = person ? powers : demands;
+  const names = [...usual, ...Object.keys(values ?? {}).filter((name) => !usual.includes(name))];
+  return (
+    <>
+      <div className="field">
+        <span>{t('bot.holdsFor')}</span>
+        <div className="person-choice">
+          <Choice
+            label={t('bot.holdsFor')}
+            value={String(person)}
+            options={[
+              { value: String(everybody), label: t('bot.everybody') },
+              ...people.map(({ id, name }) => ({ value: String(id), label: name })),
+            ]}
+            onChange={(id) => setPerson(Number(id))}
+          />
+          {mayChange && (
+            <button className="kq-btn" onClick={askPerson}>
+              <UserPlus size={15} />
+              {t('bot.choosePerson')}
+            </button>
+          )}
+        </div>
+      </div>
+      <Failure text={failure} />
+      {values && (
+        <fieldset disabled={!mayChange}>
+          {names.map((name) => (
+            <div key={name} className={name in values ? 'playlist-permission is-set' : 'playlist-permission'}>
+              <span title={name}>{permissionTitle(name)}</span>
+              <NumberCell
+                permission={name}
+                label={permissionTitle(name)}
+                value={values[name]}
+                onChange={(value) => run(change(name, value))}
+              />
+            </div>
+          ))}
+        </fieldset>
+      )}
+    </>
+  );
+}
+
+function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | null> }) {
+  const [search, setSearch] = useState('');
+  const { people, failure } = usePeople(server, search);
+  const chosen = useStore(wish);
+  const shown = people.filter(({ uniqueId }) => uniqueId);
+  return (
+    <>
+      <SearchField label={t('table.search')} value={search} onChange={setSearch} isFirst />
+      <Failure text={failure} />
+      <ul className="found-people">
+        {shown.map((person) => (
+          <li key={person.key}>
+            <button
+              type="button"
+              className="side-item"
+              aria-current={person.key === chosen?.key}
+              onClick={() => wish.set(person)}
+            >
+              <bdi>{person.name}</bdi>
+            </button>
+          </li>
+        ))}
+      </ul>
+      {shown.length === 0 && <p className="hint">{t('permissions.nobodyFound')}</p>}
+    </>
+  );
+}

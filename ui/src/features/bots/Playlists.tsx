@@ -1,0 +1,154 @@
+import { ListPlus, Pencil, Trash2 } from 'lucide-react';
+import { useMemo } from 'react';
+import { request } from '../../backend/backend';
+import { DataTable, type TableAction } from '../../components/DataTable';
+import { Field } from '../../components/Fields';
+import type { Column } from '../../components/tableRows';
+import { openDialog, run } from '../../stores/dialogs';
+import { onServer, type Server } from '../../stores/servers';
+import { Store, useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { askRemoval } from '../admin/askRemoval';
+import { useMay } from '../permissions/own';
+import type { BotState, Playlist } from './channels';
+
+interface PlaylistsProps {
+  server: Server;
+  rows: Playlist[] | null;
+  failure: string;
+  bots: BotState[];
+  nameOf: (playlist: Playlist) => string;
+  reload: () => void;
+}
+
+export function Playlists({ server, rows, failure, bots, nameOf, reload }: PlaylistsProps) {
+  const may = useMay(server.id);
+  const columns = useMemo<Column<Playlist>[]>(
+    () => [
+      { title: t('bot.playlistTitle'), width: 'minmax(140px, 2fr)', text: nameOf, look: () => 'strong' },
+      {
+        title: t('bot.playedBy'),
+        width: 'minmax(100px, 1fr)',
+        text: ({ id }) => bots.find(({ playlistId }) => playlistId === id)?.name ?? '',
+      },
+      { title: t('bot.owner'), width: 'minmax(100px, 1fr)', text: ({ ownerName }) => ownerName },
+    ],
+    [bots],
+  );
+
+  const create = async (wish: Texts) => {
+    const playlistId = await request('bot:playlist-create', onServer(server));
+    try {
+      await request('bot:playlist-edit', { ...onServer(server), playlistId, ...wish });
+    } finally {
+      reload();
+    }
+  };
+  const edit = async ({ id: playlistId, title }: Playlist) => {
+    const now = await request('bot:playlist-info', { ...onServer(server), playlistId });
+    const before = { title, description: now.playlist_description ?? '' };
+    askTexts(t('bot.editPlaylist'), before, t('common.save'), async (wish) => {
+      const changes = {
+        ...(wish.title !== before.title && { title: wish.title }),
+        ...(wish.description !== before.description && { description: wish.description }),
+      };
+      await request('bot:playlist-edit', { ...onServer(server), playlistId, ...changes });
+      reload();
+    });
+  };
+  const remove = (playlists: Playlist[]) => {
+    const players = bots.filter(({ playlistId }) => playlists.some(({ id }) => id === playlistId));
+    askRemoval({
+      items: playlists,
+      nameOf,
+      title:
+        playlists.length === 1
+          ? t('bot.deletePlaylist', { name: nameOf(playlists[0]!) })
+          : t('bot.deletePlaylists', { count: playlists.length }),
+      text: players.map(({ name }) => t('bot.playsIt', { name })).join('\n') || undefined,
+      remove: ({ id: playlistId }) => request('bot:playlist-delete', { ...onServer(server), playlistId }),
+      after: reload,
+    });
+  };
+  const actions: TableAction<Playlist>[] = [
+    {
+      label: t('bot.newPlaylist'),
+      Icon: ListPlus,
+      takes: 'nothing',
+      needs: ['b_playlist_create'],
+      run: () => askTexts(t('bot.newPlaylist'), { title: '', description: '' }, t('files.create'), create),
+    },
+    {
+      label: t('common.edit'),
+      Icon: Pencil,
+      takes: 'one',
+      isMain: true,
+      needs: ['i_playlist_modify_power'],
+      run: ([playlist]) => playlist && run(edit(playlist)),
+    },
+    {
+      label: t('common.delete'),
+      Icon: Trash2,
+      takes: 'some',
+      isDanger: true,
+      needs: ['i_playlist_delete_power'],
+      run: remove,
+    },
+  ];
+  return (
+    <DataTable
+      label={t('bot.playlists')}
+      rows={rows}
+      failure={failure}
+      reload={reload}
+      idOf={({ id }) => String(id)}
+      columns={columns}
+      actions={actions}
+      empty={t('bot.noPlaylists')}
+      may={may}
+    />
+  );
+}
+
+interface Texts {
+  title: string;
+  description: string;
+}
+
+function askTexts(
+  title: string,
+  before: Texts,
+  action: string,
+  use: (wish: Texts) => Promise<unknown>,
+): void {
+  const wish = new Store(before);
+  openDialog({
+    title,
+    content: <TextFields wish={wish} />,
+    buttons: [{ label: t('common.cancel') }, { label: action, kind: 'primary', run: () => use(wish.get()) }],
+  });
+}
+
+function TextFields({ wish }: { wish: Store<Texts> }) {
+  const { title, description } = useStore(wish);
+  return (
+    <>
+      <Field label={t('bot.playlistTitle')}>
+        <input
+          type="text"
+          autoFocus
+          required
+          value={title}
+          onChange={({ target }) => wish.change({ title: target.value })}
+        />
+      </Field>
+      <Field label={t('client.description')}>
+        <textarea
+          rows={3}
+          value={description}
+          onChange={({ target }) => wish.change({ description: target.value })}
+        />
+      </Field>
+    </>
+  );
+}

@@ -1,0 +1,77 @@
+import './channels';
+import { openDialogWindow } from '../../actions/windows';
+import { numberOf } from '../../actions/people';
+import { request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
+import { openDialog, run } from '../../stores/dialogs';
+import { onServer, type Server } from '../../stores/servers';
+import { t } from '../../texts';
+
+// What the user can do with music bots, from menus and from the player.
+
+// Its number may be another one since the last login, and somebody else may have the old one.
+export const botIdOf = (server: Server, bot: ClientNode): string => `u-${numberOf(server, bot)}`;
+
+const of = (server: Server, bot: ClientNode) => ({ ...onServer(server), botId: botIdOf(server, bot) });
+
+export const isBot = ({ type }: { type: string }): boolean => type === 'bot';
+
+// What it takes to do it.
+export const rights = {
+  create: 'b_client_music_create',
+  delete: 'b_client_music_delete',
+  change: 'i_client_music_modify_power',
+  play: 'i_client_music_play_power',
+  addSong: 'i_playlist_song_add_power',
+  removeSong: 'i_playlist_song_remove_power',
+};
+
+export const createBot = (server: Server, channelId: string): void =>
+  run(request('bot:create', { ...onServer(server), channelId }));
+
+export const openManager = (server: Server, bot: ClientNode): void =>
+  openDialogWindow('bot-manage', { connectionId: server.id, botId: bot.id });
+
+export const openSongForm = (server: Server, bot: ClientNode): void =>
+  openDialogWindow('bot-add-song', { connectionId: server.id, botId: bot.id });
+
+// Among the files of the channel in which the bot plays.
+export const openSongFiles = (server: Server, bot: ClientNode): void =>
+  run(
+    request('app:open-channel-files-window', {
+      connectionId: server.id,
+      channelId: bot.parentId,
+      channelName: server.tree.get(bot.parentId)?.name ?? '',
+      pickAudioForBotId: bot.id,
+    }),
+  );
+
+export function askBotName(server: Server, bot: ClientNode): void {
+  openDialog({
+    title: t('bot.renameTitle', { name: bot.meta.nickname }),
+    input: { label: t('bot.name'), initial: bot.meta.nickname, required: true, maxLength: 30 },
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('common.save'),
+        kind: 'primary',
+        run: (name) => request('bot:rename', { ...of(server, bot), name }),
+      },
+    ],
+  });
+}
+
+export function askDeleteBot(server: Server, bot: ClientNode): void {
+  openDialog({
+    title: t('bot.deleteTitle', { name: bot.meta.nickname }),
+    text: t('bot.deleteText'),
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('common.delete'),
+        kind: 'danger',
+        run: () => request('bot:delete', of(server, bot)),
+      },
+    ],
+  });
+}

@@ -1,0 +1,94 @@
+import type { OnServer } from '../../backend/channels';
+
+export interface Song {
+  id: number;
+  title: string;
+  description: string;
+  url: string;
+  duration: number; // milliseconds; 0 = nobody knows
+  thumbnailUrl?: string;
+}
+
+export interface BotState {
+  id: string;
+  name: string;
+  status: string; // German words for the next one
+  playerState: number; // 0 = sleeping, 1 = loading, 2 = playing, 3 = paused, 4 = stopped
+  volume: number; // percent
+  clientId: number;
+  botDatabaseId: number;
+  playlistId: number; // 0 = none
+  replayIndex: number; // milliseconds, here and below
+  bufferedIndex: number;
+  maxIndex: number; // 0 = without end
+  seekable: boolean;
+  playlist: Song[];
+  currentTrack?: string;
+  currentTrackId?: number;
+  currentTrackUrl?: string;
+  thumbnailUrl?: string;
+}
+
+export interface BotSettings {
+  name: string;
+  channelCommander: boolean;
+  prioritySpeaker: boolean;
+  notifySongChange: boolean;
+  replayMode: number; // 0 = once, 1 = all over again, 2 = in any order, 3 = one song
+  maxPlaylistSize: number; // 0 = no limit
+  deletePlayed: boolean;
+}
+
+export interface Playlist {
+  id: number;
+  title: string;
+  ownerName: string;
+  botDatabaseId: number;
+}
+
+type Values = Record<string, number>; // by the permission's name
+type OfBot<T = object> = OnServer<{ botId: string } & T>;
+type OfPlaylist<T = object> = OnServer<{ playlistId: number } & T>;
+
+declare module '../../backend/channels' {
+  interface Requests {
+    'bot:create': [OnServer<{ channelId: string }>, null];
+    'bot:delete': [OfBot, null];
+    'bot:rename': [OfBot<{ name: string }>, null];
+
+    // What is known already; nobody is asked. Null: there is no such bot.
+    'connection:get-bot-info': [OfBot, BotState | null];
+    // Asks the server, which from then on tells every change.
+    'connection:load-bot-info': [OfBot, BotState | null];
+    'bot:player-action': [
+      OfBot<{ action: 'stop' | 'play' | 'pause' | 'next' | 'previous' }>,
+      BotState | null,
+    ];
+    'bot:seek': [OfBot<{ position: number }>, BotState | null];
+    'bot:set-volume': [OfBot<{ volume: number }>, BotState | null];
+    'bot:select-track': [OfBot<{ trackId: number }>, BotState | null];
+
+    'bot:add-song': [OfBot<{ url: string }>, null];
+    'bot:add-file-song': [OfBot<{ channelId: string; path: string; name: string }>, null];
+    'bot:remove-song': [OfBot<{ trackId: number }>, BotState | null];
+
+    'bot:get-settings': [OfBot, BotSettings];
+    'bot:edit-settings': [OfBot<Partial<BotSettings>>, null];
+
+    'bot:playlist-list': [OnServer, Playlist[]];
+    'bot:playlist-info': [OfPlaylist, Record<string, string>];
+    'bot:playlist-create': [OnServer, number];
+    'bot:playlist-edit': [OfPlaylist<{ title?: string; description?: string }>, null];
+    'bot:playlist-delete': [OfPlaylist, null];
+    'bot:playlist-permissions': [
+      OfPlaylist<{ clientDatabaseId?: number }>,
+      { general: Values; client?: Values },
+    ];
+    'bot:playlist-permission-clients': [OfPlaylist, number[]];
+    // Null takes it away.
+    'bot:playlist-set-permission': [
+      OfPlaylist<{ clientDatabaseId?: number; permission: string; value: number | null }>,
+      null,
+    ];
+  }
+}

@@ -1,0 +1,128 @@
+import { request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
+import { onServer, type Server } from '../../stores/servers';
+import { Store } from '../../stores/store';
+import { poll } from '../info/figures';
+import { botIdOf } from './bots';
+import type { BotState } from './channels';
+
+const pause = 1000; // milliseconds between two looks at what is known
+const isNear = 1500; // milliseconds: what is told so late that the position need not jump
+
+export const isPlaying = (bot: BotState | null | undefined): boolean => bot?.playerState === 2;
+
+// What a bot plays, as long as somebody looks at it.
+export class Player {
+  readonly bot = new Store<BotState | null | undefined>(undefined); // nothing = not read yet, null = it has gone
+  readonly failure = new Store('');
+  private place = { index: 0, at: 0 }; // where in the song it was, and when
+  private told = 0;
+  private orders = 0; // that are on their way
+  private isFollowed = false; // by the backend, which then knows every change
+
+  constructor(
+    readonly server: Server,
+    readonly client: ClientNode,
+    private now = () => performance.now(),
+  ) {}
+
+  private of = () => ({ ...onServer(this.server), botId: botIdOf(this.server, this.client) });
+
+  // The function ends it.
+  follow = (): (() => void) => {
+    this.isFollowed = false;
+    const forget = () => {
+      if (document.hidden || this.server.status.get().state !== 'connected') this.isFollowed = false;
+    };
+    const ends = [
+      this.server.status.subscribe(forget),
+      poll(
+        () => this.look(),
+        pause,
+        () => this.failure.set(''),
+        (reason) => this.failure.set(reason),
+      ),
+      () => document.removeEventListener('visibilitychange', forget),
+    ];
+    document.addEventListener('visibilitychange', forget);
+    return () => ends.forEach((end) => end());
+  };
+
+  private async look(): Promise<void> {
+    const bot = this.bot.get();
+    // A server that plays the same song again need not say so.
+    const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
+    const mustAsk = !this.isFollowed || isOver;
+    if (mustAsk) this.isFollowed = true;
+    const now = await request(mustAsk ? 'connection:load-bot-info' : 'connection:get-bot-info', this.of());
+    // Whoever has ordered something sees it done, not what was before.
+    if (this.orders === 0) this.take(now, mustAsk);
+  }
+
+  // Where the song is by now, in milliseconds.
+  position = (): number => {
+    const bot = this.bot.get();
+    const { index, at } = this.place;
+    const now = index + (isPlaying(bot) ? this.now() - at : 0);
+    return bot?.maxIndex ? Math.min(now, bot.maxIndex) : now;
+  };
+
+  // Shows at once what is wished; the answer says what has become of it.
+  async order(
+    send: (of: { connectionId: string; botId: string }) => Promise<BotState | null>,
+    meanwhile: Partial<BotState> = {},
+  ): Promise<void> {
+    const [bot, place] = [this.bot.get(), this.place];
+    if (!bot) return;
+    const mine = { ...bot, ...meanwhile };
+    this.place = { index: meanwhile.replayIndex ?? this.position(), at: this.now() };
+    this.bot.set(mine);
+    this.orders++;
+    let answer: BotState | null | undefined;
+    try {
+      answer = await send(this.of());
+    } finally {
+      this.orders--;
+      if (answer !== undefined) {
+        if (this.orders === 0) this.take(answer, true);
+      } else if (this.bot.get() === mine) {
+        this.place = place;
+        this.bot.set(bot);
+      }
+    }
+  }
+
+  // `isFresh`: the server has just been asked.
+  private take(now: BotState | null, isFresh: boolean): void {
+    const before = this.bot.get();
+    if (!now) return this.bot.set(now);
+    const shown = this.position();
+    const isSame =
+      before?.currentTrackId === now.currentTrackId && before?.currentTrackUrl === now.currentTrackUrl;
+    const goesOn = isSame && (isPlaying(now) || now.playerState === 3);
+    const isOld =
+      now.replayIndex === this.told || (isPlaying(now) && Math.abs(now.replayIndex - shown) < isNear);
+    this.place = { index: !isFresh && goesOn && isOld ? shown : now.replayIndex, at: this.now() };
+    this.told = now.replayIndex;
+    this.bot.set(sameWhereEqual(before, now));
+  }
+}
+
+// Whatever draws only the playlist has nothing to do while only the position changes.
+function sameWhereEqual(before: BotState | null | undefined, now: BotState): BotState {
+  if (!before) return now;
+  const playlist =
+    JSON.stringify(before.playlist) === JSON.stringify(now.playlist) ? before.playlist : now.playlist;
+  const changed = (Object.keys({ ...before, ...now }) as (keyof BotState)[]).some(
+    (key) => key !== 'playlist' && before[key] !== now[key],
+  );
+  return changed || playlist !== before.playlist ? { ...now, playlist } : before;
+}
+
+// "3:05", "1:02:00"
+export function clock(milliseconds: number): string {
+  const seconds = Math.floor(Math.max(0, milliseconds) / 1000);
+  const two = (value: number) => String(value).padStart(2, '0');
+  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+  return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
+}
