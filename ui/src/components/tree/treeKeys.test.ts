@@ -12,7 +12,7 @@ test('typing leads to the next name that begins so, and starts over at the top',
   expect(findByName(tree, rows, at('Mira'), 's')).toBe(at('Spiele'));
   expect(findByName(tree, rows, at('Spiele'), 'sc')).toBe(at('Schach'));
   expect(findByName(tree, rows, at('Schach'), 'sch')).toBe(at('Schach'));
-  expect(findByName(tree, rows, at('Vortrag'), 'J')).toBe(at('Jonas Weidenfeller'));
+  expect(findByName(tree, rows, at('Vortrag'), 'Jo')).toBe(at('Jonas Weidenfeller'));
   expect(findByName(tree, rows, at('Mira'), 'xyz')).toBe(at('Mira'));
 });
 

@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { playBackend } from '../../../dev/playedBackend';
+import type { BotState } from './channels';
+
+const page = Object.assign(new EventTarget(), { hidden: false, hasFocus: () => true });
+
+async function start() {
+  const backend = playBackend();
+  const bot = {
+    ...((await backend.answers['connection:get-bot-info']!({ botId: 'u-10' })) as BotState),
+    currentTrackId: 1,
+    playerState: 2,
+    replayIndex: 10_000,
+    maxIndex: 60_000,
+  };
+  const told = { ...bot };
+  backend.answers['connection:load-bot-info'] = () => ({ ...told });
+  backend.answers['connection:get-bot-info'] = () => ({ ...told });
+  vi.stubGlobal('document', page);
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.resetModules();
+  const { startServers, serverById } = await import('../../stores/servers');
+  startServers();
+  await vi.advanceTimersByTimeAsync(500);
+  const server = serverById('c1')!;
+  const { Player } = await import('./player');
+  const player = new Player(server, server.tree.client('u-10')!);
+  const asked = () =>
+    backend.calls
+      .splice(0)
+      .flatMap(({ channel }) => (channel.endsWith('-bot-info') ? [channel.slice(11, 15)] : []));
+  const end = player.follow();
+  await vi.advanceTimersByTimeAsync(1);
+  asked();
+  return { player, told, backend, asked, end };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('the server is asked again whenever the page comes back into sight, and nobody while it is hidden', async () => {
+  const { asked, end } = await start();
+  const turn = (hidden: boolean) => {
+    page.hidden = hidden;
+    page.dispatchEvent(new Event('visibilitychange'));
+  };
+  await vi.advanceTimersByTimeAsync(3500);
+  expect(asked()).toEqual(['get-', 'get-', 'get-']);
+  turn(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(asked()).toEqual([]);
+  turn(false);
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(asked()).toEqual(['load', 'get-']);
+  end();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(asked()).toEqual([]);
+});
+
+test('a song goes on between two news of the server, stands still while it is paused, and jumps when somebody seeks', async () => {
+  const { player, told } = await start();
+  const seconds = () => Math.round(player.position() / 1000);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(seconds()).toBe(15);
+  told.replayIndex = 15_000; // told late
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(seconds()).toBe(16);
+  told.replayIndex = 40_000;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(seconds()).toBeGreaterThanOrEqual(40);
+  told.playerState = 3;
+  await vi.advanceTimersByTimeAsync(1000);
+  const paused = seconds();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(seconds()).toBe(paused);
+  Object.assign(told, { currentTrackId: 2, replayIndex: 0, playerState: 2 });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(seconds()).toBeLessThanOrEqual(1);
+});
+
+test('what is ordered shows at once; a refusal takes it back', async () => {
+  const { player, told } = await start();
+  const seconds = () => Math.round(player.position() / 1000);
+  const seek = (work: Promise<BotState | null>) => player.order(() => work, { replayIndex: 30_000 });
+  let refuse = (_: Error) => {};
+  const refused = seek(new Promise((_, fail) => (refuse = fail)));
+  await vi.advanceTimersByTimeAsync(2000); // the old position is told meanwhile
+  expect(seconds()).toBe(32);
+  refuse(new Error('no'));
+  await expect(refused).rejects.toThrow('no');
+  expect(seconds()).toBe(12);
+  await seek(Promise.resolve({ ...told, replayIndex: 31_000 }));
+  expect(seconds()).toBe(31);
+});
