@@ -7,6 +7,7 @@ import {
   useAttachments,
   useDrops,
 } from '../../features/chatPictures/Attachments';
+import { sendAttachments } from '../../features/chatPictures/sendAttachments';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -36,6 +37,9 @@ export function Composer({ server, conversation }: { server: Server; conversatio
 
   const attached = useAttachments(server, conversation);
   useDrops(server, conversation, attached, box);
+  useLayoutEffect(() => {
+    if (attached.unsaid) write([attached.takeUnsaid(), text].filter(Boolean).join('\n'));
+  }, [attached.unsaid]);
   const hasPictures = attached.files.length > 0;
   const surplus = text.length > longest / 4 ? new TextEncoder().encode(text).length - longest : 0;
 
@@ -46,9 +50,8 @@ export function Composer({ server, conversation }: { server: Server; conversatio
     if (!canSend) return;
     write('');
     box.current?.focus();
-    // The pictures first: what is written belongs to them.
-    const pictures = hasPictures ? attached.send() : Promise.resolve();
-    if (text.trim()) void pictures.then(() => sendMessage(server, conversation, text));
+    if (hasPictures) void sendAttachments(server, conversation, text);
+    else void sendMessage(server, conversation, text);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -60,7 +63,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
   return (
     <>
       {surplus > 0 && (
-        <p className="failure chat-failure" role="status">
+        <p className="failure" role="status">
           {t('composer.tooLong', { count: surplus })}
         </p>
       )}

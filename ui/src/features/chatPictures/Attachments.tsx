@@ -1,72 +1,40 @@
 import './chatPictures.css';
 import { ImagePlus, X } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
-import { sendMessage } from '../../actions/messages';
-import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { withPassword } from '../files/channelPassword';
 import { followDrops } from '../files/droppedPaths';
 import { dropInto } from '../files/fileBrowser';
 import { isPicture, picturesIn } from '../icons/pictureFiles';
-import './channels';
-import { markOf } from './pictureMarks';
+import { attachmentsOf } from './sendAttachments';
 
-const kept = new WeakMap<Server, Map<string, File[]>>();
-
-// The pictures that go with the next message. Only channels have a place for them. They stay while the user looks at
-// another conversation.
+// Only channels have a place for pictures.
 export function useAttachments(server: Server, conversation: string) {
+  const store = attachmentsOf(server, conversation);
   const canHave = conversation.startsWith('ch-');
-  const mine = kept.get(server) ?? new Map<string, File[]>();
-  kept.set(server, mine);
-  const [files, setFiles] = useState(mine.get(conversation) ?? []);
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState('');
-  const change = (next: File[]) => {
-    mine.set(conversation, next);
-    setFiles(next);
-  };
-  const now = () => mine.get(conversation) ?? [];
+  const add = (found: File[]) => store.change({ files: [...store.get().files, ...found], failure: '' });
 
   return {
+    ...useStore(store),
     canHave,
-    files,
-    isBusy,
-    failure,
+    add,
     // Tells whether there was any.
     take(data: DataTransfer): boolean {
-      const found = canHave ? picturesIn(data) : [];
-      if (found.length > 0) change([...now(), ...found]);
-      return found.length > 0;
+      const found = picturesIn(data);
+      if (found.length === 0) return false;
+      if (canHave) add(found);
+      else store.change({ failure: t('picture.onlyInChannels') });
+      return true;
     },
-    add: (found: File[]) => change([...now(), ...found]),
-    remove: (file: File) => change(now().filter((each) => each !== file)),
-    // One message for each. What fails stays; tells whether all have gone.
-    async send(): Promise<boolean> {
-      setBusy(true);
-      setFailure('');
-      try {
-        for (const file of now()) {
-          const data = new Uint8Array(await file.arrayBuffer());
-          const of = { connectionId: server.id, channelId: conversation };
-          const name = server.tree.get(conversation)?.name ?? '';
-          const stored = await withPassword({ ...of, name }, (password) =>
-            request('chat:upload-image', { ...of, password, data }),
-          );
-          if (!stored) return false;
-          change(now().filter((each) => each !== file));
-          void sendMessage(server, conversation, markOf(stored));
-        }
-        return true;
-      } catch (error) {
-        setFailure(errorText(error));
-        return false;
-      } finally {
-        setBusy(false);
-      }
+    remove: (file: File) =>
+      store.change({ files: store.get().files.filter((each) => each !== file), failure: '' }),
+    takeUnsaid(): string {
+      const { unsaid } = store.get();
+      store.change({ unsaid: '' });
+      return unsaid;
     },
   };
 }

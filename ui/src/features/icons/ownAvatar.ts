@@ -14,7 +14,7 @@ async function pickAvatar(server: Server): Promise<void> {
 // The first picture that the user has dropped or pasted.
 export async function takeAvatar(server: Server, data: DataTransfer): Promise<void> {
   const [picture] = picturesIn(data);
-  if (!picture) return;
+  if (!picture) throw new Error(t('avatar.noPicture'));
   const bytes = new Uint8Array(await picture.arrayBuffer());
   await request('connection:upload-avatar', { connectionId: server.id, data: bytes });
 }
