@@ -28,6 +28,7 @@
 #include "features/chat/chat.h"
 #include "features/chat/pictures.h"
 #include "features/content/content.h"
+#include "features/content/theme_requests.h"
 #include "features/files/channel_files.h"
 #include "features/files/transfers.h"
 #include "features/icons/icons.h"
@@ -160,6 +161,7 @@ int main(int argc, char** argv) {
                     SoundPacks(data, QCoreApplication::applicationDirPath().toStdString(),
                                [&](auto& path) { return assets.read(path); }),
                     [&](auto& file, double volume) { return voice.engine.play_local_sound(file, volume); });
+    add_themes(router, runtime, *desktop, events, data);
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);
     shell.set_microphone_switch([&] { voice.close_microphone(); });
 

@@ -91,6 +91,12 @@ struct WindowEvent {
     std::string text;
 };
 
+// Of the menus and dialogs that belong to a window.
+struct MenuColors {
+    std::string background, text, muted, highlight, on_highlight;
+    bool operator==(const MenuColors&) const = default;
+};
+
 // What a window may be told. Orders for a window that does not exist do nothing.
 struct WindowChange {
     std::optional<std::string> title;
@@ -98,6 +104,7 @@ struct WindowChange {
     std::optional<Size> minimum_size;
     std::optional<Position> position;
     std::optional<std::string> background;
+    std::optional<MenuColors> menus;     // with the background; without them they go by how light that is
     std::optional<std::string> route;    // taken to the page by its hash; the page is not loaded again
     std::optional<std::string> address;  // outside windows: goes there; the address it shows is loaded again
     std::optional<bool> visible;

@@ -2,6 +2,7 @@ import type { Door, EventRecord } from '../src/backend/backend';
 import type { Events, Requests } from '../src/backend/channels';
 import type { ChatMessage } from '../src/backend/chat';
 import type { ConnectionSummary } from '../src/backend/connection';
+import type { ActiveTheme } from '../src/backend/theme';
 import type { ServerNode } from '../src/backend/tree';
 import { playBots } from './playedBots';
 import { playFiles } from './playedFiles';
@@ -52,6 +53,7 @@ export function playBackend({
     awayMessage: '',
   });
   let connections = connected ? [summary('c1', name), summary('c2', 'Donnerstagsrunde')] : [];
+  let activeTheme: ActiveTheme = { id: '', css: '', persisted: false };
   let active: string | null = connected ? 'c1' : null;
   let voice = world.voiceState;
   let audio = world.audioPreferences;
@@ -174,6 +176,13 @@ export function playBackend({
       image: '',
       siteName: 'Donnerstagsrunde',
     }),
+    'theme:get-active': () => activeTheme,
+    'theme:list': () => world.themes,
+    'theme:set-active': ({ id }) => {
+      activeTheme = { ...activeTheme, id };
+      emit('theme:on-active-changed', activeTheme);
+      return { ok: true, id };
+    },
     'voice:is-recording': () => ({ recording: false, seconds: 0, mostSeconds: 1800, waiting: false }),
     'voice:get-state': () => voice,
     'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),

@@ -322,6 +322,11 @@ export const views = [
     act: voice({ keysEverywhere: false, desktopShortcuts: { 'next-server': 'F8' } }),
   }),
   ...['general', 'microphone', 'playback', 'hotkeys', 'whisper'].map((page) => settings(page)),
+  settings('extensions'),
+  settings('extensions', {
+    name: 'settings-theme-new',
+    act: click('.settings-page .button-row > :nth-child(2)'),
+  }),
   settings('nicknames'),
   settings('nicknames', { name: 'settings-nicknames-none', query: 'empty' }),
   settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),

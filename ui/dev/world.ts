@@ -451,3 +451,8 @@ export const serverForm = (name: string): ServerForm => ({
   virtualserver_log_permissions: true,
   virtualserver_log_filetransfer: false,
 });
+
+export const themes = [
+  { id: 'theme-abendrot', name: 'Abendrot', author: 'Mira', version: '1.2' },
+  { id: 'theme-papier', name: 'Papier', colorScheme: 'light' as const },
+];

@@ -14,6 +14,7 @@ import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './route';
 import { openDialog } from './stores/dialogs';
 import { settings, startSettings } from './stores/settings';
+import { colorScheme, startTheme, theme } from './stores/theme';
 import { currentLanguage, loadLanguage, locale, t } from './texts';
 import type { WindowProps } from './features/feature';
 import { loadWindow } from './windows';
@@ -92,7 +93,7 @@ async function showLanguage(code: string): Promise<void> {
 }
 
 function showColorScheme(): void {
-  document.documentElement.dataset.scheme = settings.get().colorScheme;
+  document.documentElement.dataset.scheme = colorScheme();
 }
 
 // The main window tells the backend which language holds; the others only ask when nothing is chosen.
@@ -108,9 +109,13 @@ async function startLanguage(): Promise<string> {
 }
 
 async function start(): Promise<void> {
-  await startSettings().catch((error: unknown) => reportError('settings', error));
+  await Promise.all([
+    startSettings().catch((error: unknown) => reportError('settings', error)),
+    startTheme().catch((error: unknown) => reportError('theme', error)),
+  ]);
   showColorScheme();
   settings.subscribe(showColorScheme);
+  theme.subscribe(showColorScheme);
   await loadLanguage(await startLanguage());
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   startTips();

@@ -80,6 +80,19 @@ QPalette colours_on(const QColor& background) {
     return colours;
 }
 
+QPalette colours_of(const MenuColors& menus) {
+    auto colour = [](const std::string& name) { return QColor(text(name)); };
+    QPalette colours(colour(menus.background));
+    colours.setColor(QPalette::Base, colour(menus.background));
+    colours.setColor(QPalette::Highlight, colour(menus.highlight));
+    colours.setColor(QPalette::HighlightedText, colour(menus.on_highlight));
+    for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
+        colours.setColor(role, colour(menus.text));
+        colours.setColor(QPalette::Disabled, role, colour(menus.muted));
+    }
+    return colours;
+}
+
 }  // namespace
 
 // Decides where a page may go. Our own pages stay our own; what leads elsewhere is reported and not followed.
@@ -257,7 +270,7 @@ void Window::change(const WindowChange& change) {
     if (change.minimum_size || change.size || change.position) place(change);
     if (change.background) {
         background = QColor(text(*change.background));
-        setPalette(colours_on(background));
+        setPalette(change.menus ? colours_of(*change.menus) : colours_on(background));
         // The engine would wait for the hidden page's next picture sixty times a second.
         if (isVisible()) page()->setBackgroundColor(background);
     }

@@ -175,10 +175,7 @@ void add_window_requests(Router& router, Windows& windows) {
     perform("app:set-main-window-layout-mode", [](Windows& all, auto&) { return fit_main_window(all); });
     perform(
         "app:set-color-scheme",
-        [](Windows& all, IpcRequest& request) {
-            return set_color_scheme(all, request.text("scheme") == "light");
-        },
-        nullptr);
+        [](Windows& all, IpcRequest& request) { return set_color_scheme(all, request.payload); }, nullptr);
     router.add("app:resize-current-window", [&windows](IpcRequest& request) {
         return resize_window(windows, request.window, request.payload);
     });

@@ -82,7 +82,7 @@ Task<> open_window(Windows& windows, WindowRequest request) {
                           .title = title,
                           .size = request.kind.size,
                           .minimum_size = request.kind.minimum,
-                          .background = std::string(request.kind.background),
+                          .background = scheme_background(windows, request.kind.background),
                           .visible = !request.hidden,
                           .takes_focus = request.takes_focus,
                           .maximizable = !request.only_closable,
@@ -90,8 +90,12 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     if (screen) options.position = centred(*screen, request.kind.size);
     if (request.owned_by_main && windows.open.contains("main")) options.owner = "main";
     remember_title(windows, request);
+    auto background = options.background;
     auto opened = co_await windows.desktop.open_window(std::move(options));
-    if (!opened) forget_window(windows, label);
+    if (!opened)
+        forget_window(windows, label);
+    else if (windows.theme_menus)
+        windows.desktop.change_window(label, {.background = background, .menus = windows.theme_menus});
     co_return opened;
 }
 
@@ -123,14 +127,25 @@ void retitle_windows(Windows& windows) {
         windows.desktop.change_window(label, {.title = lookup_translation(key)});
 }
 
-std::string scheme_background(const Windows& windows) {
-    return windows.light_scheme ? "#e6eaef" : "#1f2329";
+std::string scheme_background(const Windows& windows, std::string_view usual) {
+    if (!windows.theme_background.empty()) return windows.theme_background;
+    return windows.light_scheme ? "#e6eaef" : std::string(usual);
 }
 
-Task<> set_color_scheme(Windows& windows, bool light) {
-    windows.light_scheme = light;
+Task<> set_color_scheme(Windows& windows, const Json& wanted) {
+    const Json* colors = member(wanted, "colors");
+    windows.light_scheme = text_at(wanted, "scheme") == "light";
+    windows.theme_background = colors ? text_at(*colors, "background") : "";
+    windows.theme_menus.reset();
+    if (colors)
+        windows.theme_menus = MenuColors{.background = text_at(*colors, "menu"),
+                                         .text = text_at(*colors, "text"),
+                                         .muted = text_at(*colors, "muted"),
+                                         .highlight = text_at(*colors, "highlight"),
+                                         .on_highlight = text_at(*colors, "onHighlight")};
     for (std::string& label : co_await windows.desktop.window_labels())
-        windows.desktop.change_window(std::move(label), {.background = scheme_background(windows)});
+        windows.desktop.change_window(
+            std::move(label), {.background = scheme_background(windows), .menus = windows.theme_menus});
     co_return Result<>();
 }
 

@@ -31,6 +31,8 @@ struct Windows {
     std::map<std::string, std::string> connections;  // label to the tab that the window was opened for
     std::map<std::string, std::string> title_keys;   // label to the text that is the title, if it is one
     bool light_scheme = false;
+    std::string theme_background;  // "" and none without a theme
+    std::optional<MenuColors> theme_menus;
     bool has_tray_icon = false;
 
     // A feature follows what happens to windows. It hears of it after the members above have followed, and
@@ -90,10 +92,11 @@ std::string connection_of_request(const Windows& windows, const IpcRequest& requ
 // The one that a new window is for: that of the request, else the active one.
 std::string connection_for_window(const Windows& windows, const IpcRequest& request);
 
-void retitle_windows(Windows& windows);  // after a change of the language
-Task<> set_color_scheme(Windows& windows, bool light);
+void retitle_windows(Windows& windows);                         // after a change of the language
+Task<> set_color_scheme(Windows& windows, const Json& wanted);  // {scheme, colors}
 Task<Json> resize_window(Windows& windows, std::string label, Json payload);
-std::string scheme_background(const Windows& windows);  // what shows before a page has drawn
+// What shows before a page has drawn; a window of a kind has a background of its own in the usual scheme.
+std::string scheme_background(const Windows& windows, std::string_view usual = "#1f2329");
 
 // The channels "app:open-...-window" and all else that pages ask about windows; also decides which windows
 // may ask anything at all.

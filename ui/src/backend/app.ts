@@ -59,6 +59,16 @@ export interface AboutInfo {
   packages?: Record<string, string[]>;
 }
 
+// What a theme gives to menus and dialogs of the system, "#rrggbb".
+export interface NativeColors {
+  background: string;
+  menu: string;
+  text: string;
+  muted: string;
+  highlight: string;
+  onHighlight: string;
+}
+
 declare module './channels' {
   interface Requests {
     'context-menu:show': [{ items: ContextMenuItem[]; x: number; y: number }, string | null];
@@ -79,7 +89,7 @@ declare module './channels' {
     // `taken`: those of the names that are there already. Null when none was chosen.
     'app:choose-folder': [{ title?: string; names: string[] }, { folder: string; taken: string[] } | null];
     'app:write-binary-file': [{ path: string; data: Uint8Array }, null];
-    'app:set-color-scheme': [{ scheme: 'dark' | 'light' }, null];
+    'app:set-color-scheme': [{ scheme: 'dark' | 'light'; colors?: NativeColors }, null];
     'app:log-renderer-error': [{ window: string; kind: string; message: string; stack: string }, null];
     'app:get-view-preferences': [null, ViewPreferences];
     'app:patch-view-preferences': [object, ViewPreferences]; // the members that change

@@ -2,6 +2,7 @@ import { about } from './about';
 import { admin } from './admin';
 import { bots } from './bots';
 import { editing } from './editing';
+import { extensions } from './extensions';
 import type { Feature } from './feature';
 import { files } from './files';
 import { icons } from './icons';
@@ -21,5 +22,6 @@ export const features: Feature[] = [
   permissions,
   icons,
   spatial,
+  extensions,
   about,
 ];

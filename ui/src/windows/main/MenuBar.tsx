@@ -15,6 +15,7 @@ import { addFavorite, bookmarks, refreshBookmarks } from '../../stores/bookmarks
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, goToServer } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
+import { colorScheme, theme } from '../../stores/theme';
 import { useStore } from '../../stores/store';
 import { popTreeOut, toggleView, view } from '../../stores/view';
 import { setDeafened, setMuted, voice } from '../../stores/voice';
@@ -31,7 +32,8 @@ export function MenuBar() {
   // Not the whole state: that changes with every word, and the menus are costly to build.
   const muted = useStore(voice, (state) => state?.muted ?? false);
   const deafened = useStore(voice, (state) => state?.deafened ?? false);
-  const { colorScheme } = useStore(settings);
+  const hasTheme = useStore(theme, ({ id }) => id !== '');
+  const { colorScheme: chosenScheme } = useStore(settings);
 
   const toggle = (label: string, part: Parameters<typeof toggleView>[0]): MenuEntry => ({
     label,
@@ -137,8 +139,9 @@ export function MenuBar() {
         },
         {
           label: t('menu.light'),
-          checked: colorScheme === 'light',
-          run: () => changeSettings({ colorScheme: colorScheme === 'light' ? 'dark' : 'light' }),
+          checked: colorScheme() === 'light',
+          disabled: hasTheme,
+          run: () => changeSettings({ colorScheme: chosenScheme === 'light' ? 'dark' : 'light' }),
         },
       ],
     ],

@@ -1,3 +1,4 @@
+import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveTreeWindow } from '../../actions/people';
@@ -8,7 +9,6 @@ import { type DialogButton, dialogs, openDialog, run, showFailure } from '../../
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
 import { serverById } from '../../stores/servers';
-import { settings } from '../../stores/settings';
 import { t, translateFailure } from '../../texts';
 
 // What only one page may do, because every window hears every event: the main one does it.
@@ -43,13 +43,7 @@ export function startMainPageTasks(): void {
   quietly(tellDamagedFiles());
   serveTreeWindow();
 
-  let scheme = '';
-  const tellScheme = () => {
-    if (scheme !== settings.get().colorScheme)
-      send('app:set-color-scheme', { scheme: (scheme = settings.get().colorScheme) });
-  };
-  settings.subscribe(tellScheme);
-  tellScheme();
+  startNativeColors();
   features.forEach(({ start }) => start?.());
   void connectFavorites();
 }

@@ -6,10 +6,12 @@ import { Setting, Switch } from '../../components/Setting';
 import { run } from '../../stores/dialogs';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
+import { theme } from '../../stores/theme';
 import { currentLanguage, languages, t } from '../../texts';
 
 export function GeneralPage() {
   const { colorScheme, linkPreviews } = useStore(settings);
+  const hasTheme = useStore(theme, ({ id }) => id !== '');
   const [autostart, setAutostart] = useState<Autostart | null>(null);
   const [quitMessage, setQuitMessage] = useState('');
 
@@ -34,7 +36,7 @@ export function GeneralPage() {
             onChange={chooseLanguage}
           />
         </Setting>
-        <Setting title={t('settings.colors')}>
+        <Setting title={t('settings.colors')} hint={hasTheme && t('settings.colorsOfTheme')}>
           <Choice
             label={t('settings.colors')}
             value={colorScheme}

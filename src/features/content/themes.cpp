@@ -1,0 +1,297 @@
+#include "features/content/themes.h"
+
+#include <span>
+
+#include "base/moment.h"
+#include "base/text.h"
+#include "features/content/archives.h"
+#include "features/content/pack_files.h"
+
+extern "C" const char kq_theme_template[], kq_theme_template_end[], kq_theme_readme[], kq_theme_readme_end[];
+
+namespace kq {
+namespace {
+
+constexpr const char* style_sheets[] = {"theme.css", "style.css", "custom.css"};
+constexpr const char* descriptions[] = {"theme.json", "pack.json"};
+constexpr std::string_view template_id = "_user_template";  // in copies of the template made by hand
+constexpr std::string_view own_look = "default";
+constexpr const char* selection = "active-ui-theme.json";
+constexpr std::size_t longest_name = 60;
+
+std::optional<fs::path> find_one(const fs::path& folder, std::span<const char* const> names) {
+    for (auto name : names)
+        if (auto file = find_pack_file(folder, name)) return folder / *file;
+    return {};
+}
+
+bool is_theme(const fs::path& folder) {
+    return find_one(folder, style_sheets) || find_one(folder, descriptions);
+}
+
+// People write these files by hand, with all kinds of editors.
+Json read_object(const fs::path& file) {
+    auto text = decode_text(read_file(file).value_or(""));
+    constexpr std::string_view mark = "\ufeff";
+    std::string_view rest = text;
+    while (rest.starts_with(mark)) rest.remove_prefix(mark.size());
+    auto value = parse_json(valid_text(std::string(rest))).value_or(nullptr);
+    return value.is_object() ? value : Json();
+}
+
+Json read_description(const fs::path& folder) {
+    auto file = find_one(folder, descriptions);
+    return file ? read_object(*file) : Json();
+}
+
+// What else is written there stays.
+Result<> describe(const fs::path& folder, const Json& members) {
+    Json description = read_description(folder);
+    if (!description.is_object()) description = Json::object();
+    description.update(members);
+    return write_file(find_one(folder, descriptions).value_or(folder / descriptions[0]),
+                      json_text(description, true) + "\n");
+}
+
+std::optional<Theme> read_theme(const fs::path& folder) {
+    auto id = valid_text(folder.filename().string());
+    if (!is_pack_id(id) || id == template_id || !is_theme(folder)) return {};
+    auto description = read_description(folder);
+    auto name = trimmed_text_at(description, "name");
+    auto scheme = optional_text_at(description, "colorScheme");
+    if (scheme != "light" && scheme != "dark") scheme.reset();
+    return Theme{.id = id,
+                 .name = name.empty() ? id : name,
+                 .folder = folder,
+                 .author = optional_text_at(description, "author"),
+                 .version = optional_text_at(description, "version"),
+                 .color_scheme = scheme,
+                 .catalog_id = optional_text_at(description, "catalogId")};
+}
+
+std::vector<fs::path> folders_in(const fs::path& folder) {
+    std::vector<fs::path> found;
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (entry->is_directory(ignored)) found.push_back(entry->path());
+    return found;
+}
+
+// Archives have the theme in a folder, or in one in that.
+fs::path find_theme_root(const fs::path& folder) {
+    constexpr int deepest = 4;
+    fs::path place = folder;
+    for (int i = 0; i < deepest; ++i) {
+        if (is_theme(place)) return place;
+        auto inner = folders_in(place);
+        if (inner.size() != 1) break;
+        place = inner.front();
+    }
+    return folder;
+}
+
+// Without links, which could make anything on this computer a part of the theme. Whoever takes a style sheet
+// out of a folder full of films does not want to copy those.
+Result<> copy_theme(const fs::path& source, const fs::path& target) {
+    const ArchiveLimits limits;
+    std::uint64_t size = 0;
+    std::size_t count = 0;
+    std::error_code error;
+    fs::recursive_directory_iterator entry(source, error), end;
+    for (; !error && entry != end; entry.increment(error)) {
+        auto status = entry->symlink_status(error);
+        auto place = target / entry->path().lexically_relative(source);
+        if (fs::is_directory(status)) {
+            fs::create_directory(place, error);
+        } else if (fs::is_regular_file(status)) {
+            size += entry->file_size(error);
+            if (size <= limits.size) fs::copy_file(entry->path(), place, error);
+        }
+        if (error) break;
+        if (size > limits.size || ++count > limits.entries)
+            return fail("Der Ordner ist zu groß für ein Theme");
+    }
+    return error ? fail(error.message()) : Result<>();
+}
+
+// A folder for a new theme, which is gone again unless it gets finished.
+struct NewTheme {
+    explicit NewTheme(fs::path folder) : folder(std::move(folder)) {}
+    ~NewTheme() {
+        std::error_code ignored;
+        if (!is_finished) fs::remove_all(folder, ignored);
+    }
+    NewTheme(const NewTheme&) = delete;
+
+    std::string id() const { return folder.filename().string(); }
+    const fs::path folder;
+    bool is_finished = false;
+};
+
+Result<fs::path> create_folder(const fs::path& themes, const std::string& name) {
+    auto id = id_from_name(name, 48);
+    return create_pack_folder(themes, "theme-" + (id.empty() ? "theme" : id));
+}
+
+// So that every editor shows the lines.
+std::string with_returns(std::string text) {
+    replace_all(text, "\n", "\r\n");
+    return text;
+}
+
+}  // namespace
+
+Json Theme::json() const {
+    Json theme{{"id", id}, {"name", name}};
+    if (author) theme["author"] = *author;
+    if (version) theme["version"] = *version;
+    if (color_scheme) theme["colorScheme"] = *color_scheme;
+    if (catalog_id) theme["catalogId"] = *catalog_id;
+    return theme;
+}
+
+fs::path Themes::folder() const {
+    std::error_code ignored;
+    fs::create_directories(data / "themes", ignored);
+    return data / "themes";
+}
+
+std::vector<Theme> Themes::installed() const {
+    std::vector<Theme> themes;
+    for (const auto& each : folders_in(folder()))
+        if (auto theme = read_theme(each)) themes.push_back(std::move(*theme));
+    std::ranges::stable_sort(themes, {}, [](const Theme& theme) { return pack_order(theme.name); });
+    return themes;
+}
+
+std::optional<fs::path> Themes::folder_of(std::string_view id) const {
+    std::error_code ignored;
+    if (!is_pack_id(id) || !fs::is_directory(folder() / id, ignored)) return {};
+    return folder() / id;
+}
+
+std::string Themes::active_id() const {
+    auto id = trimmed_text_at(read_object(data / "settings" / selection), "id");
+    return id == own_look || !is_pack_id(id) ? "" : id;
+}
+
+Json Themes::active() const {
+    bool is_stored = !read_object(data / "settings" / selection).is_null();
+    auto id = active_id();
+    auto place = folder_of(id);
+    if (!place) return {{"id", ""}, {"css", ""}, {"persisted", is_stored}};
+    auto sheet = find_one(*place, style_sheets);
+    auto css = sheet ? valid_text(read_file(*sheet).value_or("")) : "";
+    Json active{{"id", id}, {"name", id}, {"css", css}, {"persisted", is_stored}};
+    if (auto theme = read_theme(*place)) {
+        active["name"] = theme->name;
+        if (theme->color_scheme) active["colorScheme"] = *theme->color_scheme;
+    }
+    return active;
+}
+
+Result<std::string> Themes::choose(std::string_view wanted) const {
+    std::string id(trim(wanted));
+    if (id == own_look) id.clear();
+    if (!id.empty() && !is_pack_id(id)) return fail("Ungültige Theme-ID");
+    if (!id.empty() && !folder_of(id)) return fail("Theme nicht gefunden: " + id);
+    std::error_code error;
+    fs::create_directories(data / "settings", error);
+    if (error) return fail(error.message());
+    TRY(write_file(data / "settings" / selection,
+                   json_text({{"id", id}, {"updatedAt", unix_milliseconds()}}, true)));
+    return id;
+}
+
+Result<> Themes::remove(std::string_view wanted) const {
+    auto id = trim(wanted);
+    if (!is_pack_id(id) || id == template_id) return fail("Ungültige Theme-ID");
+    auto place = folder_of(id);
+    if (!place) return fail("Theme nicht gefunden");
+    if (!is_within(folder(), *place)) return fail("Löschen außerhalb des Theme-Ordners verweigert");
+    std::error_code error;
+    fs::remove_all(*place, error);
+    if (error) return fail(error.message());
+    if (active_id() == id) TRY(choose(""));
+    return {};
+}
+
+Result<Theme> Themes::create(std::string_view wanted) const {
+    auto name = first_characters(trim(wanted), longest_name);
+    if (name.empty()) name = "Mein UI-Theme";
+    NewTheme made(TRY(create_folder(folder(), name)));
+    TRY(write_file(made.folder / "theme.css", with_returns({kq_theme_template, kq_theme_template_end})));
+    TRY(write_file(made.folder / "README.txt", with_returns({kq_theme_readme, kq_theme_readme_end})));
+    TRY(describe(
+        made.folder,
+        {{"id", made.id()},
+         {"name", name},
+         {"author", ""},
+         {"version", "1.0"},
+         {"client", "Talvori KQ"},
+         {"colorScheme", "dark"},
+         {"format", "css-vars"},
+         {"description",
+          "Starter template for Talvori KQ (client 4.x) with the default Glass look. Create a copy "
+          "under Extensions -> Themes -> Create from template, then restyle the --kq-* design tokens "
+          "and the optional structural selectors."}}));
+    auto theme = read_theme(made.folder);
+    if (!theme) return fail("Theme-Import fehlgeschlagen");
+    made.is_finished = true;
+    TRY(choose(theme->id));
+    return std::move(*theme);
+}
+
+Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_id,
+                             const std::string& name) const {
+    std::error_code error;
+    if (source.string().contains('\0') || !fs::exists(source, error)) return fail("Pfad nicht gefunden");
+    auto ending = lower_extension(source);
+    bool is_folder = fs::is_directory(source, error);
+    bool is_inside = !is_folder && (ending == ".css" || ending == ".json");
+    if ((is_folder || is_inside) && is_within(folder(), source)) {
+        auto place = fs::canonical(is_folder ? source : fs::absolute(source).parent_path(), error)
+                         .lexically_relative(fs::canonical(folder(), error));
+        if (auto theme = read_theme(folder() / *place.begin())) return std::move(*theme);
+        return fail("Ordner erkannt, aber keine theme.css / theme.json gefunden.");
+    }
+    if (is_folder) return import_folder(source, catalog_id, name);
+    if (is_inside) return import_folder(fs::absolute(source).parent_path(), catalog_id, name);
+    if (!ending.empty() && ending != ".zip")
+        return fail("Unsupported theme format (use folder, zip, or theme.css)");
+    ScratchPath unpacked("tkq-theme");
+    if (!unpack_archive(source, unpacked.path)) return fail("Theme-ZIP konnte nicht entpackt werden.");
+    return import_folder(unpacked.path, catalog_id, name);
+}
+
+Result<Theme> Themes::import_folder(const fs::path& source, const std::string& catalog_id,
+                                    std::string name) const {
+    const auto root = find_theme_root(source);
+    if (!is_theme(root)) return fail("Kein gültiges UI-Theme (theme.css / theme.json fehlt).");
+    if (is_within(root, folder())) return fail("Der Theme-Ordner liegt selbst in diesem Ordner.");
+
+    const auto found = read_description(root);
+    name = trim(name);
+    if (name.empty()) name = trimmed_text_at(found, "name");
+    if (name.empty()) name = valid_text(fs::canonical(root).filename().string());
+    name = first_characters(name.empty() ? "Theme" : name, longest_name);
+
+    NewTheme made(TRY(create_folder(folder(), name)));
+    TRY(copy_theme(root, made.folder));
+    auto scheme = text_at(found, "colorScheme");
+    Json members{{"id", made.id()},
+                 {"name", name},
+                 {"author", text_at(found, "author")},
+                 {"version", optional_text_at(found, "version").value_or("1.0")},
+                 {"colorScheme", scheme == "light" ? "light" : "dark"},
+                 {"format", "css-vars"}};
+    if (!catalog_id.empty()) members["catalogId"] = catalog_id;
+    TRY(describe(made.folder, members));
+    auto theme = read_theme(made.folder);
+    if (!theme) return fail("Theme-Import fehlgeschlagen");
+    made.is_finished = true;
+    TRY(choose(theme->id));
+    return std::move(*theme);
+}
+
+}  // namespace kq

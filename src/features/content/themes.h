@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "base/files.h"
+
+namespace kq {
+
+struct Theme {
+    std::string id, name;
+    fs::path folder;
+    std::optional<std::string> author, version;
+    std::optional<std::string> color_scheme;  // "light" or "dark"
+    std::optional<std::string> catalog_id;    // of the offer that it was downloaded from
+
+    Json json() const;  // for pages
+};
+
+// The looks that the user has installed: folders below `themes/` in the data folder, each with a style sheet
+// and a description. Nothing is kept in memory, so a theme may be changed by hand at any time. Every function
+// reads or writes files: for the pool.
+class Themes {
+  public:
+    explicit Themes(fs::path data) : data(std::move(data)) {}
+
+    fs::path folder() const;  // made when it is missing
+    std::vector<Theme> installed() const;
+    std::optional<fs::path> folder_of(std::string_view id) const;
+
+    // What pages show: {id, name, css, colorScheme, persisted}. The program's own look has the id "" and no
+    // style sheet.
+    Json active() const;
+    Result<std::string> choose(std::string_view id) const;  // "" or "default" = the program's own look
+    Result<> remove(std::string_view id) const;             // in place of the active one there is our own
+
+    // Both choose the new theme.
+    Result<Theme> create(std::string_view name) const;  // looks like our own, for the user to change
+    // A folder, an archive, or a style sheet or description that lies in the theme's folder. What is in
+    // folder() already stays there, and nothing is chosen.
+    Result<Theme> import(const fs::path& source, const std::string& catalog_id = "",
+                         const std::string& name = "") const;
+
+  private:
+    std::string active_id() const;
+    Result<Theme> import_folder(const fs::path& source, const std::string& catalog_id,
+                                std::string name) const;
+
+    const fs::path data;
+};
+
+}  // namespace kq

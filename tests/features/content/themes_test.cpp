@@ -1,0 +1,164 @@
+#include "features/content/themes.h"
+
+#include <gmock/gmock.h>
+
+#include "features/content/theme_requests.h"
+#include "support/archives.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+
+struct ThemesTest : testing::Test, TestProgram {
+    const fs::path data = folder.path / "data", elsewhere = folder.path / "elsewhere";
+    const Themes themes{data};
+
+    ThemesTest() {
+        fs::create_directories(elsewhere);
+        add_themes(router, runtime, desktop, events, data);
+    }
+    // A folder with these files.
+    fs::path put(const fs::path& place, std::initializer_list<std::pair<const char*, std::string>> files) {
+        for (auto& [name, content] : files) {
+            fs::create_directories((place / name).parent_path());
+            write_file(place / name, content).value();
+        }
+        return place;
+    }
+    fs::path install(const char* id, std::initializer_list<std::pair<const char*, std::string>> files) {
+        return put(data / "themes" / id, files);
+    }
+    std::vector<std::string> ids() const {
+        std::vector<std::string> found;
+        for (auto& theme : themes.installed()) found.push_back(theme.id);
+        return found;
+    }
+    Json changes() const { return events_named("theme:on-active-changed"); }
+};
+
+TEST_F(ThemesTest, AreFoldersWithAStyleSheetOrADescription) {
+    install("a", {{"theme.css", ""}, {"theme.json", "\ufeff\ufeff{\"name\": \" Zoo \", \"author\": 3}"}});
+    install("B", {{"Custom.CSS", "body{}"}, {"theme.json", R"({"name": "ähnlich", "colorScheme": "Dark"})"}});
+    install("c", {{"pack.json", R"({"name": "Nacht", "colorScheme": "light", "version": ""})"}});
+    install("d", {{"README.txt", ""}});
+    install("_user_template", {{"theme.css", ""}});
+    EXPECT_EQ(*ask("theme:list"),
+              Json::array({{{"id", "B"}, {"name", "ähnlich"}},
+                           {{"id", "c"}, {"name", "Nacht"}, {"colorScheme", "light"}, {"version", ""}},
+                           {{"id", "a"}, {"name", "Zoo"}}}));
+}
+
+TEST_F(ThemesTest, TheChosenOneIsToldToAllPages) {
+    install("night", {{"theme.css/x", ""}, {"style.css", "a{}"}, {"custom.css", "b{}"}});
+    EXPECT_EQ(*ask("theme:get-active"), Json({{"id", ""}, {"css", ""}, {"persisted", false}}));
+    EXPECT_EQ(*ask("theme:set-active", "night"), Json({{"ok", true}, {"id", "night"}}));
+    Json night{{"id", "night"}, {"name", "night"}, {"css", "a{}"}, {"persisted", true}};
+    EXPECT_EQ(changes(), Json::array({night}));
+    EXPECT_EQ(*ask("theme:get-active"), night);
+
+    for (auto bad : {"../themes/night", "a:b", ".", "no\\"})
+        EXPECT_EQ(ask("theme:set-active", bad), fail("Ungültige Theme-ID"));
+    EXPECT_EQ(ask("theme:set-active", std::string(1, '\0')), fail("Ungültige Theme-ID"));
+    EXPECT_EQ(ask("theme:set-active", "day"), fail("Theme nicht gefunden: day"));
+    EXPECT_EQ(changes().size(), 1u);
+
+    for (Json own : {Json(" default "), Json()}) {
+        themes.choose("night").value();
+        EXPECT_EQ(text_at(*ask("theme:set-active", own), "id"), "");
+        EXPECT_EQ(changes().back(), Json({{"id", ""}, {"css", ""}, {"persisted", true}}));
+    }
+}
+
+TEST_F(ThemesTest, DeletingStaysWithinTheirFolder) {
+    install("a", {{"theme.css", ""}});
+    install("b", {{"theme.css", ""}});
+    put(elsewhere, {{"theme.css", ""}});
+    fs::create_directory_symlink(elsewhere, data / "themes/out");
+    ask("theme:set-active", "a");
+    EXPECT_TRUE(ask("theme:delete", "b"));
+    EXPECT_EQ(text_at(themes.active(), "id"), "a");
+    EXPECT_TRUE(ask("theme:delete", {{"id", "a"}}));
+    EXPECT_EQ(text_at(changes().back(), "id"), "");
+
+    EXPECT_EQ(ask("theme:delete", "out"), fail("Löschen außerhalb des Theme-Ordners verweigert"));
+    for (std::string bad :
+         {std::string(1, '\0'), std::string(), std::string(".."), std::string("_user_template")})
+        EXPECT_EQ(ask("theme:delete", bad), fail("Ungültige Theme-ID"));
+    EXPECT_EQ(ask("theme:delete", "a"), fail("Theme nicht gefunden"));
+    EXPECT_TRUE(fs::exists(elsewhere / "theme.css"));
+}
+
+TEST_F(ThemesTest, AreImportedFromFoldersFilesAndArchives) {
+    auto description = R"({"name": "Nacht", "version": "2.1", "colorScheme": "light", "template": true})";
+    auto source =
+        put(elsewhere / "x/y/z", {{"theme.css", "a{}"}, {"img/a.png", "p"}, {"theme.json", description}});
+    fs::create_symlink("/etc/passwd", source / "link.css");
+    write_file(elsewhere / "packed",
+               make_archive({{"top/theme.css", "b{}"}, {"top/theme.json", description}, {"../../evil", "x"}}))
+        .value();
+
+    auto first = ask("theme:import", {{"path", (elsewhere / "x").string()}});
+    EXPECT_EQ(*first, Json({{"id", "theme-nacht"},
+                            {"name", "Nacht"},
+                            {"author", ""},
+                            {"version", "2.1"},
+                            {"colorScheme", "light"}}));
+    EXPECT_EQ(text_at(changes().back(), "css"), "a{}");
+    EXPECT_TRUE(fs::exists(data / "themes/theme-nacht/img/a.png"));
+    EXPECT_FALSE(fs::exists(fs::symlink_status(data / "themes/theme-nacht/link.css")));
+    EXPECT_TRUE(flag_at(read_json_file(data / "themes/theme-nacht", "theme.json"), "template"));
+
+    desktop.chosen_files = {(elsewhere / "packed").string()};
+    auto second = text_at(*ask("theme:import"), "id");
+    EXPECT_THAT(second, testing::MatchesRegex("theme-nacht-[0-9a-f]{6}"));
+    EXPECT_EQ(text_at(changes().back(), "css"), "b{}");
+
+    // What is installed is only named.
+    EXPECT_EQ(themes.import(data / "themes/theme-nacht/theme.css")->id, "theme-nacht");
+    EXPECT_EQ(text_at(themes.active(), "id"), second);
+    EXPECT_EQ(ids().size(), 2u);
+}
+
+TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
+    put(elsewhere, {{"a/theme.css", ""}, {"b/theme.css", ""}, {"x.rar", ""}, {"broken.zip", "PK\3\4"}});
+    install("kept", {{"theme.css", ""}});
+    write_file(data / "themes/inside.zip", make_archive({{"readme", ""}})).value();
+    put(folder.path, {{"theme.css", ""}});  // around the themes themselves
+    struct {
+        fs::path source;
+        const char* reason;
+    } cases[] = {{elsewhere, "Kein gültiges UI-Theme (theme.css / theme.json fehlt)."},
+                 {elsewhere / "x.rar", "Unsupported theme format (use folder, zip, or theme.css)"},
+                 {elsewhere / "broken.zip", "Theme-ZIP konnte nicht entpackt werden."},
+                 {elsewhere / "missing", "Pfad nicht gefunden"},
+                 {data / "themes/inside.zip", "Kein gültiges UI-Theme (theme.css / theme.json fehlt)."},
+                 {folder.path / "theme.css", "Der Theme-Ordner liegt selbst in diesem Ordner."}};
+    for (auto& [source, reason] : cases)
+        EXPECT_EQ(ask("theme:import", {{"path", source.string()}}), fail(reason)) << source;
+    EXPECT_EQ(ask("theme:import").error().text, "Import abgebrochen");
+    EXPECT_THAT(ids(), ElementsAre("kept"));
+    EXPECT_TRUE(changes().empty());
+}
+
+TEST_F(ThemesTest, TheTemplateIsAThemeOfTheUsersOwn) {
+    auto made = ask("theme:create-from-template", " Mein Blau ");
+    auto place = data / "themes/theme-mein-blau";
+    EXPECT_EQ(*made, Json({{"ok", true}, {"path", place.string()}, {"id", "theme-mein-blau"}}));
+    EXPECT_THAT(desktop.opened_with_system, ElementsAre(place.string()));
+    EXPECT_THAT(text_at(changes().back(), "css"), testing::HasSubstr("  --kq-bg: #080a0f;"));
+    auto description = read_json_file(place, "theme.json");
+    EXPECT_EQ(text_at(description, "name"), "Mein Blau");
+    EXPECT_FALSE(description.contains("template"));
+
+    ask("theme:create-from-template", {{"name", "not asked for"}});
+    EXPECT_THAT(ids(), ElementsAre("theme-mein-blau", "theme-mein-ui-theme"));
+    ask("theme:open-folder", "theme-mein-blau");
+    ask("theme:open-folder", " ");
+    EXPECT_THAT(desktop.opened_with_system, testing::Contains(place.string()).Times(2));
+    EXPECT_EQ(desktop.opened_with_system.back(), (data / "themes").string());
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,5 @@
+import { Themes } from './Themes';
+
+export default function ExtensionsPage() {
+  return <Themes />;
+}

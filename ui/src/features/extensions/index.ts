@@ -1,0 +1,8 @@
+import { Puzzle } from 'lucide-react';
+import type { Feature } from '../feature';
+
+export const extensions: Feature = {
+  settingsPages: [
+    { name: 'extensions', title: 'extensions.title', Icon: Puzzle, load: () => import('./ExtensionsPage') },
+  ],
+};

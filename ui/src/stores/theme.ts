@@ -1,0 +1,45 @@
+import type { ActiveTheme } from '../backend/theme';
+import { onEvent, request } from '../backend/backend';
+import { type Settings, settings } from './settings';
+import { Store } from './store';
+
+// The look that the user has chosen, on top of our own.
+export const theme = new Store<ActiveTheme>({ id: '', css: '', persisted: false });
+
+// Light or dark: as the theme says, else as the user wants our own look.
+export function colorScheme(
+  { id, colorScheme: ofTheme = 'dark' }: ActiveTheme = theme.get(),
+  { colorScheme: chosen }: Settings = settings.get(),
+): 'light' | 'dark' {
+  return id ? ofTheme : chosen;
+}
+
+// The page's policy lets no style sheet load from outside, but pictures that people link go through the program: a
+// theme must not have any fetched that way. Escapes, and line breaks in an address, mean nothing to the engine.
+export function asksForOutsidePictures(css: string): boolean {
+  const plain = css
+    .replace(/\\(?:([\da-f]{1,6})(?:\r\n|\s)?|\r\n|([^]))/gi, (_, code?: string, character?: string) =>
+      code ? String.fromCodePoint(Math.min(parseInt(code, 16), 0x10ffff)) : (character ?? ''),
+    )
+    .replace(/[\t\n\f\r]/g, '');
+  return /kq-picture:/i.test(plain);
+}
+
+export async function startTheme(): Promise<void> {
+  // Comes after all other style sheets, also those that are loaded later, and ignores @import.
+  const shown = new CSSStyleSheet();
+  document.adoptedStyleSheets = [shown];
+  let isTold = false;
+  const show = (next: ActiveTheme) => {
+    const isRefused = asksForOutsidePictures(next.css);
+    if (isRefused) console.warn(`theme ${next.id} wants pictures from outside`);
+    shown.replaceSync(isRefused ? '' : next.css);
+    theme.set(next);
+  };
+  onEvent('theme:on-active-changed', (next) => {
+    isTold = true;
+    show(next);
+  });
+  const active = await request('theme:get-active');
+  if (!isTold) show(active);
+}

@@ -1,0 +1,40 @@
+import type { NativeColors } from '../../backend/app';
+import { send } from '../../backend/backend';
+import { settings } from '../../stores/settings';
+import { colorScheme, theme } from '../../stores/theme';
+
+// As seen on the window's background; the system's menus cannot be translucent.
+function seenColors(): NativeColors {
+  const style = getComputedStyle(document.documentElement);
+  const canvas = document.createElement('canvas').getContext('2d')!;
+  const seen = (token: string, below = '--kq-bg') => {
+    for (const layer of ['--kq-bg', below, token]) {
+      canvas.fillStyle = style.getPropertyValue(layer).trim();
+      canvas.fillRect(0, 0, 1, 1);
+    }
+    const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
+    return `#${((red! << 16) | (green! << 8) | blue!).toString(16).padStart(6, '0')}`;
+  };
+  return {
+    background: seen('--kq-bg'),
+    menu: seen('--tkq-menu-bg'),
+    text: seen('--tkq-menu-text', '--tkq-menu-bg'),
+    muted: seen('--tkq-menu-muted', '--tkq-menu-bg'),
+    highlight: seen('--tkq-menu-hover', '--tkq-menu-bg'),
+    onHighlight: seen('--tkq-menu-on-hover', '--tkq-menu-hover'),
+  };
+}
+
+// Menus, dialogs and frames of the system look like the pages.
+export function startNativeColors(): void {
+  let told = '';
+  const tell = () => {
+    const colors = { scheme: colorScheme(), ...(theme.get().id && { colors: seenColors() }) };
+    if (told === JSON.stringify(colors)) return;
+    told = JSON.stringify(colors);
+    send('app:set-color-scheme', colors);
+  };
+  settings.subscribe(tell);
+  theme.subscribe(tell);
+  tell();
+}
