@@ -160,7 +160,8 @@ std::vector<Theme> Themes::installed() const {
     std::vector<Theme> themes;
     for (const auto& each : folders_in(folder()))
         if (auto theme = read_theme(each)) themes.push_back(std::move(*theme));
-    std::ranges::stable_sort(themes, {}, [](const Theme& theme) { return pack_order(theme.name); });
+    std::ranges::sort(themes, {},
+                      [](const Theme& theme) { return std::pair(pack_order(theme.name), theme.id); });
     return themes;
 }
 

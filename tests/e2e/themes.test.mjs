@@ -1,0 +1,75 @@
+// A theme changes every window of the program at once, and can do nothing else.
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english } from './reading.mjs';
+
+function themeFolder(css, about = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'kq-theme-'));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'theme.css'), css);
+  writeFileSync(join(folder, 'theme.json'), JSON.stringify(about));
+  return folder;
+}
+const seen = (page) =>
+  page.evaluate(() => {
+    const style = getComputedStyle(document.querySelector('.app-shell, .kq-window'));
+    return `${style.getPropertyValue('--kq-accent').trim()} ${getComputedStyle(document.body).colorScheme}`;
+  });
+
+test('themes', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await ipc(main, 'app:open-settings-window', { page: 'extensions' });
+  const settings = await program.page('settings');
+  await settings.waitForSelector('.theme-line');
+  const bothShow = (look) =>
+    until(look, async () => (await seen(main)) === look && (await seen(settings)) === look);
+
+  await t.test('reach all open windows, and those that open later', async () => {
+    const path = themeFolder(':root { --kq-accent: #aa5500; --kq-bg: #fff8ee; }', { name: 'Sun', colorScheme: 'light' });
+    assert.equal((await ipc(main, 'theme:import', { path })).id, 'theme-sun');
+    await bothShow('#aa5500 light');
+    await ipc(main, 'app:open-dialog-window', { view: 'favorites' });
+    const late = await program.page('dialog-favorites');
+    await late.waitForSelector('.kq-window');
+    await until('the theme', async () => (await seen(late)) === '#aa5500 light');
+  });
+
+  await t.test('give way to our own look with a click, and to the light or dark that the user wants', async () => {
+    await settings.click('.theme-line input');
+    await bothShow('#5b9bff dark');
+    await ipc(main, 'app:patch-view-preferences', { colorScheme: 'light' });
+    await bothShow('#1856b4 light');
+    await ipc(main, 'theme:import', { path: themeFolder(':root { --kq-accent: #00aa55; }', { name: 'Moss' }) });
+    await bothShow('#00aa55 dark');
+  });
+
+  await t.test('load nothing from outside and run nothing', async () => {
+    const visits = [];
+    const web = createServer(({ url }, answer) => (visits.push(url), answer.end())).listen(0, '127.0.0.1');
+    await new Promise((done) => web.once('listening', done));
+    t.after(() => web.close());
+    const outside = `http://127.0.0.1:${web.address().port}`;
+    const css = `@import url("${outside}/import");
+      @font-face { font-family: spy; src: url("${outside}/font"); }
+      :root { --kq-accent: #123456; }
+      body { font-family: spy; background: url("${outside}/picture"); cursor: url("${outside}/cursor"), auto; }
+      body::after { content: url("data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'><script>window.evil = 1</script></svg>"); }
+      </style><img src=x onerror="window.evil = 1"><style>`;
+    await ipc(main, 'theme:import', { path: themeFolder(css, { name: 'Spy' }) });
+    await bothShow('#123456 dark');
+    // What the program fetches for pages is no way out either.
+    const asks = `:root { --kq-accent: #654321; } body { background: url("kq-p\\69 cture://web/?url=${outside}/"); }`;
+    await ipc(main, 'theme:import', { path: themeFolder(asks, { name: 'Thief' }) });
+    await bothShow('#5b9bff dark');
+    await new Promise((done) => setTimeout(done, 500));
+    assert.deepEqual(visits, []);
+    for (const page of [main, settings]) assert.equal(await page.evaluate(() => window.evil), undefined);
+  });
+});
