@@ -14,6 +14,7 @@ import { useStore } from '../../stores/store';
 import { formatDate, isMoment, t } from '../../texts';
 import { Guarded } from '../Guarded';
 import { firstLink, LinkCard } from './LinkCard';
+import { linkedPerson } from './linkedPerson';
 import { type ClientLink, Markup } from './Markup';
 
 const none: Unsent[] = [];
@@ -86,8 +87,9 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
     if (line && selection.isCollapsed && !(target as Element).closest('a')) selection.selectAllChildren(line);
   }
 
-  function openClient({ clientId, uid }: ClientLink, event: MouseEvent): void {
-    const client = server.tree.clientByUid(uid) ?? server.tree.client(`u-${clientId}`);
+  function openClient(link: ClientLink, event: MouseEvent): void {
+    const client = linkedPerson(server.tree, link);
+    const { uid, clientId } = link;
     if (client)
       run(showNodeMenu(server, client.id, new Set([client.id]), { x: event.clientX, y: event.clientY }));
     else server.chat.writeTo(privateId(uid, clientId), event.currentTarget.textContent ?? '');
@@ -192,7 +194,12 @@ const LineView = memo(
           {follows && <Time at={timestamp} />}
           {(text || pictures.length === 0) && (
             <div className="message-text" dir="auto">
-              <Markup text={text} isStop={false} onClient={openClient} />
+              <Markup
+                text={text}
+                isStop={false}
+                onClient={openClient}
+                nameOf={(link) => (link.uid ? linkedPerson(server.tree, link)?.meta.nickname : undefined)}
+              />
             </div>
           )}
           {pictures.map((stored, i) => (

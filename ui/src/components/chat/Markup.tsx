@@ -16,9 +16,11 @@ interface MarkupProps {
   isLog?: boolean;
   isStop?: boolean; // the Tab key stops at each link
   onClient?: (client: ClientLink, event: MouseEvent) => void;
+  // Whom a link leads to. For texts of others, who could write another name on it; without one it is no link.
+  nameOf?: (client: ClientLink) => string | undefined;
 }
 
-export function Markup({ text, description, isLog = false, isStop = true, onClient }: MarkupProps) {
+export function Markup({ text, description, isLog = false, isStop = true, onClient, nameOf }: MarkupProps) {
   const isDescription = Boolean(description);
   const pieces = useMemo(
     () => (isLog ? parseLogLine(text) : parseMarkup(text, isDescription)),
@@ -30,6 +32,7 @@ export function Markup({ text, description, isLog = false, isStop = true, onClie
       tabIndex={isStop ? undefined : -1}
       connectionId={description?.connectionId}
       onClient={onClient}
+      nameOf={nameOf}
     />
   );
 }
@@ -44,10 +47,11 @@ interface PiecesProps {
   tabIndex: number | undefined;
   connectionId: string | undefined;
   onClient: MarkupProps['onClient'];
+  nameOf: MarkupProps['nameOf'];
 }
 
 function Pieces({ pieces, ...how }: PiecesProps) {
-  const { tabIndex, connectionId, onClient } = how;
+  const { tabIndex, connectionId, onClient, nameOf } = how;
   return pieces.map((piece, i) => {
     if (typeof piece === 'string') return <Fragment key={i}>{piece}</Fragment>;
     const inside = <Pieces pieces={piece.children} {...how} />;
@@ -58,7 +62,9 @@ function Pieces({ pieces, ...how }: PiecesProps) {
             {inside}
           </a>
         );
-      case 'client':
+      case 'client': {
+        const name = nameOf?.(piece);
+        if (nameOf && !name) return <Fragment key={i}>{inside}</Fragment>;
         return (
           <button
             key={i}
@@ -66,9 +72,10 @@ function Pieces({ pieces, ...how }: PiecesProps) {
             className="link-btn"
             onClick={(event) => onClient?.(piece, event)}
           >
-            {inside}
+            {name ? <bdi>{name}</bdi> : inside}
           </button>
         );
+      }
       case 'color':
         return (
           <span key={i} style={{ color: piece.color }}>
