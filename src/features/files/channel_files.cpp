@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <map>
 #include <set>
 
 #include "base/numbers.h"
@@ -52,12 +53,19 @@ class TransferProgress {
   public:
     TransferProgress(std::shared_ptr<Tab> tab, const char* direction, std::string name, std::string path)
         : tab(std::move(tab)), direction(direction), name(std::move(name)), path(std::move(path)) {}
+    TransferProgress(const TransferProgress&) = delete;
+    ~TransferProgress() { under_way.erase(id); }
+
+    static void stop(std::int64_t id) {
+        if (auto found = under_way.find(id); found != under_way.end()) found->second->stopped = true;
+    }
 
     TransferObserver observer() {
         return {.started =
                     [this](std::uint64_t bytes) {
                         static std::atomic<std::int64_t> last{0};  // no two have the same, on whatever tab
                         id = ++last;
+                        under_way[id] = this;
                         size = bytes;
                         tell("running");
                     },
@@ -65,11 +73,13 @@ class TransferProgress {
                     [this](std::uint64_t bytes) {
                         moved = bytes;
                         tell("running");
-                    }};
+                    },
+                .is_wanted = [this] { return !stopped; }};
     }
 
     Result<Json> conclude(Result<> outcome) {
         if (!outcome) {
+            if (stopped) outcome.error() = Error{"Abgebrochen"};
             if (id) tell("error", outcome.error().text);
             return std::unexpected(outcome.error());
         }
@@ -103,6 +113,9 @@ class TransferProgress {
     std::string name, path;
     std::int64_t id = 0;  // none before the server has agreed
     std::uint64_t size = 0, moved = 0;
+    bool stopped = false;  // by the user
+
+    static inline std::map<std::int64_t, TransferProgress*> under_way;  // by id
 };
 
 Task<Json> list_channel_files(TabRegistry& tabs, SharedRequests& shared, IpcRequest& request) {
@@ -169,9 +182,13 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto name = request.text("name"), destination = request.text("destinationPath");
     auto file = CO_TRY(named_file(request, name));
     if (name.empty() || destination.empty()) co_return fail("Ungültige Anfrage");
+    // Others may write to it, and servers round what they list.
+    auto listed = integer_at(request.payload, "size");
+    auto limit =
+        listed ? std::uint64_t(std::max<std::int64_t>(*listed, 0)) / 10 * 11 + (1 << 20) : UINT64_MAX;
     TransferProgress progress(tab, "download", name, file.path);
     co_return progress.conclude(
-        co_await download_file(tab, std::move(file), destination, progress.observer()));
+        co_await download_file(tab, std::move(file), destination, progress.observer(), limit));
 }
 
 }  // namespace
@@ -223,6 +240,10 @@ void add_channel_files(Router& router, TabRegistry& tabs) {
                [&tabs, shared = std::make_shared<SharedRequests>(tabs.runtime)](IpcRequest& request) {
                    return list_channel_files(tabs, *shared, request);
                });
+    router.add("connection:stop-file-transfer", [](IpcRequest& request) -> Task<Json> {
+        TransferProgress::stop(integer_at(request.payload, "id").value_or(0));
+        co_return nullptr;
+    });
     using Function = Task<Json> (*)(TabRegistry&, IpcRequest&);
     const std::pair<const char*, Function> changes[] = {
         {"connection:create-channel-folder", create_channel_folder},

@@ -53,7 +53,7 @@ struct Journey {
             next = now + milliseconds(100);
             tab->registry.runtime.post([this, bytes, is_news = std::exchange(told, bytes) != bytes] {
                 if (is_news) observer.moved(bytes);
-                over = tab->closed;
+                over = tab->closed || !observer.is_wanted();
             });
             return !over;
         };
@@ -119,7 +119,8 @@ Result<> save(const TransferRoute& route, std::uint64_t size, const fs::path& de
     auto file = TRY(NewFile::create_document(destination, "." + random_hex(8) + ".part"));
     std::error_code error;
     auto space = fs::space(file.beside().parent_path(), error);
-    if (!error && space.available < size) return fail(std::generic_category().message(ENOSPC));
+    if (!error && space.available - space.available / 10 < size)
+        return fail(std::generic_category().message(ENOSPC));
     TRY(receive_file(route, size, [&](std::string_view piece) { return file.write(piece); }, count));
     return file.finish(file.replaces());
 }
@@ -169,9 +170,10 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
 }
 
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
-                     TransferObserver observer) {
+                     TransferObserver observer, std::uint64_t limit) {
     auto turn = co_await take_turn(tab);
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
+    if (*ticket.size > limit) co_return fail("Die Datei ist viel größer als angezeigt");
     Runtime& runtime = tab->registry.runtime;
     Journey journey{tab, std::move(observer), *ticket.size};
     journey.observer.started(journey.size);

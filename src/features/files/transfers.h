@@ -27,6 +27,8 @@ struct RemoteFile {
 struct TransferObserver {
     std::function<void(std::uint64_t size)> started = [](auto) {};
     std::function<void(std::uint64_t bytes)> moved = [](auto) {};
+    // Asked as often, also while nothing moves. Whatever has arrived of a file that nobody wants goes away.
+    std::function<bool()> is_wanted = [] { return true; };
 };
 
 // For small files. A ticket above the limit is refused before anything is fetched.
@@ -35,8 +37,10 @@ Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes
                     TransferObserver observer = {});
 
 // From disk to disk, of any size. A local file that is there already is replaced once the new one is whole.
+// The server says how large a file is, and may lie: one above the limit is refused, and so is one that would
+// leave no room on the disk for anything else.
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
-                     TransferObserver observer = {});
+                     TransferObserver observer = {}, std::uint64_t limit = UINT64_MAX);
 Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path source,
                    TransferObserver observer = {});
 

@@ -209,6 +209,29 @@ TEST_F(Transfers, WhoLeavesTheServerKeepsNoHalfOfAFile) {
     EXPECT_THAT(local_files(), ElementsAre());
 }
 
+TEST_F(Transfers, TheUserCanStopOneFile) {
+    constexpr std::uint64_t size = 2ULL << 30;
+    host->files.put(1, "/there", "");
+    fs::resize_file(*host->files.place(1, "/there"), size);
+    std::uint64_t most = 0;
+    events.connect([&](const IpcEvent& event) {
+        if (event.channel != "connection:on-file-transfer-progress") return;
+        most = event.args[0]["bytesTransferred"];
+        if (event.args[0]["status"] == "running")
+            runtime.spawn([&, id = event.args[0]["id"]]() -> Task<> {
+                CO_TRY(co_await router.dispatch("connection:stop-file-transfer", {{"id", id}}, "main"));
+                co_return Result<>();
+            });
+    });
+    EXPECT_EQ(ask_for("connection:download-channel-file",
+                      {{"name", "there"}, {"destinationPath", home.path / "copy"}})
+                  .error()
+                  .text,
+              "Abgebrochen");
+    EXPECT_LT(most, size);
+    EXPECT_THAT(local_files(), ElementsAre());
+}
+
 TEST(Transfer, EndsSoonWhenNobodyWantsItAnyMoreThoughTheServerIsSilent) {
     // It is connected to, and never says or takes anything.
     int silent = ::socket(AF_INET, SOCK_STREAM, 0);
@@ -274,12 +297,10 @@ struct Tickets : testing::Test, TestProgram {
     void say(std::string_view text) {
         for (const Command& command : parse_commands(text)) handle_notification(*tab, command);
     }
-    Error download() {
-        return ask("connection:download-channel-file", {{"channelId", "ch-7"},
-                                                        {"path", "/a"},
-                                                        {"name", "b"},
-                                                        {"destinationPath", folder.path / "c"}})
-            .error();
+    Error download(Json more = Json::object()) {
+        more.update(
+            {{"channelId", "ch-7"}, {"path", "/a"}, {"name", "b"}, {"destinationPath", folder.path / "c"}});
+        return ask("connection:download-channel-file", std::move(more)).error();
     }
 };
 
@@ -296,6 +317,18 @@ TEST_F(Tickets, AreLookedAtBeforeAnybodyConnects) {
     };
     EXPECT_EQ(download().text, "Datei-Transfer fehlgeschlagen");
     EXPECT_FALSE(fs::exists(folder.path / "c"));
+}
+
+TEST_F(Tickets, CannotFillTheDisk) {
+    std::uint64_t size = 0;
+    server = [&](auto&) {
+        return std::vector<PropertyMap>{{{"ftkey", "k"}, {"port", "1"}, {"size", std::to_string(size)}}};
+    };
+    size = fs::space(folder.path).available / 100 * 95;
+    EXPECT_EQ(download().text, "No space left on device");
+    size = 10 << 20;
+    EXPECT_EQ(download({{"size", 1000}}).text, "Die Datei ist viel größer als angezeigt");
+    EXPECT_EQ(download({{"size", 10'000'000}}).text, "file transfer: Connection refused");
 }
 
 TEST_F(Tickets, AreAskedForInTheOtherFormOfTheFolderOnlyWhenThereIsNoSuchFile) {

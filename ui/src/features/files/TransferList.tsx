@@ -1,6 +1,8 @@
 import './files.css';
 import { ArrowDown, ArrowUp, Check, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { request } from '../../backend/backend';
+import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { bytes } from '../info/words';
@@ -58,6 +60,16 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
               ? bytes(total)
               : progressText(transfer, now)}
       </span>
+      {status === 'running' && (
+        <button
+          className="icon-btn"
+          title={t('transfers.stop')}
+          aria-label={t('transfers.stopOf', { name })}
+          onClick={() => run(request('connection:stop-file-transfer', { id: Number(transfer.key) }))}
+        >
+          <X size={13} />
+        </button>
+      )}
     </li>
   );
 }

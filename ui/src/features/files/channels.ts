@@ -35,7 +35,11 @@ declare module '../../backend/channels' {
       InFolder<{ sourcePath: string } | { name: string; data: Uint8Array }>,
       null,
     ];
-    'connection:download-channel-file': [InFolder<{ name: string; destinationPath: string }>, null];
+    'connection:download-channel-file': [
+      InFolder<{ name: string; destinationPath: string; size: number }>, // as it was listed
+      null,
+    ];
+    'connection:stop-file-transfer': [{ id: number }, null];
     'app:open-channel-files-window': [
       // With a music bot the window is there to choose songs for it.
       OnServer<{ channelId: string; channelName: string; pickAudioForBotId?: string }>,

@@ -184,9 +184,9 @@ export class FileBrowser {
 
   async download(files: FileEntry[]): Promise<void> {
     const where = this.in();
-    const fetch = (name: string, destinationPath: string) =>
+    const fetch = ({ name, size }: FileEntry, destinationPath: string) =>
       void transfers.carryOut({ direction: 'download', name, path: inFolder(where.path, name) }, () =>
-        request('connection:download-channel-file', { ...where, name, destinationPath }),
+        request('connection:download-channel-file', { ...where, name, size, destinationPath }),
       );
     const names = localNames(files.map(({ name }) => name));
     const [first] = files;
@@ -195,14 +195,14 @@ export class FileBrowser {
         title: t('files.download'),
         defaultPath: names[0],
       });
-      if (path) fetch(first.name, path);
+      if (path) fetch(first, path);
       return;
     }
     const chosen =
       names.length > 0 && (await request('app:choose-folder', { title: t('files.download'), names }));
     if (!chosen) return;
     const fetchAll = (wanted: string[]) =>
-      wanted.forEach((name) => fetch(files[names.indexOf(name)]!.name, `${chosen.folder}/${name}`));
+      wanted.forEach((name) => fetch(files[names.indexOf(name)]!, `${chosen.folder}/${name}`));
     askToOverwrite(names, chosen.taken, fetchAll, t('files.onlyNewDown'));
   }
 
