@@ -3,6 +3,7 @@
 #include <stop_token>
 
 #include "base/log.h"
+#include "base/plain_name.h"
 #include "base/translations.h"
 #include "connection/failures.h"
 #include "connection/known_servers.h"
@@ -42,6 +43,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Task<> connect();
     Task<> look_up_server_key();
     boost::asio::awaitable<void> remember_server();
+    boost::asio::awaitable<void> remember_server_id();
     Task<> log_in();
     Task<std::vector<PropertyMap>> answer(ReplyReceiver<CommandReply> receiver, std::string_view command);
     Task<> read_server();
@@ -192,10 +194,12 @@ Task<> Connection::connect() {
     while (!link->is_open() && !link->end()) co_await link->wait_for_news();
     if (link->end()) co_return std::unexpected(*link->end());
     if (server_key.empty()) co_await remember_server();
+    tab->of<ProvenServer>().key = server_key;
     CO_TRY(co_await log_in());
     CO_TRY(co_await read_server());
     if (has_left) co_return fail("Getrennt");
     greet();
+    co_await remember_server_id();
     while (!link->end()) {
         co_await link->wait_for_news(runtime.now() + seconds(1));
         if (line_has_changed()) link->doubt();
@@ -211,6 +215,8 @@ Task<> Connection::look_up_server_key() {
             return known_server_key(folder, address);
         }));
     if (!known.empty()) server_key = known;
+    tab->of<ProvenServer>().ids = CO_TRY(co_await runtime.on_pool(
+        [folder = connections.registry.data_dir] { return known_server_ids(folder); }));
     co_return Result<>();
 }
 
@@ -220,6 +226,15 @@ boost::asio::awaitable<void> Connection::remember_server() {
         co_await runtime.on_pool([folder = connections.registry.data_dir, address = options.address,
                                   key = server_key] { return remember_server_key(folder, address, key); });
     if (!stored) log_warning("the key of the server is not stored: " + stored.error().text);
+}
+
+boost::asio::awaitable<void> Connection::remember_server_id() {
+    const auto& id = tab->session.server_uid;
+    if (id.empty() || tab->of<ProvenServer>().ids.contains(plain_name(id))) co_return;
+    auto stored = co_await runtime.on_pool([folder = connections.registry.data_dir, id, key = server_key] {
+        return kq::remember_server_id(folder, id, key);
+    });
+    if (!stored) log_warning("the id of the server is not stored: " + stored.error().text);
 }
 
 void Connection::remember_place() {

@@ -1,12 +1,18 @@
 #include "connection/known_servers.h"
 
+#include "base/plain_name.h"
 #include "base/text.h"
 #include "connection/server_address.h"
 
 namespace kq {
 namespace {
 
-constexpr std::string_view file = "known-servers.json";
+constexpr std::string_view file = "known-servers.json", ids_file = "known-server-ids.json";
+
+Result<> change(const fs::path& data_dir, std::string_view name, const std::function<void(Json&)>& what) {
+    TRY(update_json_file(data_dir, name, what, [](const Json& entries) { return entries.is_object(); }));
+    return {};
+}
 
 // "voice.example.org" and "voice.example.org:9987" may be two servers: the domain can tell of another port.
 std::string entry_name(std::string_view address) {
@@ -20,10 +26,30 @@ std::string known_server_key(const fs::path& data_dir, std::string_view address)
 }
 
 Result<> remember_server_key(const fs::path& data_dir, std::string_view address, std::string_view key) {
-    TRY(update_json_file(
-        data_dir, file, [&](Json& servers) { servers[entry_name(address)] = base64(key); },
-        [](const Json& servers) { return servers.is_object(); }));
-    return {};
+    std::string before;
+    TRY(change(data_dir, file, [&](Json& servers) {
+        before = text_at(servers, entry_name(address));
+        servers[entry_name(address)] = base64(key);
+    }));
+    if (before.empty() || before == base64(key)) return {};
+    return change(data_dir, ids_file, [&](Json& ids) {
+        for (auto& owner : ids)
+            if (owner == before) owner = base64(key);
+    });
+}
+
+ServerIds known_server_ids(const fs::path& data_dir) {
+    ServerIds ids;
+    for (auto& [id, owner] : read_json_file(data_dir, ids_file).items())
+        if (auto key = from_base64(owner.is_string() ? owner.get<std::string>() : ""); key && !key->empty())
+            ids[id] = *key;
+    return ids;
+}
+
+Result<> remember_server_id(const fs::path& data_dir, std::string_view id, std::string_view key) {
+    return change(data_dir, ids_file, [&](Json& ids) {
+        if (auto name = plain_name(id); text_at(ids, name).empty()) ids[name] = base64(key);
+    });
 }
 
 }  // namespace kq

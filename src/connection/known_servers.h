@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/files.h"
+#include "session/server_id.h"
 
 namespace kq {
 
@@ -17,5 +18,10 @@ namespace kq {
 std::string known_server_key(const fs::path& data_dir,
                              std::string_view address);  // "" before the first visit
 Result<> remember_server_key(const fs::path& data_dir, std::string_view address, std::string_view key);
+
+// The ids that servers call theirs, in "known-server-ids.json": the first who uses one keeps it, also when
+// the user accepts another key of his.
+ServerIds known_server_ids(const fs::path& data_dir);
+Result<> remember_server_id(const fs::path& data_dir, std::string_view id, std::string_view key);
 
 }  // namespace kq

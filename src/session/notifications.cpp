@@ -11,6 +11,7 @@
 #include "session/greeting.h"
 #include "session/publication.h"
 #include "session/registry.h"
+#include "session/server_id.h"
 #include "session/server_properties.h"
 #include "session/sounds.h"
 
@@ -46,7 +47,8 @@ void choose_sound(Tab& tab, const Command& entry) {
 void server_greets(Tab& tab, const Command& entry) {
     Session& session = tab.session;
     // Repeated with every icon of the tree.
-    session.server_uid = first_characters(text(entry, "virtualserver_unique_identifier"), 200);
+    session.server_uid =
+        own_server_id(tab, first_characters(text(entry, "virtualserver_unique_identifier"), 200));
     session.license_class = tab.registry.cached_license(session.address);
     session.license = license_class_code(session.license_class);
     session.own_clid = number(entry, "aclid");

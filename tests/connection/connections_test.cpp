@@ -17,6 +17,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 const Identity& identity() {
     static const Identity made = make_identity();
@@ -204,6 +205,26 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
 }
 
 // The user's own talking is shown on the active tab, also while another tab carries his voice.
+// Icons and more go by the id that a server tells.
+TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
+    auto honest = server;
+    const auto id = connect()->session.server_uid;
+    auto forger = TestServer::start(runtime);
+    forger->lasting_key = PrivateKey::generate();
+    forger->restart();
+    server = forger;
+    const auto other = connect({.address = "elsewhere"}, "b")->session.server_uid;
+    EXPECT_THAT(other, StartsWith(id + "~"));
+
+    // Also when the other is not there, and for good.
+    close_tab(registry, "a");
+    close_tab(registry, "b");
+    runtime.run_for(5s);
+    EXPECT_EQ(connect({.address = "elsewhere"}, "c")->session.server_uid, other);
+    server = honest;
+    EXPECT_EQ(connect({}, "d")->session.server_uid, id);
+}
+
 TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
     auto tab = connect();
     server->silent = true;

@@ -19,5 +19,15 @@ TEST(KnownServers, GoByTheNameUnderWhichTheyAreLookedFor) {
         EXPECT_EQ(key(other), "") << other;
 }
 
+TEST(KnownServers, KeepTheirIdsAlsoWithANewKey) {
+    TemporaryFolder folder;
+    ASSERT_TRUE(remember_server_key(folder.path, "voice.example.org", "one"));
+    ASSERT_TRUE(remember_server_id(folder.path, "a+b=", "one"));
+    ASSERT_TRUE(remember_server_id(folder.path, "a/b=", "two"));  // icons of both would have one name
+    EXPECT_EQ(known_server_ids(folder.path), ServerIds({{"a_b_", "one"}}));
+    ASSERT_TRUE(remember_server_key(folder.path, "voice.example.org", "new"));
+    EXPECT_EQ(known_server_ids(folder.path), ServerIds({{"a_b_", "new"}}));
+}
+
 }  // namespace
 }  // namespace kq

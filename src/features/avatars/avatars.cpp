@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/plain_name.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/avatars/avatar_image.h"
@@ -28,7 +29,7 @@ struct Avatars {
 };
 
 std::string file_name(std::string_view unique_id, std::string_view hash) {
-    return picture_file_name(unique_id) + "-" + picture_file_name(hash) + ".bin";
+    return plain_name(unique_id) + "-" + plain_name(hash) + ".bin";
 }
 
 std::string size_text(std::size_t bytes) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "features/pictures/picture_folder.h"
+#include "base/plain_name.h"
 
 namespace kq {
 namespace {
@@ -16,7 +16,7 @@ std::size_t cost(const Icon& icon) {
 }  // namespace
 
 std::string icon_file_name(const IconKey& key) {
-    return picture_file_name("v2-" + key.server + "-" + std::to_string(key.id)) + ".bin";
+    return plain_name("v2-" + key.server + "-" + std::to_string(key.id)) + ".bin";
 }
 
 const Icon* IconMemory::find(const IconKey& key) {

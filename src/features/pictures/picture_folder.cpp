@@ -69,16 +69,4 @@ boost::asio::awaitable<void> PictureFolder::forget(std::string name) {
     });
 }
 
-std::string picture_file_name(std::string_view text) {
-    std::string name;
-    bool replaced = false;
-    for (char letter : text) {
-        bool stays = (letter >= '0' && letter <= '9') || (letter >= 'a' && letter <= 'z') ||
-                     (letter >= 'A' && letter <= 'Z') || letter == '-' || letter == '.' || letter == '_';
-        if (stays || !replaced) name += stays ? letter : '_';
-        replaced = !stays;
-    }
-    return name;
-}
-
 }  // namespace kq

@@ -28,8 +28,4 @@ class PictureFolder {
     std::uint64_t not_weighed;  // bytes written since the folder was last brought within its budget
 };
 
-// A file name out of any text: letters, digits, "-", "." and "_" stay, whatever else stands together becomes
-// one "_".
-std::string picture_file_name(std::string_view text);
-
 }  // namespace kq

@@ -1,0 +1,24 @@
+#include "session/server_id.h"
+
+#include "base/plain_name.h"
+#include "protocol/identity.h"
+#include "session/registry.h"
+
+namespace kq {
+
+std::string own_server_id(Tab& tab, std::string told) {
+    auto& [key, ids] = tab.of<ProvenServer>();
+    if (key.empty() || told.empty()) return told;
+    auto name = plain_name(told);
+    auto owner = ids.find(name);
+    // Nobody had it before: then it belongs to whom of those that are here now has it already.
+    auto is_of_another = [&](const std::shared_ptr<Tab>& other) {
+        auto& other_key = other->of<ProvenServer>().key;
+        return !other_key.empty() && other_key != key && plain_name(other->session.server_uid) == name;
+    };
+    bool is_taken =
+        owner != ids.end() ? owner->second != key : std::ranges::any_of(tab.registry.tabs, is_of_another);
+    return is_taken ? told + "~" + unique_id_of(key) : told;
+}
+
+}  // namespace kq
