@@ -104,6 +104,7 @@ export function playAdministration(isEmpty: boolean): Answers {
       ];
       return null;
     },
+    'connection:test-ban-pattern': () => ({ verdict: 'usable', clientIds: [2] }),
     'connection:delete-ban': ({ banId }) => ((banned = banned.filter((ban) => ban.banId !== banId)), null),
     'connection:list-ban-triggers': list(() =>
       [0, 1, 2].map((i) => ({

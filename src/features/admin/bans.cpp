@@ -1,3 +1,4 @@
+#include <QRegularExpression>
 #include <cctype>
 #include <set>
 
@@ -16,17 +17,17 @@ Json ban_record(const PropertyMap& row) {
     auto id = first_integer(row, {"banid", "ban_id"}, -1);
     if (id < 0) return nullptr;
     Json record{{"banId", id},
-                {"reason", first_text(row, {"reason", "banreason"})},
+                {"reason", first_line(row, {"reason", "banreason"})},
                 {"durationSeconds", first_integer(row, {"duration", "time"})}};
     for (auto key : {"name", "uid", "ip", "hwid"}) put(record, key, first_text(row, {key}));
-    put(record, "invokerName", first_text(row, {"invokername"}));
+    put(record, "invokerName", first_line(row, {"invokername"}));
     put(record, "invokerUid", first_text(row, {"invokeruid"}));
     put(record, "created", first_integer(row, {"created"}));
     return record;
 }
 
 Json trigger_record(const PropertyMap& row) {
-    return {{"nickname", first_text(row, {"client_nickname"})},
+    return {{"nickname", first_line(row, {"client_nickname"})},
             {"uniqueId", first_text(row, {"client_unique_identifier"})},
             {"hardwareId", first_text(row, {"client_hardware_identifier"})},
             {"ip", first_text(row, {"connection_client_ip"})},
@@ -152,7 +153,8 @@ Task<std::string> hardware_id(std::shared_ptr<Tab> tab, PropertyMap client) {
     // Some servers tell it only here.
     auto rows = co_await ask_for_list(tab, "clientdbfind", {{"pattern", unique_id}}, {"uid", "details"});
     for (auto& row : rows.value_or(Rows()))
-        if (id = told(row, hardware_names); !id.empty()) break;
+        if (first_text(row, {"client_unique_identifier"}, unique_id) == unique_id)
+            if (id = told(row, hardware_names); !id.empty()) break;
     co_return id;
 }
 
@@ -164,6 +166,28 @@ std::string exact_pattern(std::string_view name) {
         pattern += c;
     }
     return pattern + "$";
+}
+
+// Whom of those who are there a pattern of names fits. It may come from others, and some patterns need years
+// for one name: those have no answer.
+Task<Json> test_pattern(TabRegistry& tabs, IpcRequest& request) {
+    auto tab = CO_TRY(connected_tab(tabs, request));
+    std::vector<std::pair<std::int64_t, QString>> people;
+    for (const auto& client : tab->session.clients)
+        people.emplace_back(client.id,
+                            QString::fromStdString(prop_text(client.properties, "client_nickname")));
+    co_return co_await tabs.runtime.on_pool([&]() -> Json {
+        constexpr auto limits = "(*LIMIT_MATCH=5000)(*NO_JIT)";
+        QRegularExpression pattern(limits + QString::fromStdString(request.text("pattern")));
+        if (!pattern.isValid()) return {{"verdict", "invalid"}};
+        Json hit = Json::array();
+        for (auto& [id, name] : people) {
+            auto match = pattern.match(name);
+            if (!match.isValid()) return {{"verdict", "endless"}};
+            if (match.hasMatch()) hit.push_back(id);
+        }
+        return {{"verdict", "usable"}, {"clientIds", std::move(hit)}};
+    });
 }
 
 struct BanKind {
@@ -263,6 +287,7 @@ const AdminRequests ban_requests = {
     {"connection:delete-ban", delete_ban},
     {"connection:list-ban-triggers", list_triggers},
     {"connection:ban-client", ban_client},
+    {"connection:test-ban-pattern", test_pattern},
 };
 
 }  // namespace kq

@@ -19,7 +19,7 @@ Json person_record(const PropertyMap& row) {
     if (id < 1) return nullptr;
     auto trimmed = [&](Names names) { return std::string(trim(first_text(row, names))); };
     Json record{{"clientDatabaseId", id},
-                {"nickname", first_text(row, {"client_nickname", "nickname"})},
+                {"nickname", first_line(row, {"client_nickname", "nickname"})},
                 {"uniqueId", trimmed({"client_unique_identifier", "uid"})},
                 {"created", first_integer(row, {"client_created", "created"})},
                 {"lastConnected", first_integer(row, {"client_lastconnected", "lastconnected"})},
@@ -103,7 +103,7 @@ boost::asio::awaitable<std::string> name_of_person(std::shared_ptr<Tab> tab, std
     if (!rows || rows->empty()) co_return unique_id;
     auto row =
         std::ranges::find_if(*rows, [&](auto& other) { return first_text(other, {"cluid"}) == unique_id; });
-    co_return first_text(row == rows->end() ? rows->front() : *row, {"name", "client_nickname"}, unique_id);
+    co_return first_line(row == rows->end() ? rows->front() : *row, {"name", "client_nickname"}, unique_id);
 }
 
 const AdminRequests client_database_requests = {

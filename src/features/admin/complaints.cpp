@@ -6,9 +6,9 @@ namespace {
 
 Json complaint_record(const PropertyMap& row) {
     return {{"targetDatabaseId", first_integer(row, {"tcldbid"})},
-            {"targetName", first_text(row, {"tname"}, "Unbekannt")},
+            {"targetName", first_line(row, {"tname"}, "Unbekannt")},
             {"fromDatabaseId", first_integer(row, {"fcldbid"})},
-            {"fromName", first_text(row, {"fname"}, "Unbekannt")},
+            {"fromName", first_line(row, {"fname"}, "Unbekannt")},
             {"message", first_text(row, {"message"})},
             {"timestamp", first_integer(row, {"timestamp"})}};
 }

@@ -9,7 +9,7 @@ Json message_record(const PropertyMap& row, std::string sender) {
     return {{"id", first_text(row, {"msgid"})},
             {"senderUid", first_text(row, {"cluid"})},
             {"senderName", std::move(sender)},
-            {"subject", first_text(row, {"subject"})},
+            {"subject", first_line(row, {"subject"})},
             {"timestamp", first_integer(row, {"timestamp"})},
             {"read", first_text(row, {"flag_read"}) == "1"}};
 }

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/clean_text.h"
 #include "features/admin/refusals.h"
 #include "features/info/properties.h"
 #include "session/current_tab.h"
@@ -58,6 +59,10 @@ std::string first_text(const PropertyMap& row, Names names, std::string fallback
     for (auto name : names)
         if (auto found = row.find(name); found != row.end()) return found->second;
     return fallback;
+}
+
+std::string first_line(const PropertyMap& row, Names names, std::string fallback) {
+    return without_steering(first_text(row, names, std::move(fallback)));
 }
 
 void put(Json& record, const char* name, std::string text) {

@@ -37,6 +37,9 @@ Result<std::int64_t> required_number(const IpcRequest& request, const char* key,
 using Names = std::initializer_list<const char*>;
 std::int64_t first_integer(const PropertyMap& row, Names names, std::int64_t fallback = 0);
 std::string first_text(const PropertyMap& row, Names names, std::string fallback = "");
+// For a line of a list or a question: people choose their names, and none may rearrange what stands around
+// it.
+std::string first_line(const PropertyMap& row, Names names, std::string fallback = "");
 
 // For members that pages do not expect while they say nothing.
 void put(Json& record, const char* name, std::string text);

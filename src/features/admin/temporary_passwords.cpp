@@ -6,7 +6,7 @@ namespace {
 
 Json password_record(const PropertyMap& row) {
     return {{"password", first_text(row, {"pw_clear"})}, {"description", first_text(row, {"desc"})},
-            {"creatorUid", first_text(row, {"uid"})},    {"creatorName", first_text(row, {"nickname"})},
+            {"creatorUid", first_text(row, {"uid"})},    {"creatorName", first_line(row, {"nickname"})},
             {"start", first_integer(row, {"start"})},    {"end", first_integer(row, {"end"})},
             {"channelId", first_integer(row, {"tcid"})}};
 }

@@ -142,7 +142,7 @@ TEST_F(AdminTest, RowsBecomeRecords) {
         {"list-bans",
          "banlist",
          {{{"ban_id", "3"}, {"uid", "u"}, {"time", "60"}, {"created", "0"}},
-          {{"banid", "4"}, {"ip", "10.0.0.1"}, {"reason", "so"}, {"created", "9"}},
+          {{"banid", "4"}, {"ip", "10.0.0.1"}, {"reason", "s\u202eo"}, {"created", "9"}},
           {{"banid", "4"}, {"ip", "10.0.0.1"}},
           {{"banid", "-1"}},
           {{"name", "nobody"}}},
@@ -244,6 +244,18 @@ TEST_F(AdminTest, AnEditedBanReplacesTheOldOne) {
     EXPECT_EQ(commands.back(), "banlist");
     EXPECT_EQ(edit(refused(1282, "database duplicate entry"), {}).error().text, "database duplicate entry");
     EXPECT_EQ(commands.back(), "banadd uid=u time=0");
+}
+
+TEST_F(AdminTest, APatternTellsWhomItHitsAndNeverHoldsAnybodyUp) {
+    for (auto [id, name] : {std::pair("2", "Bob"), {"3", "aaaaaaaaaaaaaaaaaaaaaaaaaaaaaa!"}})
+        tab->session.clients.merge({{"clid", id}, {"client_nickname", name}});
+    auto test = [&](const char* pattern) {
+        return ask("connection:test-ban-pattern", {{"pattern", pattern}}).value();
+    };
+    EXPECT_EQ(test("^B.b$"), Json({{"verdict", "usable"}, {"clientIds", {2}}}));
+    EXPECT_EQ(test("("), Json({{"verdict", "invalid"}}));
+    for (auto endless : {"(a+)+$", "(*LIMIT_MATCH=4000000000)(a|a)*$", "a*a*a*a*a*a*a*a*a*a*$"})
+        EXPECT_EQ(test(endless), Json({{"verdict", "endless"}})) << endless;
 }
 
 TEST_F(AdminTest, BanningSomebodyTellsByWhat) {

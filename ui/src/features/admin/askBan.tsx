@@ -1,4 +1,5 @@
 import './admin.css';
+import { useEffect, useState } from 'react';
 import { numberOf } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
 import { errorKind, request } from '../../backend/backend';
@@ -9,7 +10,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
 import { kindText } from './bans';
-import type { Ban, BanForm, BanKind, BanResult } from './channels';
+import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
 
 // Of people who are there: the server knows by what to ban them.
@@ -203,7 +204,7 @@ function BanRuleFields({
             {text(kind)}
           </Field>
         ))}
-      {hasRule && <p className="hint wide">{patternHint(server, now.name ?? '')}</p>}
+      {hasRule && <PatternHint server={server} pattern={(now.name ?? '').trim()} />}
       <DurationField
         canBeForever
         seconds={now.durationSeconds ?? 0}
@@ -215,15 +216,30 @@ function BanRuleFields({
 }
 
 // A pattern may hit more people than the user thinks of.
-function patternHint(server: Server, pattern: string): string {
-  if (!pattern.trim()) return t('ban.patternHint');
-  let rule: RegExp;
-  try {
-    rule = new RegExp(pattern.trim());
-  } catch {
-    return t('ban.patternInvalid');
-  }
-  const hit = server.tree.clients().filter(({ meta }) => rule.test(meta.nickname));
+function PatternHint({ server, pattern }: { server: Server; pattern: string }) {
+  const [hint, setHint] = useState('');
+  useEffect(() => {
+    if (!pattern) return;
+    let isOver = false;
+    const show = (text: string) => isOver || setHint(text);
+    const timer = setTimeout(() => {
+      void request('connection:test-ban-pattern', { ...onServer(server), pattern }).then(
+        (test) => show(hintOf(server, test)),
+        () => show(''),
+      );
+    }, 150);
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }, [server, pattern]);
+  return <p className="hint wide">{(pattern && hint) || t('ban.patternHint')}</p>;
+}
+
+function hintOf(server: Server, { verdict, clientIds = [] }: PatternTest): string {
+  if (verdict === 'invalid') return t('ban.patternInvalid');
+  if (verdict === 'endless') return t('ban.patternEndless');
+  const hit = clientIds.flatMap((id) => server.tree.client(`u-${id}`) ?? []);
   return hit.length === 0
     ? t('ban.patternHitsNobody')
     : t(hit.some(({ meta }) => meta.isSelf) ? 'ban.patternHitsYou' : 'ban.patternHits', {

@@ -30,6 +30,11 @@ export interface BanResult {
   missing: BanKind[];
 }
 
+export interface PatternTest {
+  verdict: 'usable' | 'invalid' | 'endless'; // endless: nobody can wait for what it hits
+  clientIds?: number[]; // of those on the server whom it hits
+}
+
 export interface PrivilegeKey {
   token: string;
   tokenId?: number;
@@ -126,6 +131,7 @@ declare module '../../backend/channels' {
   interface Requests {
     'connection:list-bans': [OnServer, Ban[]];
     'connection:add-ban': [OnServer<BanForm>, null];
+    'connection:test-ban-pattern': [OnServer<{ pattern: string }>, PatternTest];
     'connection:edit-ban': [OnServer<BanForm & { banId: number }>, null];
     'connection:delete-ban': [OnServer<{ banId: number }>, null];
     'connection:list-ban-triggers': [
