@@ -12,9 +12,11 @@ add_custom_command(OUTPUT ${installed}
     COMMAND npm ci --no-audit --no-fund --loglevel=error
     COMMAND ${CMAKE_COMMAND} -E touch ${installed})
 add_custom_command(OUTPUT ${output}/files.S
-    DEPENDS ${installed} ${ui_sources} ${CMAKE_SOURCE_DIR}/scripts/embed.mjs
+    DEPENDS ${installed} ${ui_sources} ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${CMAKE_SOURCE_DIR}/scripts/speak.mjs
     WORKING_DIRECTORY ${ui}
     COMMAND npm run build --silent -- --outDir ${output}/dist --emptyOutDir --logLevel warn
-    COMMAND node ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${output}/files.S ${output}/dist)
+    COMMAND node ${CMAKE_SOURCE_DIR}/scripts/speak.mjs ${output}/soundpacks
+    COMMAND node ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${output}/files.S ${output}/dist
+            ${output}/soundpacks=/soundpacks)
 
 add_library(kq_frontend OBJECT ${output}/files.S)

@@ -1,7 +1,7 @@
 // Starts the real program for a test, in folders of its own, and reaches its pages.
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -32,9 +32,18 @@ async function freePort() {
 }
 
 // `test` is the context of a node test: the program ends with it. `env` adds to the environment; `home` is that
-// of a program that has ended, for one that remembers what was done there.
-export async function startProgram(test, { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')) } = {}) {
+// of a program that has ended, for one that remembers what was done there. Events are silent unless `eventSounds` says
+// otherwise: most who listen want to hear people.
+export async function startProgram(
+  test,
+  { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')), eventSounds = false } = {},
+) {
   mkdirSync(join(home, 'run'), { mode: 0o700, recursive: true });
+  const settings = join(home, 'kq', 'settings.json');
+  if (!eventSounds && !existsSync(settings)) {
+    mkdirSync(join(home, 'kq'), { recursive: true });
+    writeFileSync(settings, JSON.stringify({ view: { eventSounds } }));
+  }
   const port = await freePort();
   const environment = {
     ...process.env,

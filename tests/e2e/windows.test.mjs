@@ -118,7 +118,7 @@ test('all windows', async (t) => {
     });
   }
 
-  for (const name of ['general', 'microphone', 'playback', 'hotkeys', 'whisper', 'nicknames']) {
+  for (const name of ['general', 'microphone', 'playback', 'hotkeys', 'whisper', 'nicknames', 'sounds']) {
     await t.test(`settings: ${name}`, async () => {
       await ipc(main, 'app:open-settings-window', { page: name });
       const page = await program.page('settings');

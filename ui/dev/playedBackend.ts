@@ -55,6 +55,7 @@ export function playBackend({
   let connections = connected ? [summary('c1', name), summary('c2', 'Donnerstagsrunde')] : [];
   let activeTheme: ActiveTheme = { id: '', css: '', persisted: false };
   let active: string | null = connected ? 'c1' : null;
+  let soundPack = 'speech';
   let voice = world.voiceState;
   let audio = world.audioPreferences;
   let view = world.viewPreferences;
@@ -94,6 +95,14 @@ export function playBackend({
         serverName: name,
         timestamp: Date.now() - 60_000,
       },
+    ],
+    'soundpack:get-active': () => ({ id: soundPack }),
+    'soundpack:set-active': ({ id }) => {
+      emit('soundpack:on-active-changed', { id: (soundPack = id) });
+      return { id };
+    },
+    'soundpack:list-imported': () => [
+      { id: 'imported-harbour', name: 'Hafenklänge', author: 'Jonas Weidenfeller', files: {} },
     ],
     'app:get-autostart': () => ({ supported: true, enabled: false, startHidden: false }),
     'app:set-autostart': ({ enabled }) => ({ supported: true, enabled, startHidden: false }),

@@ -328,6 +328,7 @@ export const views = [
     act: click('.settings-page .button-row > :nth-child(2)'),
   }),
   settings('nicknames'),
+  settings('sounds'),
   settings('nicknames', { name: 'settings-nicknames-none', query: 'empty' }),
   settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),
   settings('general', { name: 'settings-choice', act: click('.select button') }),

@@ -236,6 +236,28 @@ Result<SoundPack> SoundPacks::import(const fs::path& source) const {
     return import_folder(unpacked.path);
 }
 
+Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string& catalog_id) const {
+    const auto before = active().id;
+    const auto old = find_by_catalog_id(catalog_id);
+    const auto aside = data / ("replaced-soundpack-" + random_hex(16));
+    std::error_code error;
+    if (old) fs::rename(old->folder, aside, error);
+    if (error) return fail(error.message());
+    auto pack = import(archive);
+    if (pack) {
+        pack->catalog_id = catalog_id;
+        auto noted = update_json_file(pack->folder, "pack.json",
+                                      [&](Json& content) { content["catalogId"] = catalog_id; });
+        if (!noted) log_warning("[soundpack] catalog id not noted: " + noted.error().text);
+    }
+    if (old && pack)
+        fs::remove_all(aside, error);
+    else if (old)
+        fs::rename(aside, old->folder, error);
+    if (pack && ((old && old->id == before) || !exists(before))) TRY(choose(pack->id));
+    return pack;
+}
+
 Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
     const auto root = find_pack_root(source.empty() ? "." : source);
     auto found = read_pack(root, PackOrigin::elsewhere);

@@ -49,6 +49,10 @@ class SoundPacks {
     // there.
     Result<SoundPack> import(const fs::path& source) const;
 
+    // The same for an offer of the catalog. It takes the place of the pack that came from the same offer,
+    // which comes back when this fails.
+    Result<SoundPack> install(const fs::path& archive, const std::string& catalog_id) const;
+
     // A sound of any pack as a file on the disk. What only lies within the program is copied once.
     std::optional<fs::path> find_sound(const std::string& id, const std::string& file) const;
     void remove_old_copies() const;  // made by other versions of the program

@@ -161,6 +161,28 @@ TEST_F(SoundPackTest, TheUsersChoiceHoldsWhateverBecomesOfThePack) {
     EXPECT_TRUE(fs::exists(store("")));
 }
 
+TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
+    auto archive = [&](const char* sound) {
+        write(outside / "new.zip",
+              make_archive(
+                  {{"settings.ini", "[info]\nname=Loud\n[soundfiles]\nCHAT_SENT_MESSAGE=play(\"a.wav\")"},
+                   {"a.wav", sound}}));
+        return outside / "new.zip";
+    };
+    ASSERT_TRUE(packs.install(archive("1"), "17"));
+    ASSERT_TRUE(packs.choose("imported-loud"));
+    write(outside / "broken.zip", "PK");
+    EXPECT_FALSE(packs.install(outside / "broken.zip", "17"));
+    EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "1");
+    ASSERT_TRUE(packs.install(archive("2"), "17"));
+    EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
+    EXPECT_EQ(packs.active().id, "imported-loud");
+    EXPECT_EQ(packs.installed().size(), 1);
+    EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
+    for (const auto& entry : fs::directory_iterator(folder.path))
+        EXPECT_FALSE(entry.path().filename().string().starts_with("replaced")) << entry.path();
+}
+
 TEST_F(SoundPackTest, APackMayBeWrittenByHand) {
     auto made = *ask("soundpack:create-folder", "  Äußerst laut! ");
     EXPECT_EQ(made["id"], "imported-u-erst-laut");

@@ -9,6 +9,7 @@ import { icons } from './icons';
 import { info } from './info';
 import { permissions } from './permissions';
 import { pokes } from './pokes';
+import { sounds } from './sounds';
 import { spatial } from './spatial';
 
 // Their lines stand in the menus in this order.
@@ -21,6 +22,7 @@ export const features: Feature[] = [
   admin,
   permissions,
   icons,
+  sounds,
   spatial,
   extensions,
   about,

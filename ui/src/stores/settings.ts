@@ -28,6 +28,8 @@ export interface Settings {
   desktopShortcuts: boolean; // the desktop is asked to watch the keys above, where nobody else may
   recordingExplained: boolean;
   linkPreviews: boolean;
+  eventSounds: boolean;
+  eventVolume: number; // percent
   treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
   infoWidth: number;
 }
@@ -45,6 +47,8 @@ const defaults: Settings = {
   desktopShortcuts: false,
   recordingExplained: false,
   linkPreviews: true,
+  eventSounds: true,
+  eventVolume: 70,
   treeWidth: 0,
   infoWidth: 0,
 };

@@ -1,0 +1,74 @@
+// Who comes and goes is to be heard: once, from the pack that the user has chosen.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram, until } from './program.mjs';
+import { english } from './reading.mjs';
+import { startServer } from './server.mjs';
+import { listen, sayings } from './sound.mjs';
+
+const seconds = (file) => Number(execFileSync('soxi', ['-D', file], { encoding: 'utf8' }));
+
+test('events are heard', async (t) => {
+  const server = await startServer(t);
+  const program = await startProgram(t, { ...english, eventSounds: true });
+  const main = await program.page('main');
+  const guest = await (await startProgram(t, english)).page('main');
+  const connect = async (page, nickname) => {
+    await ipc(page, 'connection:connect', { address: server.address, nickname });
+    await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
+  };
+  // What comes out of the loudspeaker when something happens, as the lengths of the words in seconds.
+  const heardWhile = async (happens) => {
+    const stop = await listen('speaker');
+    await happens();
+    await sleep(3000);
+    const heard = await stop();
+    return { lengths: sayings(heard).map(([first, last]) => (last - first) / 1000), heard };
+  };
+  const isOnce = ({ lengths }, file) => {
+    assert.equal(lengths.length, 1, `heard ${JSON.stringify(lengths)}`);
+    assert.ok(Math.abs(lengths[0] - seconds(file)) < 0.3, `${lengths[0]} s of ${file}, which has ${seconds(file)} s`);
+  };
+  const copies = join(program.home, 'kq/cache/bundled-soundpacks');
+  const spoken = (event) => join(copies, readdirSync(copies)[0], 'speech/en', `${event}.wav`);
+
+  await connect(main, 'Ada');
+  await ipc(main, 'app:open-settings-window', { page: 'sounds' }); // other windows stay silent
+  await program.page('settings');
+  await sleep(8000); // the loudspeaker goes to rest
+
+  await t.test('somebody joins, after a long silence', async () => {
+    await main.evaluate(() => {
+      window.kq.on(({ channel }) => channel === 'connection:on-sound-event' && (window.told ??= Date.now()));
+    });
+    const joins = await heardWhile(() => connect(guest, 'Bob'));
+    isOnce(joins, spoken('user.joined.connect'));
+    const told = (await main.evaluate(() => window.told)) - performance.timeOrigin;
+    const delay = joins.heard.start + sayings(joins.heard)[0][0] - told;
+    t.diagnostic(`heard ${Math.round(delay)} ms after the page was told`);
+    assert.ok(delay < 200, `${delay} ms`);
+  });
+
+  await t.test('also while the sound is muted', async () => {
+    isOnce(await heardWhile(() => ipc(main, 'voice:set-deafened', true)), spoken('sound.muted'));
+    isOnce(await heardWhile(() => ipc(guest, 'connection:disconnect')), spoken('user.left.disconnect'));
+  });
+
+  await t.test('a pack from elsewhere, until it is deleted', async () => {
+    const folder = join(program.home, 'Tones');
+    mkdirSync(folder);
+    const tone = join(folder, 'Sound.Activated.WAV');
+    execFileSync('sox', ['-n', '-r', '44100', '-t', 'wav', tone, 'synth', '2', 'sine', '440', 'gain', '-10']);
+    const { id } = await ipc(main, 'soundpack:import', { path: folder });
+    await ipc(main, 'soundpack:set-active', { id });
+    await sleep(300);
+    isOnce(await heardWhile(() => ipc(main, 'voice:set-deafened', false)), tone);
+    await ipc(main, 'soundpack:delete-imported', { id });
+    await sleep(300);
+    isOnce(await heardWhile(() => ipc(main, 'voice:set-muted', true)), spoken('microphone.muted'));
+  });
+});

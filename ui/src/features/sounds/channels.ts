@@ -1,0 +1,24 @@
+export interface SoundPack {
+  id: string;
+  name: string;
+  author?: string;
+  version?: string;
+  files: Record<string, string>; // by event: 'channel.joined'
+}
+
+declare module '../../backend/channels' {
+  interface Requests {
+    'soundpack:list-imported': [null, SoundPack[]];
+    'soundpack:get-active': [null, { id: string }];
+    'soundpack:set-active': [{ id: string }, { id: string }];
+    'soundpack:delete-imported': [{ id: string }, Ok];
+    'soundpack:import': [null, SoundPack]; // asks the user for a file
+    'soundpack:create-folder': [string, { id: string; path: string }];
+    'soundpack:open-folder': [null, { path: string }];
+    'voice:play-local-sound': [{ packId: string; file: string; volume: number }, Ok];
+  }
+  interface Events {
+    'soundpack:on-active-changed': { id: string };
+    'connection:on-sound-event': { connectionId: string; key: string };
+  }
+}

@@ -1,0 +1,61 @@
+import { errorText, onEvent, quietly, request } from '../../backend/backend';
+import { settings } from '../../stores/settings';
+import { currentLanguage } from '../../texts';
+import type { SoundPack } from './channels';
+
+// They come with the program, and speak the languages of scripts/speak.mjs.
+export const spokenPacks = ['speech', 'speech_female', 'speech_male'] as const;
+const spokenLanguages = ['de', 'en'];
+
+export function soundFile(installed: SoundPack | undefined, key: string): string | undefined {
+  if (!installed) {
+    const language = currentLanguage();
+    return `${spokenLanguages.includes(language) ? language : 'en'}/${key}.wav`;
+  }
+  // Packs made elsewhere do not mind upper and lower case.
+  const { files } = installed;
+  return (
+    files[key] ?? Object.entries(files).find(([event]) => event.toLowerCase() === key.toLowerCase())?.[1]
+  );
+}
+
+export async function playSound(id: string, installed: SoundPack | undefined, key: string): Promise<void> {
+  const file = soundFile(installed, key);
+  const volume = settings.get().eventVolume / 100;
+  if (!file || !volume) return;
+  try {
+    // A pack that is gone, or has not arrived yet, leaves the word to the first one.
+    const isThere = installed || (spokenPacks as readonly string[]).includes(id);
+    await request('voice:play-local-sound', { packId: isThere ? id : spokenPacks[0], file, volume });
+  } catch (error) {
+    if (!installed) throw error;
+    // The engine of the page plays what is no WAV file.
+    const path = [id, ...file.split('/')].map(encodeURIComponent).join('/');
+    const sound = new Audio(`fnm-soundpack://localhost/imported/${path}`);
+    sound.volume = volume;
+    await sound.play();
+  }
+}
+
+// Gives the function that lets the user hear an event with the pack that he has chosen.
+export function startEventSounds(): (key: string) => void {
+  let pack: { id: string; installed?: SoundPack } = { id: spokenPacks[0] };
+  const take = async ({ id }: { id: string }) => {
+    const installed = await request('soundpack:list-imported');
+    pack = { id, installed: installed.find((each) => each.id === id) };
+  };
+  onEvent('soundpack:on-active-changed', (active) => quietly(take(active)));
+  quietly(request('soundpack:get-active').then(take));
+
+  // When fifty people leave at once, one word says it.
+  const together = 1_000; // milliseconds
+  const latest = new Map<string, number>();
+  return (key) => {
+    const now = performance.now();
+    if (!settings.get().eventSounds || now - (latest.get(key) ?? -together) < together) return;
+    latest.set(key, now);
+    playSound(pack.id, pack.installed, key).catch((error: unknown) =>
+      console.warn(`sound of ${key}:`, errorText(error)),
+    );
+  };
+}

@@ -1,0 +1,99 @@
+import { onEvent } from '../../backend/backend';
+import type { ConnectionState } from '../../backend/connection';
+import type { VoiceState } from '../../backend/voice';
+import { paced } from '../../stores/paced';
+import { recording } from '../../stores/recording';
+import { connections, serverById, type Server } from '../../stores/servers';
+
+type Play = (key: string) => void;
+
+// What a server says to who is sent away; whoever has lost the connection hears nothing from it.
+const lost = 3;
+const removals: Record<number, string> = {
+  [lost]: 'connection.disconnected.timeout',
+  5: 'server.kicked',
+  6: 'connection.banned',
+};
+
+const whisperPause = 5_000; // milliseconds after which somebody's whisper is a new one
+
+// Everything that has a sound: the backend names much of it, the rest follows from other events.
+export function followSoundEvents(play: Play): void {
+  onEvent('connection:on-sound-event', ({ key }) => play(key));
+  onEvent('connection:on-poke', () => play('user.poked.self'));
+  onEvent('chat:on-message', ({ own }) => play(own ? 'message.sent' : 'message.received'));
+  onEvent('voice:on-whisper-error', ({ code }) =>
+    play(code === 'too_many_targets' ? 'whisper.target.tooMany' : 'whisper.target.missing'),
+  );
+  followConnections(play);
+  followSwitches(play);
+  followWhispers(play);
+  followRecordings(play);
+}
+
+function followConnections(play: Play): void {
+  const states = new Map<string, ConnectionState>();
+  onEvent('connection:on-disconnect-notice', ({ connectionId: id, reasonId }) => {
+    if (states.get(id) !== 'connected') return;
+    states.set(id, 'disconnected');
+    play(removals[reasonId ?? lost] ?? 'connection.disconnected');
+  });
+  onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
+    const before = states.get(id);
+    states.set(id, state);
+    if (state === before) return;
+    if (state === 'connected') play('connection.connected');
+    else if (state === 'error' && before === 'connecting') play('connection.refused');
+    else if (state !== 'connecting' && before === 'connected') play('connection.disconnected');
+  });
+}
+
+function followSwitches(play: Play): void {
+  let before: VoiceState | null = null;
+  onEvent('voice:on-state-changed', (now) => {
+    // Whoever mutes the sound mutes the microphone with it.
+    if (before && now.deafened !== before.deafened) play(now.deafened ? 'sound.muted' : 'sound.activated');
+    else if (before && now.muted !== before.muted)
+      play(now.muted ? 'microphone.muted' : 'microphone.activated');
+    before = now;
+  });
+}
+
+function followWhispers(play: Play): void {
+  const heard = new Map<string, number>();
+  onEvent('connection:on-talking-changed', ({ connectionId, clientId, whispering }) => {
+    const { active } = connections.get();
+    const isOwn = active?.id === connectionId && active.tree.self.get()?.id === `u-${clientId}`;
+    if (!whispering || isOwn) return;
+    const who = `${connectionId} ${clientId}`;
+    const now = performance.now();
+    if (now - (heard.get(who) ?? -whisperPause) >= whisperPause) play('whisper.received');
+    heard.set(who, now);
+  });
+}
+
+// Somebody else records where the user is: he should know, whether he comes or the other one begins.
+function followRecordings(play: Play): void {
+  let isOn = recording.get() !== null;
+  recording.subscribe(() => {
+    if (isOn === (recording.get() !== null)) return;
+    isOn = !isOn;
+    play(isOn ? 'recording.started' : 'recording.stopped');
+  });
+  const known = new WeakMap<Server, string>(); // the channel in which somebody records
+  const look = ({ connectionId }: { connectionId: string }) =>
+    paced(() => {
+      const server = serverById(connectionId);
+      const self = server?.tree.self.get();
+      if (!server || !self) return;
+      const channel = server.tree.channel(self.parentId);
+      const isRecorded = channel?.children.some(
+        (id) => id !== self.id && server.tree.client(id)?.flags.includes('recording'),
+      );
+      const before = known.get(server);
+      known.set(server, isRecorded ? self.parentId : '');
+      if (isRecorded && before !== self.parentId) play('recording.active');
+    });
+  onEvent('connection:on-tree-changed', look);
+  onEvent('connection:on-tree-patched', look);
+}

@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { voiceState } from '../../../dev/world';
+import type { EventRecord } from '../../backend/backend';
+import { soundFile } from './play';
+import { followSoundEvents } from './soundEvents';
+
+let emit: (record: EventRecord) => void;
+const played: string[] = [];
+const tell = (channel: string, arg: object) => {
+  played.length = 0;
+  emit({ channel, args: [{ connectionId: 'c1', ...arg }] });
+  return played.join(' ');
+};
+
+beforeEach(() => {
+  vi.stubGlobal('window', {
+    kq: { on: (listener: typeof emit) => (emit = listener), ipc: () => Promise.resolve(null) },
+  });
+  if (!emit) followSoundEvents((key) => played.push(key));
+});
+
+test('each way out of a server has one sound', () => {
+  const state = (now: string) => tell('connection:on-state-changed', { state: now });
+  const notice = (reasonId: number | null) => tell('connection:on-disconnect-notice', { reasonId });
+  expect([state('connecting'), state('error')]).toEqual(['', 'connection.refused']);
+  for (const [reason, sound] of [
+    [5, 'server.kicked'],
+    [6, 'connection.banned'],
+    [11, 'connection.disconnected'],
+    [null, 'connection.disconnected.timeout'],
+  ] as const) {
+    expect([state('connecting'), state('connected'), state('connected')]).toEqual([
+      '',
+      'connection.connected',
+      '',
+    ]);
+    expect([notice(reason), state('reconnecting'), notice(null), state('error')]).toEqual([
+      sound,
+      '',
+      '',
+      '',
+    ]);
+  }
+  state('connected');
+  expect(state('disconnected')).toBe('connection.disconnected');
+});
+
+test('muting the sound mutes the microphone without another word', () => {
+  const voice = (part: object) => tell('voice:on-state-changed', { ...voiceState, ...part });
+  expect(voice({})).toBe('');
+  expect(voice({ muted: true })).toBe('microphone.muted');
+  expect(voice({ talking: true })).toBe('microphone.activated');
+  expect(voice({ muted: true, deafened: true })).toBe('sound.muted');
+  expect(voice({})).toBe('sound.activated');
+});
+
+test('a whisper is announced, not every word of it', () => {
+  const talk = (clientId: number, whispering: boolean) =>
+    tell('connection:on-talking-changed', { clientId, talking: whispering, whispering });
+  expect([talk(7, true), talk(7, false), talk(7, true), talk(8, true)]).toEqual([
+    'whisper.received',
+    '',
+    '',
+    'whisper.received',
+  ]);
+});
+
+test('packs name their events in any letter case', () => {
+  const pack = { id: 'x', name: 'x', files: { 'Channel.Joined': 'a.wav' } };
+  expect(soundFile(pack, 'channel.joined')).toBe('a.wav');
+  expect(soundFile(pack, 'user.left')).toBeUndefined();
+});
