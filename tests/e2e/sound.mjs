@@ -79,6 +79,17 @@ export function sayings({ levels }) {
   return found;
 }
 
+// How high a pure tone is (hertz), while there is one; of a tune about the middle of its notes.
+export function pitch({ samples, levels }) {
+  let [turns, loud] = [0, 0];
+  levels.forEach((level, ms) => {
+    if (level < 0.005) return;
+    loud++;
+    for (let i = ms * rate; i < (ms + 1) * rate; i++) if (samples[i] < 0 !== samples[i + 1] < 0) turns++;
+  });
+  return loud > 100 ? (turns / 2 / loud) * 1000 : 0;
+}
+
 // Waits until something is to be heard at this loudspeaker.
 export const soundFrom = (sink) =>
   until(`sound from ${sink}`, async () => {

@@ -64,7 +64,7 @@ async function check(page) {
 }
 
 test('all windows', async (t) => {
-  const server = await startServer(t, '--talkers', '1', '--echo');
+  const server = await startServer(t, '--talkers', '1', '--echo', '--music');
   const program = await startProgram(t, english);
   const main = await program.page('main');
 
@@ -103,6 +103,27 @@ test('all windows', async (t) => {
     await press(main, 'Microphone muted');
     await shows(main, '.voice-dock', 'Microphone muted');
     await check(main);
+  });
+
+  await t.test('a music bot, and the windows about it', async () => {
+    await main.locator(row('MusicBot')).click();
+    await main.waitForSelector('.music-playlist-item.active');
+    await check(main);
+    await press(main, 'Add a song…');
+    const form = await program.page('dialog-bot-add-song');
+    await form.waitForSelector('input');
+    await check(form);
+    await press(main, 'Manage…');
+    const manager = await program.page('dialog-bot-manage');
+    for (const [tab, content] of [
+      ['Settings', '.bot-settings'],
+      ['Permissions', '.playlist-permission'],
+      ['Playlists', '.table-body'],
+    ]) {
+      await manager.locator(`::-p-aria([name="${tab}"][role="tab"])`).click();
+      await manager.waitForSelector(content);
+      await check(manager);
+    }
   });
 
   for (const [name, button, selector] of [

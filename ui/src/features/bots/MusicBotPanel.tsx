@@ -1,7 +1,6 @@
 import './bots.css';
 import {
   FilePlus,
-  ListMusic,
   Music,
   Pause,
   Play,
@@ -120,7 +119,9 @@ function Deck({ player, bot, may }: DeckProps) {
           </p>
         </div>
       </div>
-      <Position player={player} bot={bot} isOff={!mayPlay || !bot.seekable || bot.maxIndex < 1} />
+      {bot.currentTrack && (
+        <Position player={player} bot={bot} isOff={!mayPlay || !bot.seekable || bot.maxIndex < 1} />
+      )}
       {mayPlay && (
         <div className="player-buttons">
           {buttons.map(({ label, Icon, act: press, isMain, isOff }) => (
@@ -260,7 +261,6 @@ const Playlist = memo(function Playlist({ player, songs, current, may }: Playlis
   return (
     <section className="music-playlist" aria-label={t('bot.playlist')}>
       <div className="playlist-head">
-        <ListMusic size={16} aria-hidden />
         <h3>{t('bot.playlist')}</h3>
         {may(rights.addSong) && (
           <>

@@ -26,8 +26,23 @@ export const rights = {
   removeSong: 'i_playlist_song_remove_power',
 };
 
-export const createBot = (server: Server, channelId: string): void =>
-  run(request('bot:create', { ...onServer(server), channelId }));
+// The server answers before it tells of the new one.
+const patience = 5000; // milliseconds
+
+export async function createBot(server: Server, channelId: string): Promise<void> {
+  const botsThere = () => server.tree.clients().filter((each) => isBot(each) && each.parentId === channelId);
+  const before = new Set(botsThere().map(({ id }) => id));
+  await request('bot:create', { ...onServer(server), channelId });
+  const show = () => {
+    const made = botsThere().find(({ id }) => !before.has(id));
+    if (!made) return;
+    end();
+    server.reveal(made.id);
+  };
+  const end = server.tree.shape.subscribe(show);
+  setTimeout(end, patience);
+  show();
+}
 
 export const openManager = (server: Server, bot: ClientNode): void =>
   openDialogWindow('bot-manage', { connectionId: server.id, botId: bot.id });

@@ -1,4 +1,5 @@
 import './channels';
+import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import {
@@ -28,6 +29,6 @@ export const bots: Feature = {
     channel: (server, { id, flags }) =>
       flags.includes('spacer')
         ? []
-        : [{ label: t('bot.create'), needs: [rights.create], run: () => createBot(server, id) }],
+        : [{ label: t('bot.create'), needs: [rights.create], run: () => run(createBot(server, id)) }],
   },
 };

@@ -1,0 +1,135 @@
+// A channel listens to music together: everybody hears it, and whoever may steers it.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { downTo, openMenu, overhearMenus } from './menu.mjs';
+import { startPerson } from './people.mjs';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, row, shows, write } from './reading.mjs';
+import { startServer } from './server.mjs';
+import { listen, pitch } from './sound.mjs';
+
+// A tune goes up to little more than twice its lowest note.
+const [low, high] = [
+  ['Rain', 330],
+  ['Doors', 1000],
+].map(([title, hertz]) => ({ title, hertz, url: `https://tunes.example/${title}?hertz=${hertz}&seconds=60` }));
+
+async function pitchAt(person) {
+  const stop = await listen(person.loudspeaker);
+  await sleep(700);
+  return pitch(await stop());
+}
+const hears = (person, { title, hertz }) =>
+  until(`${person.name} hears ${title}`, async () => {
+    const heard = await pitchAt(person);
+    return heard > hertz * 0.95 && heard < hertz * 2.3;
+  });
+const hearsNothing = (person) => until(`silence for ${person.name}`, async () => (await pitchAt(person)) === 0);
+
+async function choose({ program, page }, name, line) {
+  await overhearMenus(page);
+  await page.locator(row(name)).click({ button: 'right' });
+  await until('the menu', () => openMenu(program));
+  execFileSync('xdotool', ['key', ...(await downTo(page, line)), 'Return']);
+}
+
+async function addSong(person, { url }) {
+  await press(person.page, 'Add a song…');
+  const form = await person.program.page('dialog-bot-add-song');
+  await write(form, 'Address of the song', url);
+  await press(form, 'Add');
+  await until('the form to close', () => form.isClosed());
+}
+
+test('music for a channel', async (t) => {
+  const server = await startServer(t);
+  const [mira, ana] = [await startPerson(t, 'Mira'), await startPerson(t, 'Ana')];
+  for (const person of [mira, ana]) assert.equal(await person.connect(server.address), 'connected');
+  const both = [mira, ana];
+  const playing = '.music-playlist-item.active';
+
+  await t.test('a new bot plays the songs that it is given, for everybody', async () => {
+    await choose(mira, 'Lobby', 'Create a music bot');
+    for (const { page } of both) {
+      await page.locator(row('MusicBot')).click();
+      await shows(page, '.music-bot-panel', 'Nothing to play yet');
+    }
+    await addSong(mira, low);
+    await addSong(mira, high);
+    for (const { page } of both) await shows(page, '.music-playlist', high.title);
+    await press(mira.page, 'Play');
+    for (const person of both) {
+      await hears(person, low);
+      await shows(person.page, playing, low.title);
+    }
+  });
+
+  await t.test('pause, another place and the next song hold for everybody', async () => {
+    await press(mira.page, 'Pause');
+    for (const person of both) await hearsNothing(person);
+    await mira.page.focus('.player-position input');
+    for (let i = 0; i < 5; i++) await mira.page.keyboard.press('PageUp');
+    for (const { page } of both) await shows(page, '.player-position', '0:3');
+    await press(mira.page, 'Play');
+    await press(mira.page, 'Next song');
+    for (const person of both) {
+      await hears(person, high);
+      await shows(person.page, playing, high.title);
+    }
+  });
+
+  await t.test('nobody hears a bot that was deleted', async () => {
+    await choose(mira, 'MusicBot', 'Delete…');
+    await shows(mira.page, '.dialog', 'Delete the music bot');
+    await press(mira.page, 'Delete');
+    for (const person of both) {
+      await person.misses('MusicBot');
+      await hearsNothing(person);
+    }
+  });
+});
+
+test('what is ordered on one server happens there and nowhere else, whatever tab is active by then', async (t) => {
+  const servers = [await startServer(t, '--music'), await startServer(t, '--music')];
+  const program = await startProgram(t, english);
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  const tabs = [];
+  for (const { address } of servers) {
+    await ipc(page, 'connection:connect', { address, nickname: 'Mira', newTab: true });
+    tabs.push((await ipc(page, 'connection:list')).activeConnectionId);
+  }
+  const bots = await Promise.all(
+    tabs.map(async (connectionId) => {
+      const find = (node) => (node.type === 'bot' ? node : node.children?.map(find).find(Boolean));
+      return find((await ipc(page, 'connection:get-tree', { connectionId }))[0]).id;
+    }),
+  );
+  assert.notEqual(tabs[0], tabs[1]);
+  assert.equal(bots[0], bots[1], 'both go by the same number');
+  const stateAt = (at) => ipc(page, 'connection:load-bot-info', { connectionId: tabs[at], botId: bots[at] });
+  const turnTo = (at) => ipc(page, 'connection:set-active', { connectionId: tabs[at] });
+
+  await turnTo(0);
+  await page.locator(row('MusicBot')).click();
+  await page.waitForSelector('.player-deck');
+  await press(page, 'Add a song…');
+  const form = await program.page('dialog-bot-add-song');
+  await write(form, 'Address of the song', high.url);
+  await page.evaluate(
+    (connectionId) => {
+      document.querySelector('[aria-label="Pause"]').click();
+      return window.kq.ipc('connection:set-active', { connectionId });
+    },
+    tabs[1],
+  );
+  await press(form, 'Add');
+  await until('the pause and the song', async () => {
+    const { playerState, playlist } = await stateAt(0);
+    return playerState === 3 && playlist.length === 5;
+  });
+  const other = await stateAt(1);
+  assert.deepEqual([other.playerState, other.playlist.length], [2, 4]);
+});
