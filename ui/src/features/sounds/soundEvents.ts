@@ -41,7 +41,8 @@ function followConnections(play: Play): void {
   onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
     const before = states.get(id);
     states.set(id, state);
-    if (state === before) return;
+    // What the page has not seen begin was there before it.
+    if (!before || state === before) return;
     if (state === 'connected') play('connection.connected');
     else if (state === 'error' && before === 'connecting') play('connection.refused');
     else if (state !== 'connecting' && before === 'connected') play('connection.disconnected');

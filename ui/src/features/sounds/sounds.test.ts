@@ -22,6 +22,10 @@ beforeEach(() => {
 test('each way out of a server has one sound', () => {
   const state = (now: string) => tell('connection:on-state-changed', { state: now });
   const notice = (reasonId: number | null) => tell('connection:on-disconnect-notice', { reasonId });
+  expect([state('connected'), state('disconnected')], 'a page that is loaded anew').toEqual([
+    '',
+    'connection.disconnected',
+  ]);
   expect([state('connecting'), state('error')]).toEqual(['', 'connection.refused']);
   for (const [reason, sound] of [
     [5, 'server.kicked'],
