@@ -49,7 +49,7 @@ bool is_reserved_file_path(std::string_view text) {
 }
 
 ChannelPath resolve_channel_path(std::string_view base, std::string_view name) {
-    auto path = with_slashes(name);  // a name keeps its blanks
+    std::string path(name);  // a name keeps its blanks and backslashes
     if (!path.starts_with('/')) {
         auto folder = rooted(base);
         path = path.empty() ? folder : (folder.ends_with('/') ? folder : folder + "/") + path;

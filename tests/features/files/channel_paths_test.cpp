@@ -18,6 +18,8 @@ TEST(ChannelPaths, AreSplitAsServersKnowThem) {
          {"/docs/sub", "/docs/sub/"}},
         {"/docs", "/b//c.txt", {"/b", "c.txt", "/b/c.txt"}, {"/b", "/b/"}},
         {"docs", "", {"/", "docs", "/docs"}, {"/"}},
+        {"/docs", "a\\b", {"/docs", "a\\b", "/docs/a\\b"}, {"/docs", "/docs/"}},
+        {"", "/docs/a\\b", {"/docs", "a\\b", "/docs/a\\b"}, {"/docs", "/docs/"}},
         {"/docs ", "a", {"/docs ", "a", "/docs /a"}, {"/docs ", "/docs /"}},
         {"/a/", "", {"/a", "", "/a/"}, {"/a", "/a/"}},
         {"", "", {"/", "", "/"}, {"/"}},
