@@ -133,3 +133,25 @@ test('what is ordered on one server happens there and nowhere else, whatever tab
   const other = await stateAt(1);
   assert.deepEqual([other.playerState, other.playlist.length], [2, 4]);
 });
+
+test('a file of the channel becomes a song', async (t) => {
+  const server = await startServer(t, '--music');
+  const program = await startProgram(t, english);
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await page.locator(row('MusicBot')).click();
+  await page.waitForSelector('.player-deck');
+  await press(page, 'Add files of the channel…');
+  const files = await program.page('channel-files');
+  const channelId = new URLSearchParams(files.url().split('?').pop()).get('channelId');
+  for (const name of ['Harvest.ogg', 'letter.txt']) {
+    const file = { channelId, path: '/', name, data: [1, 2, 3] };
+    assert.equal(await ipc(page, 'connection:upload-channel-file', file), null);
+  }
+  await files.locator('.files-table ::-p-text(Harvest.ogg)').click();
+  assert.equal(await files.$('.files-table ::-p-text(letter.txt)'), null);
+  await press(files, 'Add to the playlist');
+  await until('the window to close', () => files.isClosed());
+  await shows(page, '.music-playlist', 'Harvest.ogg');
+});
