@@ -5,6 +5,7 @@
 #include <cmath>
 #include <initializer_list>
 
+#include "base/clean_text.h"
 #include "base/numbers.h"
 #include "features/info/properties.h"
 #include "session/client_kind.h"
@@ -170,7 +171,7 @@ const char* status_text(std::int64_t player_state) {
 
 Json song_to_json(const Song& song) {
     Json json{{"id", song.id},
-              {"title", song.title},
+              {"title", without_steering(song.title)},
               {"description", song.description},
               {"url", song.url},
               {"duration", song.duration}};

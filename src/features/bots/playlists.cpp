@@ -1,3 +1,4 @@
+#include "base/clean_text.h"
 #include "features/bots/bot_state.h"
 #include "features/bots/requests.h"
 #include "features/files/channel_files.h"
@@ -14,10 +15,10 @@ Parameters of_playlist(std::int64_t id) {
 Json playlist_to_json(const PropertyMap& row) {
     auto integer = [&](const char* key) { return integer_of(row, key); };
     return {{"id", integer("playlist_id")},
-            {"title", prop_text(row, "playlist_title")},
+            {"title", without_steering(prop_text(row, "playlist_title"))},
             {"type", integer("playlist_type")},
             {"ownerDatabaseId", integer("playlist_owner_dbid")},
-            {"ownerName", prop_text(row, "playlist_owner_name")},
+            {"ownerName", without_steering(prop_text(row, "playlist_owner_name"))},
             {"botDatabaseId", integer("playlist_bot_id")},
             {"neededPowerModify", integer("needed_power_modify")},
             {"neededPowerPermissionModify", integer("needed_power_permission_modify")},

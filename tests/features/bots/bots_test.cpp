@@ -183,7 +183,7 @@ TEST_F(BotsTest, WhatMakesNoSenseIsNotSent) {
 
 TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     news = {{"playlistsonglist",
-             "notifyplaylistsonglist playlist_id=5 song_id=1 song_title=One|song_id=2 song_title=Two"}};
+             "notifyplaylistsonglist playlist_id=5 song_id=1 song_title=One|song_id=2 song_title=T\u202ewo"}};
     ASSERT_TRUE(ask("connection:load-bot-info", "17"));
     EXPECT_THAT(commands, ElementsAre("clientinfo clid=17", "musicbotsetsubscription bot_id=70",
                                       "musicbotplayerinfo bot_id=70", "playlistsetsubscription playlist_id=5",
