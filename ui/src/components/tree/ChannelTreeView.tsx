@@ -226,6 +226,18 @@ export function ChannelTreeView({ server }: { server: Server }) {
     else
       event.dataTransfer.setData(dragType, JSON.stringify([...dragged].filter((each) => tree.client(each))));
     event.dataTransfer.effectAllowed = 'move';
+    showDragged(event, movingChannels.current.length > 0 ? movingChannels.current : [...dragged]);
+  }
+
+  // Names beside the pointer: a picture of the row would hide where it will land.
+  function showDragged(event: DragEvent, ids: string[]): void {
+    const label = document.createElement('div');
+    label.className = 'drag-label';
+    label.textContent = ids.map((each) => tree.get(each)?.name).join(', ');
+    document.body.append(label);
+    label.style.width = `${Math.ceil(label.getBoundingClientRect().width)}px`; // or it gets a white edge
+    event.dataTransfer.setDragImage(label, -16, -12);
+    setTimeout(() => label.remove());
   }
 
   // People land in the channel they are dropped on, or in the one of the person they are dropped on.
