@@ -2,7 +2,7 @@ import './chatPictures.css';
 import { ImagePlus, X } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { Failure } from '../../components/Failure';
-import { run } from '../../stores/dialogs';
+import { run, showFailure } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -26,7 +26,7 @@ export function useAttachments(server: Server, conversation: string) {
       const found = picturesIn(data);
       if (found.length === 0) return false;
       if (canHave) add(found);
-      else store.change({ failure: t('picture.onlyInChannels') });
+      else showFailure(t('picture.onlyInChannels'));
       return true;
     },
     remove: (file: File) =>
