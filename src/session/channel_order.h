@@ -9,6 +9,9 @@
 
 namespace kq {
 
+// Ours beside the server's properties of a channel: nobody tells who is in it.
+inline constexpr const char* unseen_mark = "kq_unseen";
+
 // Each channel names the sibling directly above it ("channel_order", 0 for the first one) and its parent.
 // A notification speaks only of the channel that changed; these functions mend its neighbours.
 

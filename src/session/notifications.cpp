@@ -129,9 +129,20 @@ void channel_moved(Tab& tab, const Command& entry) {
     publish_session_state(tab);
 }
 
+void mark_unseen(Session& session, std::int64_t cid, bool is_unseen) {
+    if (auto known = session.channels.find(cid); known && prop_flag(*known, unseen_mark) != is_unseen)
+        session.channels.merge({{"cid", std::to_string(cid)}, {unseen_mark, is_unseen ? "1" : "0"}});
+}
+
+void channel_subscribed(Tab& tab, const Command& entry) {
+    mark_unseen(tab.session, number(entry, "cid"), false);
+    publish_session_state(tab);
+}
+
 void channel_unsubscribed(Tab& tab, const Command& entry) {
     auto cid = number(entry, "cid");
     if (cid < 1) return;
+    mark_unseen(tab.session, cid, true);
     remove_clients_in(tab.session, [&](std::int64_t channel) { return channel == cid; });
     publish_session_state(tab);
 }
@@ -289,6 +300,7 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
     {"notifychanneldeleted", channel_removed},
     {"notifychannelhide", channel_removed},
     {"notifychannelmoved", channel_moved},
+    {"notifychannelsubscribed", channel_subscribed},
     {"notifychannelunsubscribed", channel_unsubscribed},
     {"notifyserveredited", server_edited},
     {"notifyserverupdated", server_edited},

@@ -179,6 +179,15 @@ TEST_F(ChannelTreeTest, OnlyTopLevelChannelsWithAKnownSignAreSpacers) {
     }
 }
 
+TEST_F(ChannelTreeTest, AChannelTellsWhetherAnybodyInItWouldBeSeen) {
+    auto is_unseen = [&] { return flags("ch-3").dump().contains("unseen"); };
+    EXPECT_FALSE(is_unseen());
+    handle(*tab, "notifychannelunsubscribed cid=3");
+    EXPECT_TRUE(is_unseen());
+    handle(*tab, "notifychannelsubscribed cid=3");
+    EXPECT_FALSE(is_unseen());
+}
+
 TEST_F(ChannelTreeTest, AFullFamilyFillsTheChannelsThatShareItsLimit) {
     auto is_full = [&](const char* id) { return flags(id).dump().contains("full"); };
     handle(*tab, "notifychanneledited cid=2 channel_maxfamilyclients=2 channel_maxclients=-1");

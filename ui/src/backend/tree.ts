@@ -19,7 +19,8 @@ export type ChannelFlag =
   | 'own-channel'
   | 'password'
   | 'moderated'
-  | 'full';
+  | 'full'
+  | 'unseen'; // not subscribed: nobody tells who is there
 
 export type ClientFlag =
   | 'self'

@@ -177,9 +177,11 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
         facts={[
           [
             t('info.people'),
-            info && info.maxClients !== 'unlimited'
-              ? t('info.peopleOf', { count: people, max: info.maxClients })
-              : people,
+            channel.flags.includes('unseen')
+              ? t('info.notSubscribed')
+              : info && info.maxClients !== 'unlimited'
+                ? t('info.peopleOf', { count: people, max: info.maxClients })
+                : people,
           ],
           [t('info.codec'), info && codecText(info.codec)],
         ]}

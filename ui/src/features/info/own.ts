@@ -82,7 +82,7 @@ export function ownEntries(server: Server | null): MenuEntries {
       : []),
     ...talkPower,
     {
-      label: t('person.commander'),
+      label: t('commander.menu'),
       checked: isCommander,
       run: () =>
         run(
