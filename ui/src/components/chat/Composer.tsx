@@ -69,7 +69,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
       )}
       <AttachmentPreviews attached={attached} />
       <div className="chat-input-row">
-        <AttachButton attached={attached} disabled={!connected} />
+        <AttachButton attached={attached} disabled={!connected} added={() => box.current?.focus()} />
         <div className="growing-text" data-text={text}>
           <textarea
             ref={box}

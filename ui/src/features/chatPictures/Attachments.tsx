@@ -126,7 +126,13 @@ function Preview({ file }: { file: File }) {
   return url ? <img src={url} alt={file.name} title={file.name} /> : null;
 }
 
-export function AttachButton({ attached, disabled }: { attached: Attached; disabled: boolean }) {
+interface AttachButtonProps {
+  attached: Attached;
+  disabled: boolean;
+  added: () => void;
+}
+
+export function AttachButton({ attached, disabled, added }: AttachButtonProps) {
   const input = useRef<HTMLInputElement>(null);
   if (!attached.canHave) return null;
   return (
@@ -140,6 +146,7 @@ export function AttachButton({ attached, disabled }: { attached: Attached; disab
         onChange={({ target }) => {
           attached.add([...(target.files ?? [])]);
           target.value = '';
+          added();
         }}
       />
       <button
