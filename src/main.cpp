@@ -27,6 +27,7 @@
 #include "features/bots/bots.h"
 #include "features/chat/chat.h"
 #include "features/chat/pictures.h"
+#include "features/content/catalog_requests.h"
 #include "features/content/content.h"
 #include "features/content/theme_requests.h"
 #include "features/files/channel_files.h"
@@ -157,11 +158,12 @@ int main(int argc, char** argv) {
     add_nickname_requests(router, own_nicknames);
     look_up_licences(connections, std::ref(http), services.licence);
     add_profile_requests(router, runtime, *desktop, data);
-    add_sound_packs(router, runtime, *desktop, events,
-                    SoundPacks(data, QCoreApplication::applicationDirPath().toStdString(),
-                               [&](auto& path) { return assets.read(path); }),
+    const SoundPacks sound_packs(data, QCoreApplication::applicationDirPath().toStdString(),
+                                 [&](auto& path) { return assets.read(path); });
+    add_sound_packs(router, runtime, *desktop, events, sound_packs,
                     [&](auto& file, double volume) { return voice.engine.play_local_sound(file, volume); });
-    add_themes(router, runtime, *desktop, events, data);
+    add_themes(router, runtime, *desktop, events, std::ref(http), data);
+    add_catalog(router, runtime, events, std::ref(http), services.catalog, sound_packs, data);
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);
     shell.set_microphone_switch([&] { voice.close_microphone(); });
 

@@ -34,7 +34,10 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
     auto folder = packs.folder_of(percent_decode(segments.front()));
     auto found = folder ? find_pack_file(*folder, file) : std::nullopt;
     if (!found) return fail("Not found");
-    return PageFile{TRY(read_file(*folder / *found)), content_type(*found)};
+    PageFile page{TRY(read_file(*folder / *found)), content_type(*found)};
+    // Previews are called ".png" also when they are drawings.
+    if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
+    return page;
 }
 
 // A fraction; whatever is no number counts as all of it.

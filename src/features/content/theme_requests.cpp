@@ -3,7 +3,9 @@
 #include <mutex>
 
 #include "base/text.h"
+#include "features/content/downloads.h"
 #include "features/content/import_source.h"
+#include "features/content/pack_files.h"
 
 namespace kq {
 namespace {
@@ -12,6 +14,7 @@ struct ThemeDoor {
     Runtime& runtime;
     Desktop& desktop;
     Events& events;
+    const Http http;
     const Themes themes;
     std::mutex telling = {};  // so that the last event has the look that holds
 
@@ -36,6 +39,18 @@ Task<Json> import_theme(ThemeDoor& door, IpcRequest& request) {
     co_return CO_TRY(co_await door.change([&] { return door.themes.import(source); })).json();
 }
 
+Task<Json> download_theme(ThemeDoor& door, IpcRequest& request) {
+    auto offer = CO_TRY(read_offer(request.payload));
+    ScratchPath file("tkq-theme-dl");
+    CO_TRY(co_await download_offer(
+        door.http, offer.address, file.path, [&events = door.events, id = offer.catalog_id](double progress) {
+            emit_event(events, "soundpack:on-download-progress", {{"catalogId", id}, {"progress", progress}});
+        }));
+    co_return CO_TRY(co_await door.change([&] {
+        return door.themes.import(file.path, offer.catalog_id, request.text("name"));
+    })).json();
+}
+
 Task<Json> create_theme(ThemeDoor& door, IpcRequest& request) {
     auto name = request.payload.is_string() ? request.payload.get<std::string>() : "";
     auto theme = CO_TRY(co_await door.change([&] { return door.themes.create(name); }));
@@ -53,8 +68,10 @@ Task<Json> open_folder(ThemeDoor& door, IpcRequest& request) {
 
 }  // namespace
 
-void add_themes(Router& router, Runtime& runtime, Desktop& desktop, Events& events, fs::path data) {
-    auto door = std::make_shared<ThemeDoor>(runtime, desktop, events, Themes(std::move(data)));
+void add_themes(Router& router, Runtime& runtime, Desktop& desktop, Events& events, Http http,
+                fs::path data) {
+    auto door =
+        std::make_shared<ThemeDoor>(runtime, desktop, events, std::move(http), Themes(std::move(data)));
     router.add("theme:list", [door](IpcRequest&) -> Task<Json> {
         co_return co_await door->runtime.on_pool([&] {
             Json list = Json::array();
@@ -76,6 +93,7 @@ void add_themes(Router& router, Runtime& runtime, Desktop& desktop, Events& even
         co_return Json{{"ok", true}};
     });
     router.add("theme:import", [door](IpcRequest& request) { return import_theme(*door, request); });
+    router.add("theme:download", [door](IpcRequest& request) { return download_theme(*door, request); });
     router.add("theme:create-from-template",
                [door](IpcRequest& request) { return create_theme(*door, request); });
     router.add("theme:open-folder", [door](IpcRequest& request) { return open_folder(*door, request); });

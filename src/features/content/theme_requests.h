@@ -8,6 +8,6 @@ namespace kq {
 
 // The requests "theme:...". Whatever may have changed the look is followed by the event
 // "theme:on-active-changed", before the answer.
-void add_themes(Router& router, Runtime& runtime, Desktop& desktop, Events& events, fs::path data);
+void add_themes(Router& router, Runtime& runtime, Desktop& desktop, Events& events, Http http, fs::path data);
 
 }  // namespace kq

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "fake_web.h"
 #include "features/content/theme_requests.h"
 #include "support/archives.h"
 #include "support/test_program.h"
@@ -14,10 +15,11 @@ using testing::ElementsAre;
 struct ThemesTest : testing::Test, TestProgram {
     const fs::path data = folder.path / "data", elsewhere = folder.path / "elsewhere";
     const Themes themes{data};
+    FakeWeb web;
 
     ThemesTest() {
         fs::create_directories(elsewhere);
-        add_themes(router, runtime, desktop, events, data);
+        add_themes(router, runtime, desktop, events, web.client(), data);
     }
     // A folder with these files.
     fs::path put(const fs::path& place, std::initializer_list<std::pair<const char*, std::string>> files) {
@@ -140,6 +142,19 @@ TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
     EXPECT_EQ(ask("theme:import").error().text, "Import abgebrochen");
     EXPECT_THAT(ids(), ElementsAre("kept"));
     EXPECT_TRUE(changes().empty());
+}
+
+TEST_F(ThemesTest, AreDownloadedFromTheCatalog) {
+    web.pages["https://a.example/7"] = {.status = 200, .body = make_archive({{"theme.css", "a{}"}})};
+    Json wish{{"catalogId", " 7 "}, {"downloadUrl", "https://a.example/7"}, {"name", "Moor"}};
+    auto theme = ask("theme:download", wish);
+    EXPECT_EQ(text_at(*theme, "id"), "theme-moor");
+    EXPECT_EQ(text_at(*theme, "catalogId"), "7");
+    EXPECT_EQ(text_at(changes().back(), "css"), "a{}");
+    EXPECT_EQ(events_named("soundpack:on-download-progress").back(),
+              Json({{"catalogId", "7"}, {"progress", 1.0}}));
+    web.pages["https://a.example/7"].status = 404;
+    EXPECT_EQ(ask("theme:download", wish), fail("Download fehlgeschlagen (404)"));
 }
 
 TEST_F(ThemesTest, TheTemplateIsAThemeOfTheUsersOwn) {

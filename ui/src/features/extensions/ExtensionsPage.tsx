@@ -1,5 +1,11 @@
+import { Catalog } from './Catalog';
 import { Themes } from './Themes';
 
 export default function ExtensionsPage() {
-  return <Themes />;
+  return (
+    <>
+      <Themes />
+      <Catalog />
+    </>
+  );
 }

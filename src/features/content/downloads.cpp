@@ -1,0 +1,55 @@
+#include "features/content/downloads.h"
+
+#include <fstream>
+
+#include "base/build_info.h"
+#include "base/text.h"
+#include "base/web_address.h"
+#include "features/content/archives.h"
+
+namespace kq {
+
+Result<Offer> read_offer(const Json& payload) {
+    Offer offer{.catalog_id = trimmed_text_at(payload, "catalogId"),
+                .address = trimmed_text_at(payload, "downloadUrl")};
+    if (offer.catalog_id.empty()) return fail("Ungültige Katalog-ID");
+    auto scheme = address_scheme(offer.address);
+    if ((scheme != "http" && scheme != "https") || address_host(offer.address).empty())
+        return fail("Ungültige Download-URL");
+    return offer;
+}
+
+HttpHeaders content_headers() {
+    return {{"User-Agent", "Talvori-KQ/" + std::string(client_version)}};
+}
+
+Task<> download_offer(const Http& http, std::string address, fs::path place,
+                      std::function<void(double)> progress) {
+    // No archive that is larger could be unpacked.
+    constexpr auto most = ArchiveLimits().size;
+    auto file = std::make_shared<std::ofstream>(place, std::ios::binary);
+    if (!*file) co_return fail("Der Download kann nicht gespeichert werden");
+    auto received = std::make_shared<std::uint64_t>(0);
+    auto answer =
+        co_await http({.url = std::move(address),
+                       .headers = content_headers(),
+                       .timeout = seconds(60),
+                       .redirects = 10,
+                       .receive = [file, received, progress](std::string_view piece, std::uint64_t total) {
+                           *received += piece.size();
+                           if (*received > most || !file->write(piece.data(), std::streamsize(piece.size())))
+                               return false;
+                           progress(total ? std::min(double(*received) / double(total), 1.0) : 0);
+                           return true;
+                       }});
+    if (!answer && answer.error() == http_timeout) co_return fail("Download-Zeitüberschreitung");
+    if (!answer) co_return std::unexpected(answer.error());
+    if (answer->status < 200 || answer->status > 299)
+        co_return fail("Download fehlgeschlagen (" + std::to_string(answer->status) + ")");
+    file->close();
+    if (!*file) co_return fail("Der Download kann nicht gespeichert werden");
+    progress(1);
+    co_return Result<>();
+}
+
+}  // namespace kq

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "base/files.h"
+#include "runtime/http.h"
+
+namespace kq {
+
+// Something that the content catalog offers.
+struct Offer {
+    std::string catalog_id, address;
+};
+Result<Offer> read_offer(const Json& payload);
+
+// Downloads it into a new file. `progress` hears how much of it is there, from 0 to 1, on another thread; 0
+// throughout when nobody knows.
+Task<> download_offer(const Http& http, std::string address, fs::path file,
+                      std::function<void(double)> progress);
+
+// With which all that belongs to the catalog is asked for.
+HttpHeaders content_headers();
+
+}  // namespace kq

@@ -1,0 +1,30 @@
+import type { Theme } from './theme';
+
+export interface CatalogItem {
+  catalogId: string;
+  type: 'theme' | 'soundpack' | 'plugin';
+  name: string;
+  downloadUrl: string;
+  sizeBytes: number; // 0 = unknown
+  imageUrl?: string;
+}
+
+interface Download {
+  catalogId: string;
+  downloadUrl: string;
+}
+
+declare module './channels' {
+  interface Requests {
+    'soundpack:list-available': [{ type?: CatalogItem['type'] }, CatalogItem[]];
+    'soundpack:download': [Download & { imageUrl?: string }, { id: string }];
+    'theme:download': [Download & { name: string }, Theme];
+  }
+  interface Events {
+    'soundpack:on-download-progress': { catalogId: string; progress: number; message?: string };
+  }
+}
+
+// The program names its schemes as hosts; the engine knows them as schemes.
+export const programAddress = (url: string) =>
+  url.replace(/^http:\/\/(fnm-[a-z-]+)\.localhost\//, '$1://localhost/');

@@ -1,0 +1,127 @@
+import { Download, Package } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { errorKind, errorText, onEvent, quietly, request } from '../../backend/backend';
+import { type CatalogItem, programAddress } from '../../backend/catalog';
+import { Failure } from '../../components/Failure';
+import { run } from '../../stores/dialogs';
+import { useStore } from '../../stores/store';
+import { theme } from '../../stores/theme';
+import { t } from '../../texts';
+
+// What others have made, to download. Without a catalog there is still the import.
+export function Catalog() {
+  const [items, setItems] = useState<CatalogItem[] | null>(null);
+  const [failure, setFailure] = useState('');
+  const [isMissing, setMissing] = useState(false);
+  const [installed, setInstalled] = useState(new Set<string>());
+  const activeTheme = useStore(theme);
+
+  useEffect(() => {
+    request('soundpack:list-available', {}).then(
+      (found) => setItems(found.filter(({ type }) => type !== 'plugin')),
+      (error: unknown) =>
+        errorKind(error) === 'no-catalog' ? setMissing(true) : setFailure(errorText(error)),
+    );
+  }, []);
+  const lookWhatIsThere = () =>
+    quietly(
+      Promise.all<{ id: string; catalogId?: string }[]>([
+        request('theme:list'),
+        request('soundpack:list-imported'),
+      ]).then((lists) => setInstalled(new Set(lists.flat().flatMap(({ catalogId }) => catalogId ?? [])))),
+    );
+  useEffect(lookWhatIsThere, [activeTheme]);
+
+  return (
+    <section className="kq-card" aria-labelledby="catalog-title">
+      <h3 id="catalog-title">{t('catalog.title')}</h3>
+      <Failure text={failure} />
+      {isMissing && <p className="hint">{t('catalog.none')}</p>}
+      {!items && !failure && !isMissing && <p className="hint">{t('catalog.loading')}</p>}
+      {items?.length === 0 && <p className="hint">{t('catalog.empty')}</p>}
+      {items?.map((item) => (
+        <Offer
+          key={`${item.type} ${item.catalogId}`}
+          item={item}
+          isInstalled={installed.has(item.catalogId)}
+          onInstalled={lookWhatIsThere}
+        />
+      ))}
+    </section>
+  );
+}
+
+interface OfferProps {
+  item: CatalogItem;
+  isInstalled: boolean;
+  onInstalled: () => void;
+}
+
+function Offer({ item, isInstalled, onInstalled }: OfferProps) {
+  const { catalogId, type, name, sizeBytes, imageUrl } = item;
+  const [isLoading, setLoading] = useState(false);
+  const size = sizeBytes > 0 && t('catalog.size', { size: Math.max(0.1, sizeBytes / 1e6).toFixed(1) });
+
+  function install(): void {
+    setLoading(true);
+    run(
+      download(item)
+        .then(onInstalled)
+        .finally(() => setLoading(false)),
+    );
+  }
+  return (
+    <div className="setting catalog-item">
+      {imageUrl ? (
+        <img src={programAddress(imageUrl)} alt="" loading="lazy" />
+      ) : (
+        <Package size={28} aria-hidden />
+      )}
+      <div>
+        <div>
+          <bdi>{name}</bdi>
+        </div>
+        <div className="hint">
+          {[t(type === 'theme' ? 'catalog.theme' : 'catalog.soundpack'), size].filter(Boolean).join(' · ')}
+        </div>
+      </div>
+      {isLoading ? (
+        <Progress catalogId={catalogId} name={name} />
+      ) : (
+        <button
+          className="kq-btn"
+          aria-label={`${t('catalog.install')}: ${name}`}
+          disabled={isInstalled}
+          onClick={install}
+        >
+          <Download size={15} aria-hidden />
+          {t(isInstalled ? 'catalog.installed' : 'catalog.install')}
+        </button>
+      )}
+    </div>
+  );
+}
+
+// Without a known length it only tells that something happens.
+function Progress({ catalogId, name }: { catalogId: string; name: string }) {
+  const [progress, setProgress] = useState(0);
+  useEffect(
+    () =>
+      onEvent('soundpack:on-download-progress', (event) => {
+        if (event.catalogId === catalogId) setProgress(event.progress);
+      }),
+    [catalogId],
+  );
+  return <progress aria-label={name} value={progress || undefined} />;
+}
+
+// Pages are not told when a pack takes the place of the active one: choosing it again tells them.
+async function download({ type, catalogId, downloadUrl, name, imageUrl }: CatalogItem): Promise<void> {
+  if (type === 'theme') {
+    await request('theme:download', { catalogId, downloadUrl, name });
+    return;
+  }
+  const pack = await request('soundpack:download', { catalogId, downloadUrl, imageUrl });
+  const active = await request('soundpack:get-active');
+  if (active.id === pack.id) await request('soundpack:set-active', { id: pack.id });
+}
