@@ -1,5 +1,6 @@
 // A theme changes every window of the program at once, and can do nothing else.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -72,4 +73,28 @@ test('themes', async (t) => {
     assert.deepEqual(visits, []);
     for (const page of [main, settings]) assert.equal(await page.evaluate(() => window.evil), undefined);
   });
+});
+
+test('the catalog', async (t) => {
+  const folder = themeFolder(':root { --kq-accent: #224466; }');
+  const archive = execFileSync('tar', ['-cf', '-', '-C', folder, '.']);
+  const service = createServer(({ url, headers }, answer) => {
+    const offer = { id: 3, type: 'theme', name: 'Lake', download_url: `http://${headers.host}/lake`, size: 9 };
+    answer.end(url === '/lake' ? archive : JSON.stringify({ ok: true, items: [offer] }));
+  }).listen(0, '127.0.0.1');
+  await new Promise((done) => service.once('listening', done));
+  t.after(() => service.close());
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  mkdirSync(join(home, 'kq'));
+  const services = { catalog: `http://127.0.0.1:${service.address().port}` };
+  writeFileSync(join(home, 'kq/settings.json'), JSON.stringify({ services }));
+
+  const program = await startProgram(t, { ...english, home });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await ipc(main, 'app:open-settings-window', { page: 'extensions' });
+  const settings = await program.page('settings');
+  await settings.locator('.catalog-item .kq-btn').click();
+  await until('the theme', async () => (await seen(main)) === '#224466 dark');
+  await settings.waitForSelector('.catalog-item .kq-btn:disabled');
 });

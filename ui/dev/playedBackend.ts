@@ -185,6 +185,7 @@ export function playBackend({
       image: '',
       siteName: 'Donnerstagsrunde',
     }),
+    'soundpack:list-available': () => world.catalog,
     'theme:get-active': () => activeTheme,
     'theme:list': () => world.themes,
     'theme:set-active': ({ id }) => {

@@ -456,3 +456,8 @@ export const themes = [
   { id: 'theme-abendrot', name: 'Abendrot', author: 'Mira', version: '1.2' },
   { id: 'theme-papier', name: 'Papier', colorScheme: 'light' as const },
 ];
+
+export const catalog = [
+  { type: 'theme' as const, name: 'Nordlicht', sizeBytes: 48_000 },
+  { type: 'soundpack' as const, name: 'Werkstatt', sizeBytes: 3_400_000 },
+].map((item, i) => ({ ...item, catalogId: String(i), downloadUrl: `https://example.org/${i}` }));
