@@ -125,7 +125,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         }
         onDrop={onDrop}
       >
-        <div className="files-tools">
+        <div className="files-tools file-browser-tools">
           <nav aria-label={t('files.where')}>
             {['', ...steps].map((step, i) => {
               const path = `/${steps.slice(0, i).join('/')}`;
@@ -175,7 +175,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
           )}
         </div>
         <Failure text={failure} />
-        <div className="files-table">
+        <div className="files-table file-browser-list">
           <Virtualizer layout={TableLayout} layoutOptions={{ rowHeight: 32, headingHeight: 30 }}>
             <Table
               aria-label={t('channelFiles.windowTitle', { channel: channelName })}
