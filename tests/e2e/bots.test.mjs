@@ -52,10 +52,9 @@ test('music for a channel', async (t) => {
 
   await t.test('a new bot plays the songs that it is given, for everybody', async () => {
     await choose(mira, 'Lobby', 'Create a music bot');
-    for (const { page } of both) {
-      await page.locator(row('MusicBot')).click();
-      await shows(page, '.music-bot-panel', 'Nothing to play yet');
-    }
+    await ana.page.locator(row('MusicBot')).click();
+    // Whoever has made it is led to it.
+    for (const { page } of both) await shows(page, '.music-bot-panel', 'Nothing to play yet');
     await addSong(mira, low);
     await addSong(mira, high);
     for (const { page } of both) await shows(page, '.music-playlist', high.title);
