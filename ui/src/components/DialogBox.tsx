@@ -3,12 +3,26 @@ import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { closeDialog, type DialogButton, type DialogRequest } from '../stores/dialogs';
 import { Markup } from './chat/Markup';
 import { Failure } from './Failure';
+import { useUnsaved } from './unsaved';
 import { useWork } from './useWork';
 
 export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
-  const { title, text, hasMarkup, facts, input, content, buttons, isUnasked, dismissed } = dialog;
+  const {
+    title,
+    text,
+    hasMarkup,
+    facts,
+    input,
+    content,
+    buttons,
+    isUnasked,
+    isShownOnce = false,
+    dismissed,
+  } = dialog;
   const [value, setValue] = useState(input?.initial ?? '');
   const { busy, error, work } = useWork();
+  const [isTouched, setTouched] = useState(false);
+  useUnsaved(isTouched || isShownOnce);
   const field = useId();
   const answered = useRef(false);
   const form = useRef<HTMLFormElement>(null);
@@ -34,12 +48,13 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
     <ModalOverlay
       className="modal-overlay"
       isOpen
-      isDismissable={!busy}
+      isDismissable={!busy && !isTouched && !isShownOnce} // a click beside it is soon made by mistake
+      isKeyboardDismissDisabled={isShownOnce}
       onOpenChange={(open) => !open && dismiss()}
     >
       <Modal className={content ? 'modal wide' : 'modal'}>
         <Dialog className="dialog">
-          <form ref={form} onSubmit={submit} noValidate>
+          <form ref={form} onSubmit={submit} onInput={() => setTouched(true)} noValidate>
             <Heading slot="title">{title}</Heading>
             {text && <p>{hasMarkup ? <Markup text={text} /> : text}</p>}
             {facts && (

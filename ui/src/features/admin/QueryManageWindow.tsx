@@ -56,6 +56,7 @@ function Queries({ server }: { server: Server }) {
             openDialog({
               title: t('query.created'),
               text: t('query.createdText'),
+              isShownOnce: true,
               facts: [
                 [t('query.login'), username],
                 [t('query.password'), password],
