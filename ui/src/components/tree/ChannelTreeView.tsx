@@ -55,10 +55,11 @@ export function ChannelTreeView({ server }: { server: Server }) {
     getItemKey: (i) => rows[i]!.id,
     overscan: 8,
   });
-  const at = Math.max(
-    0,
-    rows.findIndex(({ id }) => id === current),
-  );
+  const found = rows.findIndex(({ id }) => id === current);
+  // Who moves by keys goes on from the same place when the person there has left.
+  const place = useRef(0);
+  if (found >= 0) place.current = found;
+  const at = Math.max(0, Math.min(place.current, rows.length - 1));
 
   // The user's own place is what he looks for first; whoever comes back from another tab finds his row again.
   const own = useStore(tree.self, (self) => self?.id);
