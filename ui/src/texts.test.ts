@@ -29,7 +29,7 @@ test.each([
     'Connecting failed: Server-Nickname „$&“ nicht gefunden',
     'Connecting failed: No server is called “$&”',
   ],
-  ['en', 'invalid channel password', 'invalid channel password'],
+  ['en', 'Bob: invalid clientID', 'Bob: This person is no longer here'],
   ['de', 'Fehlgeschlagen: invalid parameter size', 'Fehlgeschlagen: Der Text ist zu lang oder zu kurz'],
   ['de', 'words of a server of its own', 'words of a server of its own'],
 ])('in "%s" the failure "%s"', async (language, failure, shown) => {

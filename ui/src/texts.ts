@@ -1,3 +1,5 @@
+import { refusals } from './refusals';
+
 // Texts are kept beside the frontend, one file a language, because the backend reads the same ones.
 type Table = Partial<Record<string, string>>;
 export type TextKey = keyof typeof import('../../locales/de.json');
@@ -26,13 +28,12 @@ export const languages = Object.entries(names)
 
 let tables: Table[] = [];
 let german: Table = {};
-let english: Table = {};
 let language = 'de';
 
 export async function loadLanguage(code: string): Promise<void> {
   // English and German hold every text; the others fall back to English.
   tables = await Promise.all((code === 'de' || code === 'en' ? [code] : [code, 'en']).map(load));
-  [german, english] = await Promise.all([load('de'), load('en')]);
+  german = await load('de');
   language = code;
   document.documentElement.lang = code;
   document.documentElement.dir = code === 'fa' ? 'rtl' : 'ltr';
@@ -55,20 +56,19 @@ export function t(key: TextKey, values: Record<string, string | number> = {}): s
   return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, values);
 }
 
+const literally = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+const refusal = new RegExp(Object.values(refusals).map(literally).join('|'), 'g');
+const refusalKeys = new Map(Object.entries(refusals).map(([key, wording]) => [wording as string, key]));
+
 // The backend words its failures in German, whatever the language, and servers word their refusals in English. The
-// texts "failure.…" and "refusal.…" know them by that wording, also inside a longer text; what they do not know stays
-// as it is.
+// texts "failure.…" know the backend's by their German wording, also inside a longer text; what nobody knows stays as
+// it is.
 export function translateFailure(text: string): string {
-  for (const [start, wordings] of [
-    ['failure.', german],
-    ['refusal.', english],
-  ] as const) {
-    for (const [key, wording = ''] of Object.entries(wordings)) {
-      if (!key.startsWith(start)) continue;
-      const parts = wording.split('{name}').map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
-      const pattern = new RegExp(parts.join('(.*)'));
-      text = text.replace(pattern, (_, name: string) => t(key as TextKey, { name }));
-    }
+  text = text.replace(refusal, (wording) => t(`refusal.${refusalKeys.get(wording)}` as TextKey));
+  for (const [key, wording = ''] of Object.entries(german)) {
+    if (!key.startsWith('failure.')) continue;
+    const pattern = new RegExp(wording.split('{name}').map(literally).join('(.*)'));
+    text = text.replace(pattern, (_, name: string) => t(key as TextKey, { name }));
   }
   return text;
 }

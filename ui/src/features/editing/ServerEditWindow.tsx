@@ -11,6 +11,12 @@ import type { WindowProps } from '../feature';
 import { GroupChoice } from '../permissions/GroupChoice';
 import { type FieldName, type ServerField, serverFields } from './serverFields';
 
+// For groups whose fields do not speak for themselves.
+const hints: Partial<Record<string, TextKey>> = {
+  protection: 'serverEdit.protectionHint',
+  log: 'serverEdit.logHint',
+};
+
 export default function ServerEditWindow({ params }: WindowProps) {
   const of = { connectionId: params.get('connectionId') ?? undefined };
   const editing = useEditing<ServerForm>(async () => {
@@ -34,15 +40,20 @@ export default function ServerEditWindow({ params }: WindowProps) {
           tabs={Object.entries<ServerField[]>(serverFields).map(([id, fields]) => ({
             id,
             title: t(`serverEdit.group.${id}` as TextKey),
-            content: fields.map((field) => (
-              <FieldView
-                key={field.name}
-                connectionId={of.connectionId ?? ''}
-                field={field}
-                form={form}
-                change={change}
-              />
-            )),
+            content: (
+              <>
+                {id in hints && <p className="hint wide">{t(hints[id]!)}</p>}
+                {fields.map((field) => (
+                  <FieldView
+                    key={field.name}
+                    connectionId={of.connectionId ?? ''}
+                    field={field}
+                    form={form}
+                    change={change}
+                  />
+                ))}
+              </>
+            ),
           }))}
         />
       ) : (
