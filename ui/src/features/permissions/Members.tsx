@@ -1,5 +1,5 @@
 import { UserMinus, UserPlus } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
@@ -24,6 +24,7 @@ export function Members({ server, group }: MembersProps) {
   const [search, setSearch] = useState('');
   const found = usePeople(server, search);
   const may = useMay(server.id);
+  const box = useRef<HTMLDivElement>(null);
 
   const read = useCallback(async () => {
     try {
@@ -37,26 +38,40 @@ export function Members({ server, group }: MembersProps) {
 
   const nameOf = ({ nickname, uniqueId, clientDatabaseId }: GroupMember) =>
     nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;
+  // The button that was pressed is gone by now.
+  const goOn = () => box.current?.querySelector('input')?.focus();
   const remove = async ({ clientDatabaseId, uniqueId }: GroupMember) => {
     const isSelf = Boolean(uniqueId) && uniqueId === server.tree.self.get()?.meta.uid;
     if (isSelf && !(await mayLeave(group))) return;
     await request('permissions:remove-group-client', { ...onServer(server), groupId, clientDatabaseId });
     await read();
+    goOn();
   };
   const add = async (person: Person) => {
     const clientDatabaseId = await databaseIdOf(server, person);
     await request('permissions:add-group-client', { ...onServer(server), groupId, clientDatabaseId });
+    setSearch('');
     await read();
+    goOn();
   };
   const isMember = ({ uniqueId, clientDatabaseId }: Person) =>
     members?.some(
       (each) => each.clientDatabaseId === clientDatabaseId || Boolean(uniqueId && each.uniqueId === uniqueId),
     );
   const newcomers = search.trim() ? found.people.filter((person) => !isMember(person)) : [];
+  const [only, ...others] = newcomers;
+  const shown = members?.filter((member) =>
+    nameOf(member).toLocaleLowerCase().includes(search.trim().toLocaleLowerCase()),
+  );
   return (
-    <div className="group-members">
+    <div ref={box} className="group-members">
       {may('i_group_member_add_power') && (
-        <SearchField label={t('permissions.addMember')} value={search} onChange={setSearch} />
+        <SearchField
+          label={t('permissions.addMember')}
+          value={search}
+          onChange={setSearch}
+          onEnter={() => only && others.length === 0 && run(add(only))}
+        />
       )}
       <Failure text={failure || found.failure} />
       <ul aria-label={t('permissions.members')}>
@@ -71,27 +86,28 @@ export function Members({ server, group }: MembersProps) {
             </button>
           </li>
         ))}
-        {!search.trim() &&
-          members?.map((member) => (
-            <li key={member.clientDatabaseId}>
-              <span title={member.uniqueId} dir="auto">
-                {nameOf(member)}
-              </span>
-              {may('i_group_member_remove_power') && (
-                <button
-                  className="icon-btn"
-                  title={t('permissions.removeMember', { name: nameOf(member) })}
-                  aria-label={t('permissions.removeMember', { name: nameOf(member) })}
-                  onClick={() => run(remove(member))}
-                >
-                  <UserMinus size={16} />
-                </button>
-              )}
-            </li>
-          ))}
+        {shown?.map((member) => (
+          <li key={member.clientDatabaseId}>
+            <span title={member.uniqueId} dir="auto">
+              {nameOf(member)}
+            </span>
+            {may('i_group_member_remove_power') && (
+              <button
+                className="icon-btn"
+                title={t('permissions.removeMember', { name: nameOf(member) })}
+                aria-label={t('permissions.removeMember', { name: nameOf(member) })}
+                onClick={() => run(remove(member))}
+              >
+                <UserMinus size={16} />
+              </button>
+            )}
+          </li>
+        ))}
       </ul>
       {members?.length === 0 && !search.trim() && <p className="hint">{t('permissions.noMembers')}</p>}
-      {search.trim() && newcomers.length === 0 && <p className="hint">{t('permissions.nobodyFound')}</p>}
+      {search.trim() && newcomers.length === 0 && shown?.length === 0 && (
+        <p className="hint">{t('permissions.nobodyFound')}</p>
+      )}
     </div>
   );
 }

@@ -45,10 +45,11 @@ interface SearchFieldProps {
   value: string;
   onChange: (value: string) => void;
   isFirst?: boolean;
+  onEnter?: () => void;
 }
 
 // Escape empties it before it closes the window.
-export function SearchField({ label, value, onChange, isFirst }: SearchFieldProps) {
+export function SearchField({ label, value, onChange, isFirst, onEnter }: SearchFieldProps) {
   return (
     <input
       type="search"
@@ -59,6 +60,7 @@ export function SearchField({ label, value, onChange, isFirst }: SearchFieldProp
       spellCheck={false}
       onChange={({ target }) => onChange(target.value)}
       onKeyDown={(event) => {
+        if (event.key === 'Enter') onEnter?.();
         if (event.key !== 'Escape' || !value) return;
         event.preventDefault();
         onChange('');
