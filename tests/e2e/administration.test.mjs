@@ -218,4 +218,44 @@ test('the windows of those who run a server', async (t) => {
       return (await keys.$eval('.data-table', (table) => table.innerText)).includes('No keys.');
     });
   });
+
+  await t.test('a complaint leads to a ban, whose reason does not change whom it hits', async () => {
+    const { clientDatabaseId } = await ann.ask('permissions:resolve-client-database-id', {
+      connectionId,
+      uniqueId: bob.uniqueId,
+    });
+    await ann.ask('connection:add-complaint', { connectionId, targetDatabaseId: clientDatabaseId, message: 'Sings' });
+    await ann.ask('app:open-dialog-window', { view: 'admin-tool', params: { connectionId, mode: 'complaints' } });
+    const complaints = await ann.program.page('dialog-admin-tool');
+    await selectRow(complaints, 'Sings');
+    await press(complaints, 'Ban …');
+    await shows(complaints, '.dialog', 'Ban Bob from the server?');
+    await complaints.keyboard.type('Too loud');
+    await complaints.mouse.click(5, 300); // beside the dialog, which keeps what is written
+    await inDialog(complaints, 'Ban');
+    await complaints.waitForSelector('.dialog', { hidden: true });
+    const [ban] = await ann.ask('connection:list-bans', { connectionId });
+    assert.deepEqual([ban.uid, ban.reason], [bob.uniqueId, 'Too loud']);
+
+    // It ends while somebody is about to lift it.
+    const bans = await open('ban-list');
+    await selectRow(bans, 'Too loud');
+    await press(bans, 'Lift ban');
+    await ann.ask('connection:delete-ban', { connectionId, banId: ban.banId });
+    await inDialog(bans, 'Lift ban');
+    await shows(bans, '.data-table', 'Nobody is banned.');
+  });
+
+  await t.test('a password that is shown once stays until somebody has read it', async () => {
+    const logins = await open('query-manage');
+    await press(logins, 'New login …');
+    await write(logins, 'Name', 'statistics');
+    await inDialog(logins, 'Create');
+    await shows(logins, '.dialog', 'shown only now');
+    await logins.mouse.click(5, 300);
+    await logins.keyboard.press('Escape');
+    await shows(logins, '.dialog', 'shown only now');
+    await inDialog(logins, 'Close');
+    await logins.waitForSelector('.dialog', { hidden: true });
+  });
 });

@@ -16,7 +16,7 @@ import type { BanTrigger, KnownClient } from './channels';
 import { durationText } from './DurationField';
 import { Facts } from './Facts';
 import { ServerWindow } from './ServerWindow';
-import { useList } from './useList';
+import { useFreshList, useList } from './useList';
 import { momentText } from './words';
 
 export default function BanListWindow({ params }: WindowProps) {
@@ -62,7 +62,7 @@ const first = ({ bans }: Banning) => bans[0]!;
 
 function BanList({ server }: { server: Server }) {
   const may = useMay(server.id);
-  const { rows, failure, reload } = useList(server, async (of) =>
+  const { rows, failure, reload } = useFreshList(server, async (of) =>
     bannings(await request('connection:list-bans', of)),
   );
   const names = useNames(server, rows);

@@ -1,9 +1,9 @@
-import { Ban, Trash2 } from 'lucide-react';
+import { Ban, MailOpen, Trash2 } from 'lucide-react';
 import { useMemo } from 'react';
 import { request } from '../../backend/backend';
 import { DataTable } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
-import { run } from '../../stores/dialogs';
+import { openDialog, run } from '../../stores/dialogs';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import { useMay } from '../permissions/own';
@@ -11,14 +11,15 @@ import type { ToolProps } from './AdminToolWindow';
 import { banKnown } from './askBan';
 import { askRemoval } from './askRemoval';
 import type { Complaint } from './channels';
-import { useList } from './useList';
+import { openAbout } from './open';
+import { useFreshList } from './useList';
 import { momentText } from './words';
 
 const mayDelete = ['b_client_complain_delete', 'b_client_complain_delete_own'];
 
 export function Complaints({ server }: ToolProps) {
   const may = useMay(server.id);
-  const { rows, failure, reload } = useList(server, (of) => request('connection:list-complaints', of));
+  const { rows, failure, reload } = useFreshList(server, (of) => request('connection:list-complaints', of));
   const columns = useMemo<Column<Complaint>[]>(
     () => [
       {
@@ -39,14 +40,26 @@ export function Complaints({ server }: ToolProps) {
     [],
   );
 
-  async function ban({ targetDatabaseId, targetName }: Complaint): Promise<void> {
-    const person = await request('connection:get-client-db-info', {
-      ...onServer(server),
-      clientDatabaseId: targetDatabaseId,
-    });
+  async function uidOf(clientDatabaseId: number): Promise<string> {
+    const person = await request('connection:get-client-db-info', { ...onServer(server), clientDatabaseId });
     if (!person?.uniqueId) throw new Error(t('client.unknown'));
-    banKnown(server, person.uniqueId, targetName);
+    return person.uniqueId;
   }
+  const ban = async ({ targetDatabaseId, targetName }: Complaint) =>
+    banKnown(server, await uidOf(targetDatabaseId), targetName);
+  const read = ({ targetName, fromDatabaseId, fromName, message, timestamp }: Complaint) =>
+    openDialog({
+      title: t('complaint.name', { about: targetName, by: fromName }),
+      text: `${momentText(timestamp)}\n\n${message}`,
+      buttons: [
+        {
+          label: t('message.answer'),
+          run: async () =>
+            openAbout(server, 'offlineMessageForm', [{ uid: await uidOf(fromDatabaseId), name: fromName }]),
+        },
+        { label: t('common.close'), kind: 'primary' },
+      ],
+    });
   const remove = (complaints: Complaint[]) =>
     askRemoval({
       items: complaints,
@@ -83,6 +96,13 @@ export function Complaints({ server }: ToolProps) {
       }
       columns={columns}
       actions={[
+        {
+          label: t('message.open'),
+          Icon: MailOpen,
+          takes: 'one',
+          isMain: true,
+          run: ([complaint]) => complaint && read(complaint),
+        },
         {
           label: t('ban.menu'),
           Icon: Ban,

@@ -17,7 +17,7 @@ import { askRemoval } from './askRemoval';
 import type { PrivilegeKey } from './channels';
 import { type Groups, useAllGroups } from './groups';
 import { ServerWindow } from './ServerWindow';
-import { useList } from './useList';
+import { useFreshList } from './useList';
 import { momentText } from './words';
 
 export default function PrivilegeKeysWindow({ params }: WindowProps) {
@@ -33,7 +33,9 @@ const channelName = (server: Server, id: number): string =>
 
 function PrivilegeKeys({ server }: { server: Server }) {
   const may = useMay(server.id);
-  const { rows, failure, reload } = useList(server, (of) => request('connection:list-privilege-keys', of));
+  const { rows, failure, reload } = useFreshList(server, (of) =>
+    request('connection:list-privilege-keys', of),
+  );
   const groups = useAllGroups(server);
 
   const columns = useMemo<Column<PrivilegeKey>[]>(() => {

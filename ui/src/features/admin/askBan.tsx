@@ -187,10 +187,14 @@ function BanRuleFields({
   hasRule: boolean;
 }) {
   const now = useStore(wish);
+  // Where there is a rule already, typing must not change whom it hits.
+  const [start] = useState(() =>
+    ruleFields.some((kind) => now[kind]) || !hasRule ? 'reason' : ruleFields[0],
+  );
   const text = (kind: BanKind | 'reason') => (
     <input
       type="text"
-      autoFocus={kind === (hasRule ? ruleFields[0] : 'reason')}
+      autoFocus={kind === start}
       value={now[kind] ?? ''}
       spellCheck={kind === 'reason'}
       onChange={({ target }) => wish.change({ [kind]: target.value })}

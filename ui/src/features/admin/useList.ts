@@ -36,3 +36,15 @@ export function useList<Row>(
   useEffect(() => void reload(), [reload, state, wish]);
   return { rows, failure, reload };
 }
+
+// Other windows change short lists too: who comes back to one sees it as it is now.
+export function useFreshList<Row>(...of: Parameters<typeof useList<Row>>): List<Row> {
+  const list = useList(...of);
+  const { reload } = list;
+  useEffect(() => {
+    const read = () => void reload();
+    window.addEventListener('focus', read);
+    return () => window.removeEventListener('focus', read);
+  }, [reload]);
+  return list;
+}
