@@ -73,28 +73,6 @@ Task<Json> list_available(CatalogDoor& door, IpcRequest& request) {
     co_return list;
 }
 
-// The old pack makes room for the new one, and comes back when that is none.
-Result<SoundPack> install(const SoundPacks& packs, const fs::path& archive, const std::string& catalog_id) {
-    auto old = packs.find_by_catalog_id(catalog_id);
-    bool was_active = old && packs.active().id == old->id;
-    std::error_code error;
-    auto aside = packs.folder().parent_path() / ("replaced-soundpack-" + random_hex(32));
-    if (old) fs::rename(old->folder, aside, error);
-    if (error) return fail(error.message());
-    auto pack = packs.import(archive);
-    if (!pack) {
-        if (old) fs::rename(aside, old->folder, error);
-        return pack;
-    }
-    fs::remove_all(aside, error);
-    TRY(update_json_file(pack->folder, "pack.json", [&](Json& about) {
-        if (about.is_object()) about["catalogId"] = catalog_id;
-    }));
-    pack->catalog_id = catalog_id;
-    if (was_active) TRY(packs.choose(pack->id));
-    return pack;
-}
-
 Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
     auto offer = CO_TRY(read_offer(request.payload));
     auto tell = [&events = door.events, id = offer.catalog_id](double progress, const char* message) {
@@ -108,7 +86,7 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
     }));
     tell(1, "Soundpack wird installiert…");
     auto pack = CO_TRY(
-        co_await door.runtime.on_pool([&] { return install(door.packs, file.path, offer.catalog_id); }));
+        co_await door.runtime.on_pool([&] { return door.packs.install(file.path, offer.catalog_id); }));
     if (auto picture = trimmed_text_at(request.payload, "imageUrl"); !picture.empty())
         if (auto given = co_await give_picture(door, pack.folder, picture); !given)
             log_warning("[soundpack] catalog image failed for " + offer.catalog_id + ": " +
