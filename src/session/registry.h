@@ -47,7 +47,8 @@ struct TabRegistry {
     // this.
     std::function<std::int64_t(const std::string& address)> cached_license = [](auto&) { return 0; };
     // A feature follows what the server sends under one name: news, and rows of answers. It hears of it after
-    // the session has followed, and after those who have followed before.
+    // the session has followed, and after those who have followed before. "notifymusic*" stands for all names
+    // that begin so.
     void follow(std::string command, NotificationHook hook) {
         followers[std::move(command)].push_back(std::move(hook));
     }

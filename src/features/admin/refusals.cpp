@@ -9,8 +9,6 @@
 namespace kq {
 namespace {
 
-constexpr std::int64_t empty_result = 1281;
-
 constexpr std::pair<std::string_view, std::string_view> kinds_of_words[] = {
     {"database empty", refusal::nothing_there},
     {"empty result", refusal::nothing_there},

@@ -98,7 +98,7 @@ Task<std::vector<PropertyMap>> order_bot(std::shared_ptr<Tab> tab, std::string c
 
 Task<std::vector<PropertyMap>> request_rows(std::shared_ptr<Tab> tab, std::string command,
                                             Parameters params) {
-    constexpr std::int64_t empty_results[] = {795, 1281, 1282};
+    constexpr std::int64_t empty_results[] = {795, empty_result, 1282};
     auto rows = co_await order_bot(tab, std::move(command), std::move(params));
     if (!rows && std::ranges::count(empty_results, rows.error().server_code))
         co_return std::vector<PropertyMap>();

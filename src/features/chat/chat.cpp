@@ -171,8 +171,8 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
                                         {"timestamp_begin", std::to_string(time)},
                                         {"timestamp_end", std::to_string(time)},
                                         {"limit", "1"}});
-    constexpr std::int64_t gone_already = 1281;
-    if (!reply && reply.error().server_code != gone_already) co_return std::unexpected(reply.error());
+    // Without a result it was gone already.
+    if (!reply && reply.error().server_code != empty_result) co_return std::unexpected(reply.error());
     auto& messages = tab->of<ChatState>().messages;
     auto deleted = std::ranges::find_if(messages, [&](const Json& message) {
         return text_at(message, "channelId") == conversation && integer_at(message, "timestamp") == time;

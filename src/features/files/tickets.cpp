@@ -56,7 +56,7 @@ bool says_missing(const Error& error) {
 
 bool says_empty(const Error& error) {
     auto text = ascii_lower(error.text);
-    return error.server_code == 1281 ||
+    return error.server_code == empty_result ||
            (error.server_code && (text.contains("database empty") || text.contains("empty result") ||
                                   text.contains("no results")));
 }

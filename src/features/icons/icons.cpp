@@ -40,8 +40,8 @@ std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, cons
 bool is_empty_or_closed(const Error& error) {
     auto text = ascii_lower(error.text);
     auto says = [&](std::string_view word) { return error.server_code != 0 && text.contains(word); };
-    return error.server_code == 1281 || error.server_code == insufficient_permissions || says("empty") ||
-           says("insufficient") || says("permission") || says("database");
+    return error.server_code == empty_result || error.server_code == insufficient_permissions ||
+           says("empty") || says("insufficient") || says("permission") || says("database");
 }
 
 struct Download {

@@ -91,8 +91,7 @@ Task<Json> edit_details(const Info& info, IpcRequest& request) {
         }
         auto rows =
             co_await send_request(tab, "channelpermlist", {{"cid", std::to_string(*cid)}}, {"permsid"}, 10s);
-        constexpr std::int64_t no_rows = 1281;
-        if (rows || rows.error().server_code == no_rows)
+        if (rows || rows.error().server_code == empty_result)
             powers[*cid] = read_needed_powers(rows.value_or(std::vector<PropertyMap>()));
     }
     if (!channel.contains("channel_name"))

@@ -11,7 +11,7 @@ namespace {
 using Rows = std::vector<PropertyMap>;
 
 // The server's numbers for "there is nothing to list", and for a group that it does not know.
-constexpr std::int64_t empty_results[] = {795, 1281, 1282}, unknown_groups[] = {2560, 4864};
+constexpr std::int64_t empty_results[] = {795, empty_result, 1282}, unknown_groups[] = {2560, 4864};
 
 // A list that the server calls empty is no failure.
 Task<Rows> request_permission_rows(std::shared_ptr<Tab> tab, Request request) {
