@@ -90,7 +90,7 @@ int main(int argc, char** argv) {
         return fail_to_start(argc, argv,
                              lookup_translation("start.noFolder", {{"folder", data.string()},
                                                                    {"reason", system_reason(errno)}}));
-    SingleInstance instance(session_place(data), arguments);
+    SingleInstance instance(data, session_place(data), arguments);
     if (instance.role == SingleInstance::Role::handed_over) return 0;
     if (instance.role == SingleInstance::Role::no_answer)
         return fail_to_start(argc, argv, lookup_translation("start.noAnswer"));

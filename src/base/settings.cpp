@@ -67,8 +67,8 @@ fs::path session_place(const fs::path& data_dir) {
     struct stat folder{}, data{};
     bool is_private = session.is_absolute() && ::stat(session.c_str(), &folder) == 0 &&
                       S_ISDIR(folder.st_mode) && folder.st_uid == ::geteuid() && (folder.st_mode & 077) == 0;
-    if (!is_private || ::stat(data_dir.c_str(), &data) != 0) return data_dir / "talvori-kq";
-    return session / fmt::format("talvori-kq-{:x}-{:x}", data.st_dev, data.st_ino);
+    if (!is_private || ::stat(data_dir.c_str(), &data) != 0) return data_dir / "talvori-kq.socket";
+    return session / fmt::format("talvori-kq-{:x}-{:x}.socket", data.st_dev, data.st_ino);
 }
 
 Json load_settings(const fs::path& data_dir) {

@@ -15,8 +15,8 @@ fs::path data_dir();
 fs::path user_data_folder();  // XDG_DATA_HOME, else ".local/share" in his home folder
 fs::path config_folder();     // XDG_CONFIG_HOME, else ".config" there
 
-// What the names of the lock and the socket begin with that belong to whoever works with this data folder.
-// They lie in XDG_RUNTIME_DIR when that is there, and private, else in the folder itself.
+// The socket of whoever works with this data folder. It lies in XDG_RUNTIME_DIR when that is there, and
+// private, else in the folder itself.
 fs::path session_place(const fs::path& data_dir);
 
 // The object of "settings.json". As long as it has no "hwid", it is first given what each installation has:

@@ -47,22 +47,21 @@ std::string read_all(int socket) {
 
 }  // namespace
 
-SingleInstance::SingleInstance(const fs::path& place, const std::vector<std::string>& arguments) {
-    const std::string name = place;
+SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_name,
+                               const std::vector<std::string>& arguments)
+    : lock(open((data_dir / "talvori-kq.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
-        if (take_place(name + ".lock")) {
-            role = Role::first;
-            door = open_socket();
-            auto address = address_of(name + ".socket");
-            unlink(address.sun_path);
-            if (bind(door, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
-                ::listen(door, 16) != 0)
-                log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
+        bool is_free = take_place();
+        // Not every disk knows locks: there only the answer tells that somebody is here.
+        bool is_known = is_free || errno == EWOULDBLOCK;
+        if (!is_free && hand_over(arguments)) {
+            role = Role::handed_over;
             return;
         }
-        if (hand_over(name + ".socket", arguments)) {
-            role = Role::handed_over;
+        if (is_free || !is_known) {
+            role = Role::first;
+            open_door(door_name);
             return;
         }
     }
@@ -81,15 +80,27 @@ void SingleInstance::stop_listening() {
 }
 
 // The lock ends with the process, whatever end that takes.
-bool SingleInstance::take_place(const std::string& name) {
-    if (lock < 0) lock = open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+bool SingleInstance::take_place() {
     return lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0;
 }
 
-bool SingleInstance::hand_over(const std::string& name, const std::vector<std::string>& arguments) {
+// The locked file tells where the door is: a start in another session would not find it.
+void SingleInstance::open_door(const std::string& name) {
+    door = open_socket();
+    auto address = address_of(name);
+    unlink(address.sun_path);
+    if (bind(door, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(door, 16) != 0 ||
+        ftruncate(lock, 0) != 0 || pwrite(lock, name.data(), name.size(), 0) != ssize_t(name.size()))
+        log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
+}
+
+bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
+    char name[sizeof(sockaddr_un::sun_path)];
+    auto length = pread(lock, name, sizeof name, 0);
+    if (length <= 0) return false;
     int socket = open_socket();
     limit_waiting(socket, patience);
-    auto address = address_of(name);
+    auto address = address_of(std::string(name, std::size_t(length)));
     std::string text = json_text(arguments);
     bool taken = connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
                  send(socket, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(text.size()) &&

@@ -14,8 +14,10 @@ namespace kq {
 class SingleInstance {
   public:
     // Takes the place, or gives the arguments to who has it; waits for one who is just coming or going.
-    // `place` is the beginning of file names, in a folder that belongs to the user alone.
-    SingleInstance(const fs::path& place, const std::vector<std::string>& arguments);
+    // The folder of the data is locked, for all sessions of the user; `door_name` is where this one hears of
+    // later starts, in a folder that belongs to the user alone.
+    SingleInstance(const fs::path& data_dir, const fs::path& door_name,
+                   const std::vector<std::string>& arguments);
     ~SingleInstance();
     SingleInstance(const SingleInstance&) = delete;
 
@@ -28,8 +30,9 @@ class SingleInstance {
     void stop_listening();
 
   private:
-    bool take_place(const std::string& name);
-    bool hand_over(const std::string& name, const std::vector<std::string>& arguments);
+    bool take_place();
+    void open_door(const std::string& name);
+    bool hand_over(const std::vector<std::string>& arguments);
 
     int lock = -1;
     int door = -1;

@@ -14,12 +14,14 @@ using Role = SingleInstance::Role;
 TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_free_again_at_the_end) {
     TemporaryFolder folder;
     {
-        SingleInstance first(folder.path / "x", {});
+        SingleInstance first(folder.path, folder.path / "x", {});
         ASSERT_EQ(first.role, Role::first);
 
-        // It comes before the first one listens.
+        // It comes before the first one listens, and from another session.
         auto second = std::async(std::launch::async, [&] {
-            return SingleInstance(folder.path / "x", {"tkqserver://host?password=ä", "--autostart"}).role;
+            return SingleInstance(folder.path, folder.path / "y",
+                                  {"tkqserver://host?password=ä", "--autostart"})
+                .role;
         });
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         std::promise<std::vector<std::string>> heard;
@@ -30,20 +32,25 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
         EXPECT_EQ(heard.get_future().get(),
                   (std::vector<std::string>{"tkqserver://host?password=ä", "--autostart"}));
         EXPECT_EQ(second.get(), Role::handed_over);
+
+        TemporaryFolder copy;  // of the data: a program of its own
+        fs::copy_file(folder.path / "talvori-kq.lock", copy.path / "talvori-kq.lock");
+        EXPECT_EQ(SingleInstance(copy.path, copy.path / "x", {}).role, Role::first);
     }
-    EXPECT_EQ(SingleInstance(folder.path / "x", {}).role, Role::first);
+    EXPECT_EQ(SingleInstance(folder.path, folder.path / "x", {}).role, Role::first);
 }
 
 TEST(SingleInstance, a_start_that_comes_at_the_end_gets_the_place) {
     TemporaryFolder folder;
-    std::optional<SingleInstance> first(std::in_place, folder.path / "x", std::vector<std::string>());
+    std::optional<SingleInstance> first(std::in_place, folder.path, folder.path / "x",
+                                        std::vector<std::string>());
     std::promise<void> refused;
     first->listen([&, is_first = true](auto) mutable {
         if (std::exchange(is_first, false)) refused.set_value();
         return false;
     });
-    auto second =
-        std::async(std::launch::async, [&] { return SingleInstance(folder.path / "x", {"a"}).role; });
+    auto second = std::async(std::launch::async,
+                             [&] { return SingleInstance(folder.path, folder.path / "x", {"a"}).role; });
     refused.get_future().wait();
     first.reset();
     EXPECT_EQ(second.get(), Role::first);
