@@ -42,12 +42,27 @@ struct ChatTarget {
     std::string id;
 };
 
-Result<ChatTarget> find_target(const Session& session, std::string_view conversation) {
+// Who is there twice, at home and on the road, is answered where he wrote last. 0 = he is not there.
+std::int64_t find_partner(Tab& tab, const std::string& unique_id) {
+    const RecordList& clients = tab.session.clients;
+    auto is_his = [&](const PropertyMap& client) {
+        return prop_text(client, "client_unique_identifier") == unique_id;
+    };
+    for (const Json& message : tab.of<ChatState>().messages | std::views::reverse) {
+        if (integer_at(message, "targetMode") != 1 || text_at(message, "authorUid") != unique_id) continue;
+        auto author = integer_at(message, "authorClid").value_or(0);
+        if (auto client = clients.find(author); client && is_his(*client)) return author;
+        break;
+    }
+    for (const auto& client : clients)
+        if (is_his(client.properties)) return client.id;
+    return 0;
+}
+
+Result<ChatTarget> find_target(Tab& tab, std::string_view conversation) {
     if (conversation.starts_with("pm-uid-")) {
-        auto unique_id = percent_decode(conversation.substr(7));
-        for (const auto& client : session.clients)
-            if (prop_text(client.properties, "client_unique_identifier") == unique_id)
-                return ChatTarget{"1", std::to_string(client.id)};
+        if (auto partner = find_partner(tab, percent_decode(conversation.substr(7))))
+            return ChatTarget{"1", std::to_string(partner)};
         return fail("Privatchat-Partner ist nicht online");
     }
     if (conversation.starts_with("pm-")) return ChatTarget{"1", std::string(conversation.substr(3))};
@@ -189,7 +204,7 @@ Task<Json> send_status(TabRegistry& registry, IpcRequest& request) {
     if (request.text("status") == "closed")
         tab->of<ChatState>().closed.insert(lasting_name(tab->session, conversation));
     if (!tab->session.is_connected()) co_return nullptr;
-    auto partner = find_target(tab->session, conversation);
+    auto partner = find_target(*tab, conversation);
     auto clid = partner ? parse_integer(partner->id).value_or(0) : 0;
     if (clid < 1) co_return nullptr;
     CO_TRY(co_await send_request(
@@ -233,7 +248,7 @@ void add_chat(Router& router, TabRegistry& registry) {
     router.add("chat:send-message", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);
         if (!tab) co_return fail("Nicht verbunden");
-        auto target = CO_TRY(find_target(tab->session, request.text("channelId")));
+        auto target = CO_TRY(find_target(*tab, request.text("channelId")));
         // The message is kept when the server sends it back.
         CO_TRY(co_await send_request(
             tab, "sendtextmessage",

@@ -189,6 +189,13 @@ TEST_F(ChatTest, WhatTheUserWritesGoesToTheConversationThatItIsMeantFor) {
     EXPECT_EQ(target("server"), "sendtextmessage targetmode=3 target=0 msg=Hi");
     EXPECT_EQ(target("server-root"), "sendtextmessage targetmode=3 target=0 msg=Hi");
     EXPECT_EQ(target("ch-ch-4"), "sendtextmessage targetmode=2 target=4 msg=Hi");
+
+    // He has come a second time, from another computer, and writes there; then he leaves it.
+    friends->session.clients.merge({{"clid", "7"}, {"client_unique_identifier", "a+b/c%="}});
+    handle(*friends, "notifytextmessage targetmode=1 msg=ho target=10 invokerid=7 invokeruid=a+b\\/c%=");
+    EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=7 msg=Hi");
+    friends->session.clients.remove(7);
+    EXPECT_EQ(target("pm-uid-a%2Bb%2fc%="), "sendtextmessage targetmode=1 target=5 msg=Hi");
 }
 
 }  // namespace
