@@ -161,7 +161,7 @@ void Connection::take(Outgoing item) {
     if (!request) return leave();
     // What is asked between two logins is never sent: the numbers in it may be somebody else's after the
     // next.
-    if (!admitted) return;
+    if (!admitted) return request->reply.send(fail("Verbindung geschlossen"));
     PropertyMap params(request->params.begin(), request->params.end());
     if (request->command == "clientmove" && params.contains("cpw"))
         channel_passwords[params["cid"]] = params["cpw"];

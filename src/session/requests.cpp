@@ -20,7 +20,7 @@ Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::strin
     auto reply = co_await receiver.wait(tab->registry.runtime.now() + limit);
     if (reply) co_return std::move(*reply);
     if (receiver.timed_out()) co_return fail("Command timeout: " + command, failure::silence);
-    co_return fail("Verbindung geschlossen");
+    co_return fail("Verbindung geschlossen", failure::unanswered);
 }
 
 void send_command(Tab& tab, std::string command, Parameters params) {

@@ -25,6 +25,10 @@ struct Request {
     ReplySender<CommandReply> reply;  // empty when nobody waits for the answer
 };
 
+namespace failure {
+constexpr std::string_view unanswered = "unanswered";  // the connection ended first: it may have been done
+}
+
 // What a tab hands to its connection task, in order.
 struct Disconnect {};
 using Outgoing = std::variant<Request, VoicePacket, Disconnect>;

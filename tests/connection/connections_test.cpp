@@ -284,7 +284,8 @@ TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
     kick();
     send_command(*tab, "clientpoke", {{"clid", "7"}});
     runtime.run_for(10ms);
-    EXPECT_THAT(replies, ElementsAre(fail("Verbindung geschlossen"), fail("Verbindung geschlossen")));
+    EXPECT_THAT(replies, ElementsAre(fail("Verbindung geschlossen", failure::unanswered),
+                                     fail("Verbindung geschlossen")));
     heard.clear();
     server->silent = false;
     runtime.run_for(1min);
@@ -466,7 +467,7 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(log_lines().size(), lines);
 
     server->silent = true;
-    EXPECT_EQ(request(tab, "clientlist"), fail("Verbindung geschlossen"));
+    EXPECT_EQ(request(tab, "clientlist"), fail("Verbindung geschlossen", failure::unanswered));
 }
 
 // Also when they all arrive at once, under whatever name, with news of the same names between them.

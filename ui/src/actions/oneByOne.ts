@@ -1,4 +1,4 @@
-import { errorText } from '../backend/backend';
+import { outcomeText } from '../backend/backend';
 
 // For what is done to several at once: one refusal does not protect the others, and whoever tries again only meets
 // those that are left.
@@ -14,7 +14,7 @@ export function oneByOne<T>(
       try {
         await work(item);
       } catch (error) {
-        failures.push({ item, text: errorText(error) });
+        failures.push({ item, text: outcomeText(error) });
       }
     }
     left = failures.map(({ item }) => item);

@@ -1,4 +1,4 @@
-import { translateFailure } from '../texts';
+import { t, translateFailure } from '../texts';
 import type { Events, Requests, WindowCommands } from './channels';
 
 export interface EventRecord {
@@ -69,4 +69,10 @@ export function errorKind(error: unknown): string {
 
 export function errorText(error: unknown): string {
   return translateFailure(error instanceof Error ? error.message : String(error));
+}
+
+// For what changes something on a server: without its answer nobody knows whether it has.
+export function outcomeText(error: unknown): string {
+  const isUnknown = ['silence', 'unanswered'].includes(errorKind(error));
+  return isUnknown ? `${errorText(error)}. ${t('outcome.unknown')}` : errorText(error);
 }

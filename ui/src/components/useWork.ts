@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { errorText } from '../backend/backend';
+import { outcomeText } from '../backend/backend';
 
 // For forms: whether their work is going on, and why it has failed. `work` tells whether it has succeeded.
-export function useWork() {
+export function useWork(textOf = outcomeText) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
 
@@ -13,7 +13,7 @@ export function useWork() {
       await task();
       return true;
     } catch (failure) {
-      setError(errorText(failure));
+      setError(textOf(failure));
       return false;
     } finally {
       setBusy(false);

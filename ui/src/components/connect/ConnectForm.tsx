@@ -1,7 +1,7 @@
 import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
-import { quietly, request } from '../../backend/backend';
+import { errorText, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
@@ -26,7 +26,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   const { lastAddresses } = useStore(settings);
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);
-  const { busy, error, work } = useWork();
+  const { busy, error, work } = useWork(errorText);
 
   useEffect(() => {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
