@@ -41,9 +41,11 @@
 #include "features/profiles/damaged_files.h"
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
+#include "features/reports/reports.h"
 #include "features/server/server_requests.h"
 #include "features/shell/menu_requests.h"
 #include "features/shell/shell.h"
+#include "features/shell/status_bar.h"
 #include "features/voice/voice.h"
 #include "ipc/router.h"
 
@@ -164,11 +166,16 @@ int main(int argc, char** argv) {
                     [&](auto& file, double volume) { return voice.engine.play_local_sound(file, volume); });
     add_themes(router, runtime, *desktop, events, std::ref(http), data);
     add_catalog(router, runtime, events, std::ref(http), services.catalog, sound_packs, data);
+    add_status_bar_requests(router, runtime, events, data);
+    const Reports reports{runtime,          *desktop,      std::ref(http),
+                          services.reports, data / "logs", [&] { return log.path(); }};
+    add_report_requests(router, reports);
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);
     shell.set_microphone_switch([&] { voice.close_microphone(); });
 
     runtime.spawn(shell.register_with_desktop(assets.read(program_icon).value_or("")));
     runtime.spawn(shell.start(arguments));
+    runtime.spawn(shell.keep_tray_icon(assets.read(program_icon).value_or("")));
     log.open();
 
     std::thread runtime_thread([&] { runtime.run(); });

@@ -54,7 +54,7 @@ test('what people keep', async (t) => {
 
   await t.test('whoever only minimises stays on his server', async () => {
     await press(main, 'Close');
-    await main.locator('.dialog ::-p-text(Minimize)').click();
+    await main.locator('.dialog ::-p-text(Stay in the background)').click();
     await until('the small window', () => shell(main, 'window|is_minimized'));
     assert.equal(await ipc(main, 'connection:get-state'), 'connected');
   });

@@ -52,6 +52,9 @@ const windows = [
   ...['complaintForm', 'offlineMessageForm'].map((mode) =>
     dialog('admin-tool', `[data-mode=${mode}] textarea`, { mode, people: about }),
   ),
+  dialog('client-log', '.log-text'),
+  dialog('problem-report', 'details'),
+  dialog('feature-request', 'textarea'),
   dialog('about', '.about-facts'),
   dialog('changelog', '.change'),
 ];

@@ -10,6 +10,11 @@ import { playAdministration } from './administration';
 import { playPermissions } from './playedPermissions';
 import * as world from './world';
 
+const logLines = Array.from(
+  { length: 40 },
+  (_, i) => `[2026-03-01 14:02:${10 + i}.117] [INFO] [audio] output Speakers @ 48000 Hz × 2`,
+).join('\n');
+
 export type Answers = {
   [C in keyof Requests]?: (payload: Requests[C][0]) => Requests[C][1] | Promise<Requests[C][1]>;
 };
@@ -117,6 +122,22 @@ export function playBackend({
       os: 'Debian GNU/Linux 12 (Build 6.1.0)',
       arch: 'x86_64',
       packages: { libopus: ['1.3.1'], Qt: ['6.4.2'] },
+    }),
+    'app:get-status-bar-display-preferences': () => ({
+      nickname: true,
+      identity: false,
+      ping: false,
+      connectionQuality: true,
+      serverAddress: false,
+    }),
+    'app:can-send-reports': () => true,
+    'app:list-client-logs': () => ({
+      dir: '/home/mira/logs',
+      files: [{ name: 'client-2026-03-01.log', size: 2100, modified: 1_772_370_000_000, current: true }],
+    }),
+    'app:read-client-log': () => ({ text: logLines, truncated: false }),
+    'app:preview-problem-report-logs': () => ({
+      files: [{ name: 'client-2026-03-01.log', content: logLines }],
     }),
     'app:get-changelog': () =>
       '\uFEFF4.3.4:\r\n+ Der Kanalbaum merkt sich, was zugeklappt ist\r\n- Mikrofonpegel sprang beim Gerätewechsel\r\n* Einstellungen öffnen schneller\r\n\r\n4.3.3:\r\n! Sicherheitsstufe neuer Identitäten ist jetzt 9\r\n',

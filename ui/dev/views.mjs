@@ -366,6 +366,9 @@ export const views = [
   ...bots,
   ...administration,
   ...permissionViews,
+  view('client-log', 'dialog/client-log', [980, 660], [640, 420]),
+  view('problem-report', 'dialog/problem-report', [700, 680], [560, 480]),
+  view('feature-request', 'dialog/feature-request', [660, 600], [540, 440]),
   view('about', 'dialog/about', [680, 640], [560, 480]),
   view('changelog', 'dialog/changelog', [780, 680], [560, 420]),
 ];

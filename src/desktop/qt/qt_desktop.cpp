@@ -15,7 +15,6 @@
 #include <QScreen>
 #include <QSocketNotifier>
 #include <QStandardPaths>
-#include <QSystemTrayIcon>
 #include <QTimer>
 #include <QTranslator>
 #include <QWebEngineNewWindowRequest>
@@ -36,6 +35,7 @@
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/menus.h"
 #include "desktop/qt/schemes.h"
+#include "desktop/qt/tray_icon.h"
 #include "desktop/qt/window.h"
 #include "runtime/reply.h"
 
@@ -103,7 +103,7 @@ class QtDesktop : public Desktop {
         serve_schemes(*own_profile, assets, runtime, callbacks);
         // What pages tell somebody who has hidden them. Without a tray there are no hidden windows.
         own_profile->setNotificationPresenter([this](std::unique_ptr<QWebEngineNotification> news) {
-            if (tray) tray->icon.showMessage(news->title(), news->message(), tray->icon.icon());
+            tray.show_message(news->title(), news->message());
         });
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
@@ -261,22 +261,8 @@ class QtDesktop : public Desktop {
 
     Awaitable<bool> set_tray(std::optional<Tray> wanted) override {
         return ask<bool>([this, wanted = std::move(wanted)](auto answer) {
-            if (!wanted) {
-                tray.reset();
-                return answer(true);
-            }
-            if (!QSystemTrayIcon::isSystemTrayAvailable()) return answer(false);
-            if (!tray) make_tray();
-            tray->icon.setIcon(picture(wanted->icon_png));
-            tray->icon.setToolTip(text(wanted->tooltip));
-            if (wanted->menu != tray->items) {
-                tray->menu.clear();
-                fill_menu(tray->menu, wanted->menu, [this](std::string id) {
-                    tell_tray({TrayEvent::Kind::item_chosen, std::move(id)});
-                });
-                tray->items = wanted->menu;
-            }
-            tray->icon.show();
+            if (wanted) return tray.show(*wanted, std::move(answer));
+            tray.remove();
             answer(true);
         });
     }
@@ -303,12 +289,6 @@ class QtDesktop : public Desktop {
 
     // Held by each event that a page has yet to take.
     std::shared_ptr<void> backlog = std::make_shared<char>();
-
-    struct TrayIcon {
-        QMenu menu;
-        QSystemTrayIcon icon;
-        std::vector<MenuItem> items;
-    };
 
     // Puts a question to the main thread and waits. A question that is dropped without an answer gives T{}.
     template <class T, class Question>
@@ -416,18 +396,6 @@ class QtDesktop : public Desktop {
             QCoreApplication::installTranslator(&qt_texts);
     }
 
-    void make_tray() {
-        tray = std::make_unique<TrayIcon>();
-        tray->icon.setContextMenu(&tray->menu);
-        QObject::connect(&tray->icon, &QSystemTrayIcon::activated,
-                         [this](QSystemTrayIcon::ActivationReason reason) {
-                             if (reason == QSystemTrayIcon::Trigger)
-                                 tell_tray({TrayEvent::Kind::clicked, ""});
-                             if (reason == QSystemTrayIcon::DoubleClick)
-                                 tell_tray({TrayEvent::Kind::double_clicked, ""});
-                         });
-    }
-
     void tell_tray(TrayEvent event) {
         if (callbacks.tray_event)
             runtime.post([this, event = std::move(event)] { callbacks.tray_event(event); });
@@ -439,7 +407,7 @@ class QtDesktop : public Desktop {
     std::map<std::string, std::unique_ptr<QWebEngineProfile>> outside_profiles;  // by folder
     std::map<std::string, Window*> windows;
     std::map<std::string, Time> revived;
-    std::unique_ptr<TrayIcon> tray;
+    TrayIcon tray{[this](TrayEvent event) { tell_tray(std::move(event)); }};
     QTranslator qt_texts;
     QString last_folder;  // in which the user has chosen a file
     int popout_count = 0;

@@ -5,14 +5,11 @@
 #include "session/registry.h"
 
 namespace kq {
-namespace {
 
 bool is_live(const std::shared_ptr<Tab>& tab) {
     const std::string& state = tab->session.state;
     return state == "connected" || state == "connecting" || state == "reconnecting";
 }
-
-}  // namespace
 
 void Quit::request() {
     if (asked || leaving) return;

@@ -25,6 +25,7 @@ Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, st
       windows(windows_),
       links(windows_),
       quit(windows_),
+      tray(router_, callbacks, windows_, quit),
       lost_page(windows_, quit),
       page_commands(windows_, links) {
     add_application_requests(router, windows, quit, links, std::move(browser_version));
@@ -53,13 +54,21 @@ Task<> Shell::start(std::vector<std::string> arguments) {
     CO_TRY(co_await restore_windows(windows));
     bool at_login = std::ranges::find(arguments, "--autostart") != arguments.end();
     bool has_link = std::ranges::any_of(arguments, is_connect_link);
-    if (at_login && !has_link && windows.has_tray_icon) {
+    if (at_login && !has_link) {
         auto hidden =
             co_await windows.runtime.on_pool([dir = windows.data_dir] { return starts_hidden(dir); });
-        if (hidden.value_or(false)) co_return Result<>();
+        if (hidden.value_or(false) && co_await find_tray()) co_return Result<>();
     }
     bring_to_front(windows, "main");
     co_return Result<>();
+}
+
+// At login the desktop's panel may be later than the program.
+boost::asio::awaitable<bool> Shell::find_tray() {
+    for (Time end = windows.runtime.now() + seconds(10);
+         !windows.has_tray_icon && windows.runtime.now() < end;)
+        co_await windows.runtime.sleep_for(milliseconds(200));
+    co_return windows.has_tray_icon;
 }
 
 bool Shell::start_again(const std::vector<std::string>& arguments) {

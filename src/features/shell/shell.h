@@ -3,6 +3,7 @@
 #include "features/shell/application_requests.h"
 #include "features/shell/lost_page.h"
 #include "features/shell/page_commands.h"
+#include "features/shell/tray.h"
 
 namespace kq {
 
@@ -21,18 +22,23 @@ class Shell {
     // Gives the program its place in the desktop's menu, and leads connect links to it.
     Task<> register_with_desktop(std::string icon_png);
 
+    // Shows the icon in the desktop's panel for as long as the program runs.
+    Task<> keep_tray_icon(std::string icon_png) { return tray.run_tray_refresh(std::move(icon_png)); }
+
     // A request that is made in the name of every page that closes or dies, since it can no longer say so.
     void add_farewell(std::string channel) { farewells.push_back(std::move(channel)); }
     // What silences the user when the page is gone that he would do it with.
     void set_microphone_switch(std::function<void()> close) { lost_page.close_microphone = std::move(close); }
 
   private:
+    boost::asio::awaitable<bool> find_tray();
     void follow_window_event(const WindowEvent& event);
 
     Router& router;
     Windows& windows;
     ConnectLinks links;
     Quit quit;
+    TrayControl tray;
     LostPage lost_page;
     PageCommands page_commands;
     std::vector<std::string> farewells;

@@ -10,7 +10,9 @@ import { info } from './info';
 import { permissions } from './permissions';
 import { pokes } from './pokes';
 import { sounds } from './sounds';
+import { reports } from './reports';
 import { spatial } from './spatial';
+import { statusItemsFeature } from './statusItems';
 
 // Their lines stand in the menus in this order.
 export const features: Feature[] = [
@@ -25,5 +27,7 @@ export const features: Feature[] = [
   sounds,
   spatial,
   extensions,
+  statusItemsFeature,
+  reports,
   about,
 ];

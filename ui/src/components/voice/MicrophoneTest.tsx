@@ -66,10 +66,14 @@ export function LevelMeter({ threshold }: { threshold?: number }) {
       bar.current!.parentElement!.setAttribute('aria-valuenow', String(Math.round(level)));
       if (level > 12) setHeard(true);
     });
-    send('voice:start-mic-level-test', {});
+    // Nobody sees it in a hidden window.
+    const follow = () => (document.hidden ? stop() : send('voice:start-mic-level-test', {}));
+    follow();
+    document.addEventListener('visibilitychange', follow);
     // Nothing but this closes the microphone again.
     window.addEventListener('pagehide', stop);
     return () => {
+      document.removeEventListener('visibilitychange', follow);
       window.removeEventListener('pagehide', stop);
       forget();
       stop();

@@ -1,6 +1,5 @@
 import './main.css';
-import { type CSSProperties, lazy, Suspense, useEffect } from 'react';
-import { send } from '../../backend/backend';
+import { type CSSProperties, lazy, Suspense } from 'react';
 import { ChatArea } from '../../components/chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
 import { Guarded } from '../../components/Guarded';
@@ -31,18 +30,12 @@ startMainPageTasks();
 const pixels = (width: number) => (width > 0 ? `${width}px` : undefined);
 
 const Jump = lazy(() => import('./Jump'));
-let isShown = false;
 
 export default function MainWindow() {
   const { active, list } = useStore(connections);
   const { treeWidth, infoWidth } = useStore(settings);
   const shown = useStore(view);
   const jumping = useStore(isJumping);
-  // Only once: a new language draws the page anew while the user is in the settings.
-  useEffect(() => {
-    if (!isShown) send('app:focus-main-window');
-    isShown = true;
-  }, []);
   const info = shown.showInfoPanel && active;
   useOwnPlace(active);
   const widths = { '--tree-width': pixels(treeWidth), '--info-width': pixels(infoWidth) };

@@ -11,6 +11,7 @@ import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
 import { features } from '../../features';
 import type { MenuEntries, MenuEntry } from '../../features/feature';
 import { offered } from '../../features/permissions/own';
+import { chooseItems } from '../../features/statusItems/items';
 import { addFavorite, bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, goToServer } from '../../stores/servers';
@@ -131,6 +132,7 @@ export function MenuBar() {
         toggle(t('menu.serverTabs'), 'showServerTabs'),
         toggle(t('menu.infoPanel'), 'showInfoPanel'),
         toggle(t('menu.statusBar'), 'showStatusBar'),
+        { label: t('menu.statusItems'), disabled: !shown.showStatusBar, run: chooseItems },
         '-',
         {
           label: t('menu.treeWindow'),

@@ -1,4 +1,6 @@
 import { TransferStatus } from '../../features/files/TransferStatus';
+import { chooseItems } from '../../features/statusItems/items';
+import { StatusItems } from '../../features/statusItems/StatusItems';
 import { connections, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -6,7 +8,13 @@ import { t } from '../../texts';
 export function StatusBar() {
   const { active } = useStore(connections);
   return (
-    <footer className="status-bar">
+    <footer
+      className="status-bar"
+      onContextMenu={(event) => {
+        event.preventDefault();
+        chooseItems();
+      }}
+    >
       {active ? <ServerStatus server={active} /> : <span>{t('status.none')}</span>}
       <TransferStatus />
     </footer>
@@ -19,7 +27,7 @@ function ServerStatus({ server }: { server: Server }) {
   return (
     <>
       <span role="status">{t(`connection.${state}`)}</span>
-      <span>{info?.address || server.address}</span>
+      <StatusItems server={server} />
       {info && state === 'connected' && (
         <span className="status-end">{t('status.people', { count: people, max: info.maxClients })}</span>
       )}

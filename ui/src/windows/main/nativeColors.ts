@@ -4,10 +4,10 @@ import { settings } from '../../stores/settings';
 import { colorScheme, theme } from '../../stores/theme';
 
 // As seen on the window's background; the system's menus cannot be translucent.
-function seenColors(): NativeColors {
+function colorReader() {
   const style = getComputedStyle(document.documentElement);
   const canvas = document.createElement('canvas').getContext('2d')!;
-  const seen = (token: string, below = '--kq-bg') => {
+  return (token: string, below = '--kq-bg') => {
     for (const layer of ['--kq-bg', below, token]) {
       canvas.fillStyle = style.getPropertyValue(layer).trim();
       canvas.fillRect(0, 0, 1, 1);
@@ -15,6 +15,10 @@ function seenColors(): NativeColors {
     const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
     return `#${((red! << 16) | (green! << 8) | blue!).toString(16).padStart(6, '0')}`;
   };
+}
+
+function seenColors(): NativeColors {
+  const seen = colorReader();
   return {
     background: seen('--kq-bg'),
     menu: seen('--tkq-menu-bg'),
@@ -28,7 +32,11 @@ function seenColors(): NativeColors {
 // Menus, dialogs and frames of the system look like the pages.
 export function startNativeColors(): void {
   let told = '';
+  let toldTalk = '';
   const tell = () => {
+    // The tray's icon has it, too, while the user talks.
+    const talk = colorReader()('--kq-accent-2');
+    if (talk !== toldTalk) send('app:sync-talk-glow-color', { color: (toldTalk = talk) });
     const colors = { scheme: colorScheme(), ...(theme.get().id && { colors: seenColors() }) };
     if (told === JSON.stringify(colors)) return;
     told = JSON.stringify(colors);

@@ -1,4 +1,4 @@
-#include "features/shell/report_form.h"
+#include "features/reports/report_form.h"
 
 #include <gtest/gtest.h>
 

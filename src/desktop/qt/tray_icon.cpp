@@ -1,0 +1,122 @@
+#include "desktop/qt/tray_icon.h"
+
+#include <xcb/xcb.h>
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+#include <QDBusVariant>
+#include <QGuiApplication>
+#include <QTimer>
+#include <cstdlib>
+
+#include "desktop/qt/conversions.h"
+#include "desktop/qt/menus.h"
+
+namespace kq {
+namespace {
+
+bool has_embedding_panel() {
+    auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11) return false;
+    xcb_connection_t* connection = x11->connection();
+    static const xcb_atom_t selection = [&] {
+        constexpr std::string_view name = "_NET_SYSTEM_TRAY_S0";
+        auto* reply = xcb_intern_atom_reply(
+            connection, xcb_intern_atom(connection, 0, name.size(), name.data()), nullptr);
+        xcb_atom_t atom = reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
+        std::free(reply);
+        return atom;
+    }();
+    auto* reply =
+        xcb_get_selection_owner_reply(connection, xcb_get_selection_owner(connection, selection), nullptr);
+    bool is_owned = reply && reply->owner != XCB_NONE;
+    std::free(reply);
+    return is_owned;
+}
+
+}  // namespace
+
+// Qt looks for the newer protocol once and remembers the answer: it must not look before the panel is there.
+void TrayIcon::find_panel(std::function<void(std::optional<Protocol>)> answer) {
+    auto use_older = [answer] {
+        answer(has_embedding_panel() ? std::optional(Protocol::embedding) : std::nullopt);
+    };
+    auto bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected()) return use_older();
+    auto message = QDBusMessage::createMethodCall("org.kde.StatusNotifierWatcher", "/StatusNotifierWatcher",
+                                                  "org.freedesktop.DBus.Properties", "Get");
+    message << "org.kde.StatusNotifierWatcher" << "IsStatusNotifierHostRegistered";
+    message.setAutoStartService(false);
+    auto* call = new QDBusPendingCallWatcher(bus.asyncCall(message, 2000));
+    QObject::connect(call, &QDBusPendingCallWatcher::finished, [answer, use_older, call] {
+        QDBusPendingReply<QDBusVariant> reply = *call;
+        call->deleteLater();
+        if (reply.isValid() && reply.value().variant().toBool())
+            answer(Protocol::status_notifier);
+        else
+            use_older();
+    });
+}
+
+void TrayIcon::show(Tray wanted, std::function<void(bool)> answer) {
+    find_panel([this, wanted = std::move(wanted), answer = std::move(answer),
+                still_wanted = std::weak_ptr(wish)](std::optional<Protocol> panel) {
+        if (still_wanted.expired()) return answer(false);
+        if (panel == Protocol::status_notifier && spoken == Protocol::embedding && has_embedding_panel())
+            panel = spoken;
+        if (!panel || (spoken && panel != spoken)) {
+            parts.reset();
+            return answer(false);
+        }
+        spoken = panel;
+        if (!parts) make_parts();
+        update(wanted);
+        answer(true);
+    });
+}
+
+void TrayIcon::remove() {
+    wish = std::make_shared<char>();
+    parts.reset();
+}
+
+void TrayIcon::show_message(const QString& title, const QString& text) {
+    if (parts) parts->icon.showMessage(title, text, parts->icon.icon());
+}
+
+void TrayIcon::make_parts() {
+    parts = std::make_unique<Parts>();
+    parts->icon.setContextMenu(&parts->menu);
+    // Nothing changes under the pointer: a menu that was open gets its new lines after it has told what was
+    // chosen.
+    QObject::connect(
+        &parts->menu, &QMenu::aboutToHide, &parts->menu, [this] { fill(); }, Qt::QueuedConnection);
+    QObject::connect(
+        &parts->icon, &QSystemTrayIcon::activated, [this](QSystemTrayIcon::ActivationReason reason) {
+            // The newer protocol knows only one kind of click.
+            bool is_double = reason == QSystemTrayIcon::DoubleClick ||
+                             (reason == QSystemTrayIcon::Trigger && spoken == Protocol::status_notifier);
+            if (is_double)
+                tell({TrayEvent::Kind::double_clicked, ""});
+            else if (reason == QSystemTrayIcon::Trigger)
+                tell({TrayEvent::Kind::clicked, ""});
+        });
+}
+
+void TrayIcon::update(const Tray& wanted) {
+    Tray before = std::exchange(parts->shown, wanted);
+    if (wanted.icon_png != before.icon_png) parts->icon.setIcon(picture(wanted.icon_png));
+    if (wanted.tooltip != before.tooltip) parts->icon.setToolTip(text(wanted.tooltip));
+    if (wanted.menu != before.menu && !parts->menu.isVisible()) fill();
+    if (!parts->icon.isVisible()) parts->icon.show();
+}
+
+void TrayIcon::fill() {
+    parts->menu.clear();
+    fill_menu(parts->menu, parts->shown.menu,
+              [this](std::string id) { tell({TrayEvent::Kind::item_chosen, std::move(id)}); });
+}
+
+}  // namespace kq

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QMenu>
+#include <QSystemTrayIcon>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "desktop/desktop.h"
+
+namespace kq {
+
+// The program's icon in the desktop's panel, by whichever of the two protocols the panel speaks. Main thread.
+class TrayIcon {
+  public:
+    explicit TrayIcon(std::function<void(TrayEvent)> tell) : tell(std::move(tell)) {}
+
+    // `answer` learns whether there is a panel that shows it.
+    void show(Tray wanted, std::function<void(bool)> answer);
+    void remove();
+    void show_message(const QString& title, const QString& text);
+
+  private:
+    enum class Protocol { status_notifier, embedding };
+    struct Parts {
+        QMenu menu;
+        QSystemTrayIcon icon;
+        Tray shown;
+    };
+    void find_panel(std::function<void(std::optional<Protocol>)> answer);
+    void make_parts();
+    void update(const Tray& wanted);
+    void fill();
+
+    std::function<void(TrayEvent)> tell;
+    std::unique_ptr<Parts> parts;
+    std::optional<Protocol> spoken;                         // Qt keeps to the one that it has begun with
+    std::shared_ptr<char> wish = std::make_shared<char>();  // another one when the icon is no longer wanted
+};
+
+}  // namespace kq

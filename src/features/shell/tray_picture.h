@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QColor>
+#include <QImage>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace kq {
+
+// The tray's icon tells at a glance how the user's voice stands.
+enum class TrayIconKind { idle, talking, mic_muted, speaker_muted };
+
+// The program's icon in the size and the format that the pictures below are made from.
+QImage tray_base_image(const std::string& png);
+
+// The program's icon, the same in grey while something is muted, or a ball in the colour of talking.
+QImage draw_tray_icon(const QImage& base, TrayIconKind kind, std::string_view talk_colour);
+
+// "#4cbeff" or "#abc", with any number of "#" and blanks before it.
+std::optional<QColor> parse_hex_colour(std::string_view text);
+// "#RRGGBB" in lower case; whatever else is written gives the usual colour.
+std::string normalize_talk_colour(std::string_view text);
+
+}  // namespace kq

@@ -1,0 +1,107 @@
+// The program in the desktop's panel, without its window.
+import assert from 'node:assert/strict';
+import { execFileSync, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openMenu } from './menu.mjs';
+import { family, processorTime } from './processes.mjs';
+import { ipc, shell, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+const input = (...what) => void execFileSync('xdotool', what.map(String));
+
+// The only icon in a panel at the top left.
+function startPanel(t) {
+  const panel = spawn('trayer', '--edge top --align left --widthtype request --height 32'.split(' '));
+  t.after(() => panel.kill());
+  return panel;
+}
+const iconIsShown = (program) => until('the icon', () => program.output.includes('notification-area icon active'));
+
+// Lines of the tray's menu, separators aside; those that cannot be chosen are passed over by the keys.
+async function choose(program, line, isThere = () => true) {
+  const lines = ['show', 'hide', 'connect', 'disconnect', 'microphone', 'speakers', 'quit'].filter(isThere);
+  await until('the menu', async () => {
+    input('mousemove', 16, 16, 'click', 3);
+    await sleep(400);
+    return openMenu(program);
+  });
+  input('key', ...Array(lines.indexOf(line) + 1).fill('Down'), 'Return');
+}
+
+test('the tray hides the window, shows it, mutes, and quits', async (t) => {
+  startPanel(t);
+  const server = await startServer(t);
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  await iconIsShown(program);
+  const isShown = () => shell(main, 'window|is_visible');
+  const isMuted = async () => (await ipc(main, 'voice:get-state')).muted;
+  assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
+  await sleep(500); // the menu follows
+
+  await choose(program, 'hide');
+  await until('the hidden window', async () => !(await isShown()));
+  await sleep(500);
+  await choose(program, 'microphone', (line) => line !== 'hide');
+  await until('the closed microphone', isMuted);
+  await sleep(500);
+  await choose(program, 'microphone', (line) => line !== 'hide');
+  await until('the open microphone', async () => !(await isMuted()));
+  input('mousemove', 16, 16, 'click', '--repeat', 2, '--delay', 60, 1);
+  await until('the window', isShown);
+  await sleep(500);
+
+  // On a server it asks, and offers to stay here.
+  await choose(program, 'quit');
+  await shows(main, '.dialog', 'Quit');
+  await press(main, 'Stay in the background');
+  await until('the hidden window', async () => !(await isShown()));
+  assert.equal((await ipc(main, 'connection:list')).connections?.length, 1);
+  await sleep(500);
+  await choose(program, 'quit', (line) => line !== 'hide');
+  await until('the window with its question', isShown);
+  press(main, 'Quit').catch(() => {});
+  assert.equal(await program.exit, 0);
+});
+
+test('a start at login stays in the tray, also when the panel comes later', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  mkdirSync(join(home, 'kq'));
+  writeFileSync(join(home, 'kq/autostart.json'), '{"startHidden": true}');
+  // Whoever starts it at login has been greeted before.
+  writeFileSync(join(home, 'kq/settings.json'), '{"view": {"firstStartDone": true}}');
+  const program = await startProgram(t, { ...english, home, args: ['--autostart'] });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const panel = startPanel(t);
+  await iconIsShown(program);
+  await sleep(1000);
+  assert.equal(await shell(main, 'window|is_visible'), false);
+  assert.deepEqual(program.windows(), []);
+
+  // Idle, with everything that belongs to it.
+  const used = () => family(program.child.pid).reduce((sum, each) => sum + processorTime(each), 0);
+  await sleep(5000);
+  const before = used();
+  await sleep(10_000);
+  const share = (used() - before) / 10;
+  t.diagnostic(`idle in the tray: ${(100 * share).toFixed(2)} % of a core`);
+  // Beside other work the same takes up to three times as long as on a calm machine.
+  assert.ok(share < 0.03, `${100 * share} % of a core`);
+
+  // Without a panel nothing else would lead back to the program.
+  panel.kill();
+  await until('the window', () => shell(main, 'window|is_visible'));
+  await ipc(main, 'app:hide-main-window');
+  await until('the minimised window', () => shell(main, 'window|is_minimized'));
+  startPanel(t);
+  await sleep(3000);
+  await ipc(main, 'app:hide-main-window');
+  await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
+});

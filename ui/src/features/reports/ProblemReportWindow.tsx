@@ -1,0 +1,62 @@
+import './reports.css';
+import { useEffect, useState } from 'react';
+import { quietly, request } from '../../backend/backend';
+import { Field } from '../../components/Fields';
+import { FormWindow } from '../../components/FormWindow';
+import { Switch } from '../../components/Setting';
+import { t } from '../../texts';
+import { expectSent, NoService, useService } from './sending';
+
+export default function ProblemReportWindow() {
+  const [description, setDescription] = useState('');
+  const [email, setEmail] = useState('');
+  const [attachLogs, setAttachLogs] = useState(false);
+  const [logs, setLogs] = useState<{ name: string; content: string }[]>([]);
+  const hasService = useService();
+  useEffect(
+    () => quietly(request('app:preview-problem-report-logs').then(({ files }) => setLogs(files))),
+    [],
+  );
+  return (
+    <FormWindow
+      title={t('window.problemReport')}
+      action={t('report.send')}
+      busyAction={t('report.sending')}
+      isReady={hasService && description.trim() !== '' && email.trim() !== '' && attachLogs}
+      submit={() => expectSent(request('app:send-problem-report', { description, email, attachLogs }))}
+    >
+      {!hasService && <NoService />}
+      <Field label={t('report.problem')}>
+        <textarea
+          rows={6}
+          autoFocus
+          maxLength={7000}
+          value={description}
+          onChange={({ target }) => setDescription(target.value)}
+        />
+      </Field>
+      <Field label={t('report.email')}>
+        <input
+          type="text"
+          inputMode="email"
+          value={email}
+          onChange={({ target }) => setEmail(target.value)}
+        />
+      </Field>
+      <Switch
+        title={t('report.attachLogs')}
+        hint={t('report.redacted')}
+        isOn={attachLogs}
+        onChange={setAttachLogs}
+      />
+      {logs.map(({ name, content }) => (
+        <details key={name}>
+          <summary>{name}</summary>
+          <pre className="log-text" tabIndex={0}>
+            {content}
+          </pre>
+        </details>
+      ))}
+    </FormWindow>
+  );
+}

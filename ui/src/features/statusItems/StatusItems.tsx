@@ -1,0 +1,83 @@
+import './statusItems.css';
+import { useEffect, useState } from 'react';
+import { quietly, request } from '../../backend/backend';
+import { numberOf } from '../../actions/people';
+import { useOnFocus } from '../../components/useOnFocus';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { qualityOf, statusItems } from './items';
+
+const askEvery = 10_000;
+
+// What the status bar tells of the server in front, as the user has chosen it.
+export function StatusItems({ server }: { server: Server }) {
+  const shown = useStore(statusItems);
+  const { state, info } = useStore(server.status);
+  const self = useStore(server.tree.self);
+  if (!shown) return null;
+  return (
+    <>
+      {shown.nickname && self && <bdi>{self.name}</bdi>}
+      {shown.identity && <IdentityName />}
+      {shown.serverAddress && <span>{info?.address || server.address}</span>}
+      {(shown.ping || shown.connectionQuality) && state === 'connected' && self && (
+        <Line
+          key={server.id}
+          connectionId={server.id}
+          clientId={numberOf(server, self)}
+          hasPing={shown.ping}
+          hasQuality={shown.connectionQuality}
+        />
+      )}
+    </>
+  );
+}
+
+function IdentityName() {
+  const [name, setName] = useState('');
+  useOnFocus(() => quietly(request('identity:get-active').then((identity) => setName(identity.name))));
+  return <bdi>{name}</bdi>;
+}
+
+interface LineProps {
+  connectionId: string;
+  clientId: number;
+  hasPing: boolean;
+  hasQuality: boolean;
+}
+
+function Line({ connectionId, clientId, hasPing, hasQuality }: LineProps) {
+  const [line, setLine] = useState<{ ping: number; loss: number } | null>(null);
+  useEffect(() => {
+    let isOver = false;
+    const ask = () => {
+      if (document.hidden) return;
+      quietly(
+        request('connection:get-client-connection-info', { connectionId, clientId }).then((now) => {
+          if (!isOver) setLine(now && { ping: now.pingMs, loss: now.total.packetLossTotalPercent });
+        }),
+      );
+    };
+    ask();
+    const timer = setInterval(ask, askEvery);
+    document.addEventListener('visibilitychange', ask);
+    return () => {
+      isOver = true;
+      clearInterval(timer);
+      document.removeEventListener('visibilitychange', ask);
+    };
+  }, [connectionId, clientId]);
+  if (!line) return null;
+  const quality = qualityOf(line.ping, line.loss);
+  return (
+    <>
+      {hasPing && <span>{t('statusBar.pingOf', { ms: Math.round(line.ping) })}</span>}
+      {hasQuality && (
+        <span className="line-quality" data-quality={quality}>
+          {t(`statusBar.${quality}`)}
+        </span>
+      )}
+    </>
+  );
+}

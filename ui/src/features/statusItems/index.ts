@@ -1,0 +1,4 @@
+import type { Feature } from '../feature';
+import { startStatusItems } from './items';
+
+export const statusItemsFeature: Feature = { start: startStatusItems };
