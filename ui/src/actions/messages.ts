@@ -11,9 +11,9 @@ let toldTyping = { to: '', at: 0 };
 // Only the partner of a private conversation is told that somebody writes to him, and only now and then.
 export function tellTyping(server: Server, conversation: string): void {
   const to = `${server.id} ${conversation}`;
-  const isToldAlready = toldTyping.to === to && Date.now() - toldTyping.at < typingPause;
+  const isToldAlready = toldTyping.to === to && performance.now() - toldTyping.at < typingPause;
   if (!isPrivate(conversation) || isToldAlready) return;
-  toldTyping = { to, at: Date.now() };
+  toldTyping = { to, at: performance.now() };
   const status = { connectionId: server.id, channelId: conversation };
   send('connection:send-private-chat-status', { ...status, status: 'composing' });
 }

@@ -6,7 +6,7 @@ import { connections } from './servers';
 import { changeSettings, settings } from './settings';
 import { Store } from './store';
 
-// The take that is running: when it began, and when it is full.
+// The take that is running: when it began, and when it is full, by the clock that nobody sets.
 export const recording = new Store<{ since: number; until: number } | null>(null);
 let whenFull: ReturnType<typeof setTimeout> | undefined;
 
@@ -24,10 +24,10 @@ function tellServers(): void {
 
 function show({ recording: isOn, seconds, mostSeconds }: RecordingState): void {
   clearTimeout(whenFull);
-  const since = Date.now() - seconds * 1000;
+  const since = performance.now() - seconds * 1000;
   const until = since + mostSeconds * 1000;
   recording.set(isOn ? { since, until } : null);
-  if (isOn) whenFull = setTimeout(() => run(finish(true)), until - Date.now());
+  if (isOn) whenFull = setTimeout(() => run(finish(true)), until - performance.now());
 }
 
 // A recording outlives a page that is loaded anew, and a finished take the whole program.

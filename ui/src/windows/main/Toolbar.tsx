@@ -85,9 +85,9 @@ function RecordButton() {
 }
 
 function Elapsed({ since }: { since: number }) {
-  const [now, setNow] = useState(Date.now);
+  const [now, setNow] = useState(() => performance.now());
   useEffect(() => {
-    const clock = setInterval(() => setNow(Date.now()), 1000);
+    const clock = setInterval(() => setNow(performance.now()), 1000);
     return () => clearInterval(clock);
   }, []);
   const seconds = Math.max(0, Math.round((now - since) / 1000));
