@@ -33,7 +33,7 @@ test('a visit', async (t) => {
   await t.test('a message that is too long says so before it is sent', async () => {
     await page.click('.chat-input-row textarea');
     await page.keyboard.sendCharacter('x'.repeat(16_400));
-    await shows(page, '.chat-failure', '16');
+    await shows(page, '.chat-area .failure', '16');
     assert(await page.$eval('.chat-input-row button[aria-label="Send"]', (button) => button.disabled));
   });
 

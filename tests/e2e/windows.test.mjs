@@ -127,6 +127,7 @@ test('all windows', async (t) => {
       await manager.waitForSelector(content);
       await check(manager);
     }
+    await main.locator(row('Echo')).click();
   });
 
   for (const [name, button, selector] of [
