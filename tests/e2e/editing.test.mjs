@@ -127,7 +127,9 @@ test('editing together', async (t) => {
   });
 
   await t.test('a page that is loaded anew has their conversation again, until it is closed', async () => {
-    await mira.page.reload();
+    const loaded = new Promise((done) => mira.page.once('load', done));
+    (await mira.page.createCDPSession()).send('Page.crash').catch(() => {});
+    await loaded;
     await shows(mira.page, '.chat-tab.private', 'Ana');
     await mira.page.locator('.chat-tab.private button').click();
     await shows(mira.page, '.chat-lines', 'Hello');
