@@ -42,6 +42,7 @@ Result<NewFile> NewFile::create_document(const fs::path& place, std::string_view
     struct stat info{};
     if (error || ::stat(target.c_str(), &info) != 0) return create(place, ending);
     if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+    if (::access(target.c_str(), W_OK) != 0) return system_error(errno);  // the user has protected it
     return create(target, ending, info.st_mode & 0777);
 }
 

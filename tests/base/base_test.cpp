@@ -159,6 +159,23 @@ TEST(Files, ADocumentKeepsItsLinkAndItsRights) {
     EXPECT_FALSE(write_document("/dev/null", "3"));
 }
 
+// The administrator may write everywhere, so somebody else tries.
+TEST(Files, AFileThatIsProtectedStays) {
+    TemporaryFolder folder;
+    fs::permissions(folder.path, fs::perms::all);
+    auto file = folder.path / "protected";
+    ASSERT_TRUE(write_document(file, "old"));
+    fs::permissions(file, fs::perms::owner_read | fs::perms::others_read);
+    EXPECT_EXIT(
+        {
+            constexpr uid_t nobody = 65534;
+            if (::geteuid() == 0 && ::setuid(nobody) != 0) std::_Exit(2);
+            std::_Exit(write_document(file, "new") ? 1 : 0);
+        },
+        testing::ExitedWithCode(0), "");
+    EXPECT_EQ(read_file(file), "old");
+}
+
 TEST(Files, WhatKilledProcessesLeftIsRemovedAndNothingElse) {
     TemporaryFolder folder;
     const auto own = "a.json.new-" + std::to_string(::getpid()) + "-1";
