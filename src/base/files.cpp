@@ -14,13 +14,10 @@
 
 #include "base/log.h"
 #include "base/new_file.h"
+#include "base/system_error.h"
 
 namespace kq {
 namespace {
-
-std::unexpected<Error> system_error(int code) {
-    return fail(std::generic_category().message(code));
-}
 
 struct Descriptor {
     int number;
@@ -61,9 +58,9 @@ Result<> fill(NewFile file, std::string_view content) {
 
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
     Descriptor input{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
-    if (input.number < 0) return system_error(errno);
+    if (input.number < 0) return system_error();
     struct stat info{};
-    if (::fstat(input.number, &info) != 0) return system_error(errno);
+    if (::fstat(input.number, &info) != 0) return system_error();
     if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
     if (std::uint64_t(info.st_size) > limit) return system_error(EFBIG);
 
@@ -72,7 +69,7 @@ Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
     for (;;) {
         auto count = ::read(input.number, piece, sizeof piece);
         if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return system_error(errno);
+        if (count < 0) return system_error();
         if (count == 0) return content;
         content.append(piece, std::size_t(count));
         if (content.size() > limit) return system_error(EFBIG);

@@ -8,14 +8,12 @@
 #include <string>
 #include <system_error>
 
+#include "base/system_error.h"
+
 namespace kq {
 namespace {
 
 constexpr std::size_t longest_name = 255;
-
-std::unexpected<Error> system_error(int code) {
-    return fail(std::generic_category().message(code));
-}
 
 }  // namespace
 
@@ -30,9 +28,9 @@ Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
     int file = ::open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode);
     bool has_name = file < 0;
     if (has_name) file = ::open(unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-    if (file < 0) return system_error(errno);
+    if (file < 0) return system_error();
     NewFile made(place, std::move(unfinished), file, has_name);
-    if (rights && ::fchmod(file, *rights) != 0) return system_error(errno);
+    if (rights && ::fchmod(file, *rights) != 0) return system_error();
     return made;
 }
 
@@ -42,7 +40,7 @@ Result<NewFile> NewFile::create_document(const fs::path& place, std::string_view
     struct stat info{};
     if (error || ::stat(target.c_str(), &info) != 0) return create(place, ending);
     if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
-    if (::access(target.c_str(), W_OK) != 0) return system_error(errno);  // the user has protected it
+    if (::access(target.c_str(), W_OK) != 0) return system_error();  // the user has protected it
     return create(target, ending, info.st_mode & 0777);
 }
 
@@ -52,17 +50,17 @@ Result<> NewFile::write(std::string_view bytes) {
         if (count >= 0)
             bytes.remove_prefix(std::size_t(count));
         else if (errno != EINTR)
-            return system_error(errno);
+            return system_error();
     }
     return {};
 }
 
 Result<> NewFile::finish(bool flush) {
-    if (flush && ::fdatasync(file) != 0) return system_error(errno);
+    if (flush && ::fdatasync(file) != 0) return system_error();
     if (!has_name) {
         auto nameless = "/proc/self/fd/" + std::to_string(file);
         if (::linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, unfinished.c_str(), AT_SYMLINK_FOLLOW) != 0)
-            return system_error(errno);
+            return system_error();
         has_name = true;
     }
     // Some disks tell only now that they were full.

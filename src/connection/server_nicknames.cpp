@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/lenient_number.h"
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/numbers.h"
@@ -134,12 +135,7 @@ Task<> ServerNicknames::save() {
 }
 
 std::int64_t loose_integer_at(const Json& object, std::string_view key) {
-    double number = number_at(object, key).value_or(0);
-    if (auto text = optional_text_at(object, key)) {
-        std::string_view digits = trim(*text);
-        auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-        if (result.ec != std::errc() || result.ptr != digits.data() + digits.size()) return 0;
-    }
+    double number = lenient_number_at(object, key).value_or(0);
     return std::isfinite(number) ? saturate<std::int64_t>(number) : 0;
 }
 

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <system_error>
 
+#include "base/system_error.h"
 #include "runtime/endpoint.h"
 #include "runtime/tcp.h"
 
@@ -18,7 +19,7 @@ namespace {
 
 std::unexpected<Error> socket_error(int code) {
     if (code == EAGAIN || code == EINPROGRESS) return std::unexpected(tcp_timeout);
-    return fail(std::generic_category().message(code));
+    return system_error(code);
 }
 
 // How long bytes may wait before the line, and how one slows down for it. Some lines are late by themselves:

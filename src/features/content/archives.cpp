@@ -11,6 +11,7 @@
 #include <fstream>
 #include <system_error>
 
+#include "base/system_error.h"
 #include "base/text.h"
 
 namespace kq {
@@ -38,7 +39,7 @@ Error reader_error(archive* reader) {
 }
 
 std::unexpected<Error> file_error() {
-    return fail(std::generic_category().message(errno ? errno : EIO));
+    return system_error(errno ? errno : EIO);
 }
 
 std::unexpected<Error> too_large() {

@@ -1,8 +1,8 @@
 #include "features/content/catalog.h"
 
-#include <charconv>
 #include <cmath>
 
+#include "base/lenient_number.h"
 #include "base/text.h"
 #include "features/content/catalog_images.h"
 #include "features/content/pack_files.h"
@@ -10,18 +10,9 @@
 namespace kq {
 namespace {
 
-std::optional<double> lenient_number(const Json& item, std::string_view key) {
-    if (auto number = number_at(item, key)) return number;
-    auto text = trimmed_text_at(item, key);
-    double number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size()) return {};
-    return number;
-}
-
 std::uint64_t size_of(const Json& item) {
-    auto size = lenient_number(item, "size_bytes");
-    if (!size) size = lenient_number(item, "size");
+    auto size = lenient_number_at(item, "size_bytes");
+    if (!size) size = lenient_number_at(item, "size");
     if (!size || !std::isfinite(*size) || *size <= 0) return 0;
     return *size >= 0x1p64 ? UINT64_MAX : std::uint64_t(*size);
 }

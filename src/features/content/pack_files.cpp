@@ -58,6 +58,11 @@ Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& i
     }
 }
 
+NewPackFolder::~NewPackFolder() {
+    std::error_code ignored;
+    if (!is_finished) fs::remove_all(path, ignored);
+}
+
 std::optional<fs::path> safe_relative_path(std::string_view text) {
     std::string slashes(text);
     std::ranges::replace(slashes, '\\', '/');

@@ -17,6 +17,16 @@ bool is_pack_id(std::string_view id);
 std::string id_from_name(std::string_view name, std::size_t longest);
 // A new folder below `parent` that nobody else gets, named `id` or, when that is taken, `id` and six digits.
 Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& id);
+// Such a folder while it is filled: gone again with the object unless it gets finished.
+struct NewPackFolder {
+    explicit NewPackFolder(fs::path folder) : path(std::move(folder)) {}
+    ~NewPackFolder();
+    NewPackFolder(const NewPackFolder&) = delete;
+
+    std::string id() const { return path.filename().string(); }
+    const fs::path path;
+    bool is_finished = false;
+};
 
 // "sounds\hit.wav" as a path below some folder; none when it would lead out of it.
 std::optional<fs::path> safe_relative_path(std::string_view text);

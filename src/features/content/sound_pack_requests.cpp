@@ -1,7 +1,7 @@
 #include <QUrl>
-#include <charconv>
 #include <cmath>
 
+#include "base/lenient_number.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "features/content/content.h"
@@ -38,20 +38,6 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
     // Previews are called ".png" also when they are drawings.
     if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
     return page;
-}
-
-// A fraction; whatever is no number counts as all of it.
-double volume_of(const Json& payload) {
-    auto value = member(payload, "volume");
-    if (value && value->is_number()) return value->get<double>();
-    double number = 1;
-    if (value && value->is_string()) {
-        auto text = trim(value->get_ref<const std::string&>());
-        double read = 0;
-        auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), read);
-        if (error == std::errc{} && end == text.data() + text.size()) number = read;
-    }
-    return number;
 }
 
 }  // namespace
@@ -114,7 +100,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     });
 
     router.add("voice:play-local-sound", [&runtime, packs, play](IpcRequest& request) -> Task<Json> {
-        double volume = volume_of(request.payload);
+        // A fraction; whatever is no number counts as all of it.
+        double volume = lenient_number_at(request.payload, "volume").value_or(1);
         CO_TRY(co_await runtime.on_pool([&]() -> Result<> {
             fs::path file = trimmed_text_at(request.payload, "path");
             if (file.empty())

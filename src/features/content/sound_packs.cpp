@@ -195,8 +195,9 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
     name = trim(name);
     SoundPack pack;
     pack.name = first_characters(name.empty() ? "Mein Soundpack" : name, longest_name);
-    pack.folder = TRY(create_pack_folder(folder(), new_id(pack.name)));
-    pack.id = pack.folder.filename().string();
+    NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));
+    pack.folder = made.path;
+    pack.id = made.id();
     TRY(write_file(pack.folder / "settings.ini",
                    "[info]\n"
                    "name     = " +
@@ -210,6 +211,7 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
                        "# Or drop WAVs named like connection.connected.wav\n"
                        "SPECIAL_SOUND_TEST = play(\"testsound.wav\")\n"));
     TRY(write_pack(pack, "folder"));
+    made.is_finished = true;
     return pack;
 }
 
@@ -266,19 +268,14 @@ Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
     if (pack.files.empty()) return fail("Soundpack enthält keine nutzbaren Sound-Zuordnungen");
     pack.catalog_id.reset();
     pack.image_file.reset();
-    pack.folder = TRY(create_pack_folder(folder(), new_id(pack.name)));
-    pack.id = pack.folder.filename().string();
-    auto finished = copy_sounds(pack, root);
-    if (finished) {
-        SoundPack described = pack;
-        if (!described.author) described.author = "Imported";
-        finished = write_pack(described, found->format == "fnm2" ? "fnm2" : "hw3");
-    }
-    if (!finished) {
-        std::error_code ignored;
-        fs::remove_all(pack.folder, ignored);
-        return std::unexpected(finished.error());
-    }
+    NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));
+    pack.folder = made.path;
+    pack.id = made.id();
+    TRY(copy_sounds(pack, root));
+    SoundPack described = pack;
+    if (!described.author) described.author = "Imported";
+    TRY(write_pack(described, found->format == "fnm2" ? "fnm2" : "hw3"));
+    made.is_finished = true;
     return std::move(pack);
 }
 

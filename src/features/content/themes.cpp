@@ -114,20 +114,6 @@ Result<> copy_theme(const fs::path& source, const fs::path& target) {
     return error ? fail(error.message()) : Result<>();
 }
 
-// A folder for a new theme, which is gone again unless it gets finished.
-struct NewTheme {
-    explicit NewTheme(fs::path folder) : folder(std::move(folder)) {}
-    ~NewTheme() {
-        std::error_code ignored;
-        if (!is_finished) fs::remove_all(folder, ignored);
-    }
-    NewTheme(const NewTheme&) = delete;
-
-    std::string id() const { return folder.filename().string(); }
-    const fs::path folder;
-    bool is_finished = false;
-};
-
 Result<fs::path> create_folder(const fs::path& themes, const std::string& name) {
     auto id = id_from_name(name, 48);
     return create_pack_folder(themes, "theme-" + (id.empty() ? "theme" : id));
@@ -220,11 +206,11 @@ Result<> Themes::remove(std::string_view wanted) const {
 Result<Theme> Themes::create(std::string_view wanted) const {
     auto name = first_characters(trim(wanted), longest_name);
     if (name.empty()) name = "Mein UI-Theme";
-    NewTheme made(TRY(create_folder(folder(), name)));
-    TRY(write_file(made.folder / "theme.css", with_returns({kq_theme_template, kq_theme_template_end})));
-    TRY(write_file(made.folder / "README.txt", with_returns({kq_theme_readme, kq_theme_readme_end})));
+    NewPackFolder made(TRY(create_folder(folder(), name)));
+    TRY(write_file(made.path / "theme.css", with_returns({kq_theme_template, kq_theme_template_end})));
+    TRY(write_file(made.path / "README.txt", with_returns({kq_theme_readme, kq_theme_readme_end})));
     TRY(describe(
-        made.folder,
+        made.path,
         {{"id", made.id()},
          {"name", name},
          {"author", ""},
@@ -236,7 +222,7 @@ Result<Theme> Themes::create(std::string_view wanted) const {
           "Starter template for Talvori KQ (client 4.x) with the default Glass look. Create a copy "
           "under Extensions -> Themes -> Create from template, then restyle the --kq-* design tokens "
           "and the optional structural selectors."}}));
-    auto theme = read_theme(made.folder);
+    auto theme = read_theme(made.path);
     if (!theme) return fail("Theme-Import fehlgeschlagen");
     made.is_finished = true;
     TRY(choose(theme->id));
@@ -277,8 +263,8 @@ Result<Theme> Themes::import_folder(const fs::path& source, const std::string& c
     if (name.empty()) name = valid_text(fs::canonical(root).filename().string());
     name = first_characters(name.empty() ? "Theme" : name, longest_name);
 
-    NewTheme made(TRY(create_folder(folder(), name)));
-    TRY(copy_theme(root, made.folder));
+    NewPackFolder made(TRY(create_folder(folder(), name)));
+    TRY(copy_theme(root, made.path));
     auto scheme = text_at(found, "colorScheme");
     Json members{{"id", made.id()},
                  {"name", name},
@@ -287,8 +273,8 @@ Result<Theme> Themes::import_folder(const fs::path& source, const std::string& c
                  {"colorScheme", scheme == "light" ? "light" : "dark"},
                  {"format", "css-vars"}};
     if (!catalog_id.empty()) members["catalogId"] = catalog_id;
-    TRY(describe(made.folder, members));
-    auto theme = read_theme(made.folder);
+    TRY(describe(made.path, members));
+    auto theme = read_theme(made.path);
     if (!theme) return fail("Theme-Import fehlgeschlagen");
     made.is_finished = true;
     TRY(choose(theme->id));

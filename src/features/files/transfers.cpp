@@ -9,6 +9,7 @@
 #include <system_error>
 
 #include "base/new_file.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "features/files/tickets.h"
 #include "runtime/reply.h"
@@ -103,13 +104,12 @@ struct OpenFile {
 };
 
 Result<std::shared_ptr<OpenFile>> open_source(const fs::path& path) {
-    auto reason = [](int code) { return fail(std::generic_category().message(code)); };
     int number = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-    if (number < 0) return reason(errno);
+    if (number < 0) return system_error();
     auto file = std::make_shared<OpenFile>(number);
     struct stat info{};
-    if (::fstat(number, &info) != 0) return reason(errno);
-    if (!S_ISREG(info.st_mode)) return reason(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+    if (::fstat(number, &info) != 0) return system_error();
+    if (!S_ISREG(info.st_mode)) return system_error(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
     file->size = std::uint64_t(info.st_size);
     return file;
 }
@@ -119,8 +119,7 @@ Result<> save(const TransferRoute& route, std::uint64_t size, const fs::path& de
     auto file = TRY(NewFile::create_document(destination, "." + random_hex(8) + ".part"));
     std::error_code error;
     auto space = fs::space(file.beside().parent_path(), error);
-    if (!error && space.available - space.available / 10 < size)
-        return fail(std::generic_category().message(ENOSPC));
+    if (!error && space.available - space.available / 10 < size) return system_error(ENOSPC);
     TRY(receive_file(route, size, [&](std::string_view piece) { return file.write(piece); }, count));
     return file.finish(file.replaces());
 }
@@ -162,7 +161,7 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
         for (;;) {
             auto count = ::read(local->number, piece.data(), piece.size());
             if (count >= 0) return std::size_t(count);
-            if (errno != EINTR) return fail(std::generic_category().message(errno));
+            if (errno != EINTR) return system_error();
         }
     };
     co_return co_await upload(std::move(tab), std::move(file), local->size, std::move(source),

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <tuple>
 
+#include "base/system_error.h"
 #include "base/text.h"
 #include "features/reports/redaction.h"
 
@@ -67,12 +68,12 @@ Result<Json> read_client_log(const fs::path& folder, const Json& payload) {
         return fail("Log-Datei liegt nicht im Log-Ordner");
 
     std::ifstream file(path, std::ios::binary | std::ios::ate);
-    if (!file) return fail(std::generic_category().message(errno));
+    if (!file) return system_error();
     const std::int64_t size = file.tellg(), start = std::max<std::int64_t>(size - most_read, 0);
     std::string bytes(std::size_t(size - start), '\0');
     file.seekg(start);
     file.read(bytes.data(), std::streamsize(bytes.size()));
-    if (file.bad()) return fail(std::generic_category().message(errno));
+    if (file.bad()) return system_error();
     bytes.resize(std::size_t(file.gcount()));
 
     const std::string decoded = valid_text(std::move(bytes));

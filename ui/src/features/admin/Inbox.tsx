@@ -50,7 +50,7 @@ export function Inbox({ server }: ToolProps) {
   const remove = (messages: OfflineMessage[]) =>
     askRemoval({
       items: messages,
-      nameOf: ({ subject }) => `„${subject}“`,
+      nameOf: ({ subject }) => subject,
       title:
         messages.length === 1
           ? t('message.deleteTitle', { subject: messages[0]!.subject, name: messages[0]!.senderName })
