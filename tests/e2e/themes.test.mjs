@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { english } from './reading.mjs';
+import { startServices } from './services.mjs';
 
 function themeFolder(css, about = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-theme-'));
@@ -78,15 +79,11 @@ test('themes', async (t) => {
 test('the catalog', async (t) => {
   const folder = themeFolder(':root { --kq-accent: #224466; }');
   const archive = execFileSync('tar', ['-cf', '-', '-C', folder, '.']);
-  const service = createServer(({ url, headers }, answer) => {
-    const offer = { id: 3, type: 'theme', name: 'Lake', download_url: `http://${headers.host}/lake`, size: 9 };
-    answer.end(url === '/lake' ? archive : JSON.stringify({ ok: true, items: [offer] }));
-  }).listen(0, '127.0.0.1');
-  await new Promise((done) => service.once('listening', done));
-  t.after(() => service.close());
+  const { address, answers, services } = await startServices(t, { '/lake': (_, answer) => answer.end(archive) });
+  const offer = { id: 3, type: 'theme', name: 'Lake', download_url: `${address}/lake`, size: 9 };
+  answers['/api/packs.php'] = { ok: true, items: [offer] };
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   mkdirSync(join(home, 'kq'));
-  const services = { catalog: `http://127.0.0.1:${service.address().port}` };
   writeFileSync(join(home, 'kq/settings.json'), JSON.stringify({ services }));
 
   const program = await startProgram(t, { ...english, home });
