@@ -89,6 +89,10 @@ Json default_view_preferences() {
             {"showInfoPanel", true},    {"showSeasonalEffects", true}};
 }
 
+std::string update_channel(const Json& settings) {
+    return optional_text_at(settings, "updateChannel").value_or(std::string(build_channel));
+}
+
 Services read_services(const Json& settings) {
     const Json* table = member(settings, "services");
     auto address = [&](std::string_view name) {

@@ -24,6 +24,9 @@ fs::path session_place(const fs::path& data_dir);
 // update_json_file(data_dir, "settings.json", ...); both may block.
 Json load_settings(const fs::path& data_dir);
 
+// Whose updates the user wants: "beta" unless he has chosen.
+std::string update_channel(const Json& settings);
+
 // What the main window shows, as long as the user has not changed it: the member "view" of the settings.
 Json default_view_preferences();
 

@@ -6,6 +6,7 @@
 #include <future>
 #include <thread>
 
+#include "runtime/http_json.h"
 #include "support/http_server.h"
 
 namespace kq {
@@ -115,6 +116,29 @@ TEST_F(HttpTest, ReceiverTakesTheBodyInPieces) {
 }
 
 // The check sees the address that is connected to, however it was written.
+TEST_F(HttpTest, ServicesAnswerWithOneJsonText) {
+    std::map<std::string, std::pair<int, std::string>> pages{{"/good", {200, "{\"a\": \"\xff\"}\n"}},
+                                                             {"/more", {200, "{} x"}},
+                                                             {"/empty", {200, ""}},
+                                                             {"/gone", {503, "{}"}}};
+    Http http = [&](HttpRequest request) -> Task<HttpAnswer> {
+        auto [status, body] = pages.at(request.url);
+        co_return HttpAnswer{.status = status, .body = body};
+    };
+    auto ask = [&](std::string url) {
+        std::promise<Result<Json>> answer;
+        runtime.spawn([&]() -> Task<> {
+            answer.set_value(co_await http_get_text(http, url));
+            co_return Result<>();
+        });
+        return answer.get_future().get();
+    };
+    EXPECT_EQ(ask("/good"), Json({{"a", "\uFFFD"}}));
+    EXPECT_FALSE(ask("/more"));
+    EXPECT_FALSE(ask("/empty"));
+    EXPECT_EQ(ask("/gone"), fail("HTTP 503 Service Unavailable (/gone)"));
+}
+
 TEST_F(HttpTest, RefusedAddressesAreNotConnectedTo) {
     std::vector<std::string> asked;
     auto request = get("/end");

@@ -1,0 +1,54 @@
+#include "features/updates/update_info.h"
+
+#include <charconv>
+
+#include "base/build_info.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+std::uint64_t count_at(const Json& object, std::string_view key) {
+    const Json* value = member(object, key);
+    return value && value->is_number_unsigned() ? value->get<std::uint64_t>() : 0;
+}
+
+}  // namespace
+
+const Json* find_update_asset(const Json& info, std::string_view channel) {
+    const Json* entries = member(info, channel);
+    if (!entries || !entries->is_array()) return nullptr;
+    for (const auto& entry : *entries)
+        if (text_at(entry, "platform") == "linux" && optional_text_at(entry, "arch").value_or("x64") == "x64")
+            return &entry;
+    return nullptr;
+}
+
+std::string VersionNumbers::text() const {
+    return std::to_string(major) + '.' + std::to_string(minor) + '.' + std::to_string(patch);
+}
+
+VersionNumbers client_version_numbers() {
+    auto [major, minor, patch] = parse_version_triplet(client_version);
+    return {major, minor, patch, build_timestamp};
+}
+
+std::optional<VersionNumbers> latest_update_version(const Json& info, std::string_view channel) {
+    const Json* entry = find_update_asset(info, channel);
+    const Json* version = entry ? member(*entry, "version") : nullptr;
+    if (!version || !version->is_object()) return std::nullopt;
+    return VersionNumbers{count_at(*version, "major"), count_at(*version, "minor"),
+                          count_at(*version, "patch"), count_at(*version, "timestamp")};
+}
+
+std::array<std::uint64_t, 3> parse_version_triplet(std::string_view text) {
+    text = trim(text);
+    while (text.starts_with('v')) text.remove_prefix(1);
+    std::array<std::uint64_t, 3> numbers{};
+    auto pieces = split(text, '.');
+    for (std::size_t i = 0; i < numbers.size() && i < pieces.size(); ++i)
+        std::from_chars(pieces[i].data(), pieces[i].data() + pieces[i].size(), numbers[i]);
+    return numbers;
+}
+
+}  // namespace kq

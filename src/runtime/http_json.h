@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "runtime/http.h"
+
+namespace kq {
+
+// What a service of the maker answers to one GET, within 12 seconds. Anything but a status from 200 to 299
+// with one JSON text is an error.
+Task<Json> http_get_text(const Http& http, std::string url);
+
+}  // namespace kq
