@@ -155,12 +155,28 @@ const Song* find_song(const BotCache& cache, std::int64_t playlist, std::int64_t
     return song == songs->second.end() ? nullptr : &*song;
 }
 
+// Servers say once what a client plays when it comes, and then only tell the news of its player: what it is
+// said to play may be over.
+PropertyMap without_old_track(const BotCache& cache, PropertyMap client) {
+    auto player = cache.players.find(integer_of(client, "client_database_id"));
+    if (player == cache.players.end()) return client;
+    auto is_over = [&](const char* key) {
+        auto now = player->second.find(key);
+        return client.contains(key) && now != player->second.end() && now->second != client.at(key);
+    };
+    if (is_over("song_id") || is_over("song_url"))
+        for (auto& names : {titles, descriptions, thumbnails})
+            for (auto name : names) client.erase(name);
+    return client;
+}
+
 // The newest that is known of player and track, over what the client says of itself.
-PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {
+PropertyMap merged_bot_properties(const BotCache& cache, const PropertyMap& client) {
+    auto merged = without_old_track(cache, client);
     auto player = cache.players.find(integer_of(client, "client_database_id"));
     if (player != cache.players.end())
-        for (auto& [key, value] : player->second) client.insert_or_assign(key, value);
-    return client;
+        for (auto& [key, value] : player->second) merged.insert_or_assign(key, value);
+    return merged;
 }
 
 const char* status_text(std::int64_t player_state) {
@@ -186,7 +202,7 @@ std::string track_title(const BotCache& cache, const PropertyMap& client, const 
     auto player = cache.players.find(integer_of(client, "client_database_id"));
     const std::array told = {
         player == cache.players.end() ? std::string() : first_nonempty_value(player->second, titles),
-        first_nonempty_value(client, titles)};
+        first_nonempty_value(without_old_track(cache, client), titles)};
     for (auto& title : told)
         if (!title.empty() && title != listed) return title;
     return listed;

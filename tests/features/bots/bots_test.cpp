@@ -85,6 +85,10 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
     EXPECT_EQ(bot()["currentTrack"], "Still One");
     hear("notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b");
     EXPECT_EQ(bot()["currentTrack"], "http://b");
+    hear("notifyclientupdated clid=17 song_id=2 song_title=Two song_thumbnail=http:\\/\\/picture");
+    hear("notifymusicstatus bot_id=70 song_id=1 song_url=http:\\/\\/a");
+    EXPECT_EQ(bot()["currentTrack"], "One");
+    EXPECT_FALSE(bot().contains("thumbnailUrl"));
 
     for (auto nobody : {"18", "u-18", "u-", "", "-17", "u-+17", "17a", "99999999999999999999"})
         EXPECT_EQ(ask("connection:get-bot-info", nobody), Json()) << nobody;
