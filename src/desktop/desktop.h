@@ -201,8 +201,9 @@ class Desktop {
     virtual boost::asio::awaitable<std::optional<std::string>> popup_menu(std::string window,
                                                                           std::vector<MenuItem> items,
                                                                           Position position) = 0;
-    // Shows the tray icon or changes it, none removes it; false when the desktop has no place for one.
-    virtual boost::asio::awaitable<bool> set_tray(std::optional<Tray> tray) = 0;
+    // Shows an icon in the panel or changes it, none removes it; false when the desktop has no place for one.
+    // The program's own has the name "".
+    virtual boost::asio::awaitable<bool> set_tray(std::string name, std::optional<Tray> tray) = 0;
     // Opens an address or a folder with the system's default program. Callers have checked what it is.
     virtual void open_with_system(std::string address) = 0;
 
@@ -213,6 +214,7 @@ struct TrayEvent {
     enum class Kind { clicked, double_clicked, item_chosen };
     Kind kind;
     std::string item;
+    std::string tray;  // its name
 };
 
 // What the desktop reports; the functions are called on the runtime thread. Each `answer` is called once,

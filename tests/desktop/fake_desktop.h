@@ -18,6 +18,7 @@ class FakeDesktop : public Desktop {
     std::vector<std::vector<MenuItem>> menus;
     std::vector<std::string> opened_with_system;
     std::optional<Tray> tray;
+    std::map<std::string, std::optional<Tray>> page_trays;  // by name
     bool has_quit = false;
 
     std::string open_error;                 // not empty: no window can be opened
@@ -97,8 +98,11 @@ class FakeDesktop : public Desktop {
         menus.push_back(std::move(items));
         co_return chosen_item;
     }
-    Answer<bool> set_tray(std::optional<Tray> next) override {
-        if (has_tray) tray = std::move(next);
+    Answer<bool> set_tray(std::string name, std::optional<Tray> next) override {
+        if (!name.empty())
+            page_trays[name] = std::move(next);
+        else if (has_tray)
+            tray = std::move(next);
         co_return has_tray;
     }
     void open_with_system(std::string address) override { opened_with_system.push_back(std::move(address)); }

@@ -103,7 +103,8 @@ class QtDesktop : public Desktop {
         serve_schemes(*own_profile, assets, runtime, callbacks);
         // What pages tell somebody who has hidden them. Without a tray there are no hidden windows.
         own_profile->setNotificationPresenter([this](std::unique_ptr<QWebEngineNotification> news) {
-            tray.show_message(news->title(), news->message());
+            if (auto own = trays.find(""); own != trays.end())
+                own->second.show_message(news->title(), news->message());
         });
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
@@ -259,11 +260,17 @@ class QtDesktop : public Desktop {
             });
     }
 
-    Awaitable<bool> set_tray(std::optional<Tray> wanted) override {
-        return ask<bool>([this, wanted = std::move(wanted)](auto answer) {
-            if (wanted) return tray.show(*wanted, std::move(answer));
-            tray.remove();
-            answer(true);
+    Awaitable<bool> set_tray(std::string name, std::optional<Tray> wanted) override {
+        return ask<bool>([this, name = std::move(name), wanted = std::move(wanted)](auto answer) {
+            if (!wanted) {
+                trays.erase(name);
+                return answer(true);
+            }
+            auto tell = [this, name](TrayEvent event) {
+                event.tray = name;
+                tell_tray(std::move(event));
+            };
+            trays.try_emplace(name, std::move(tell)).first->second.show(*wanted, std::move(answer));
         });
     }
 
@@ -407,7 +414,7 @@ class QtDesktop : public Desktop {
     std::map<std::string, std::unique_ptr<QWebEngineProfile>> outside_profiles;  // by folder
     std::map<std::string, Window*> windows;
     std::map<std::string, Time> revived;
-    TrayIcon tray{[this](TrayEvent event) { tell_tray(std::move(event)); }};
+    std::map<std::string, TrayIcon> trays;  // by name
     QTranslator qt_texts;
     QString last_folder;  // in which the user has chosen a file
     int popout_count = 0;

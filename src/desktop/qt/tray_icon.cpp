@@ -77,11 +77,6 @@ void TrayIcon::show(Tray wanted, std::function<void(bool)> answer) {
     });
 }
 
-void TrayIcon::remove() {
-    wish = std::make_shared<char>();
-    parts.reset();
-}
-
 void TrayIcon::show_message(const QString& title, const QString& text) {
     if (parts) parts->icon.showMessage(title, text, parts->icon.icon());
 }

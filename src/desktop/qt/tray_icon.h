@@ -10,14 +10,13 @@
 
 namespace kq {
 
-// The program's icon in the desktop's panel, by whichever of the two protocols the panel speaks. Main thread.
+// An icon in the desktop's panel, by whichever of the two protocols the panel speaks. Main thread.
 class TrayIcon {
   public:
     explicit TrayIcon(std::function<void(TrayEvent)> tell) : tell(std::move(tell)) {}
 
     // `answer` learns whether there is a panel that shows it.
     void show(Tray wanted, std::function<void(bool)> answer);
-    void remove();
     void show_message(const QString& title, const QString& text);
 
   private:
@@ -34,8 +33,8 @@ class TrayIcon {
 
     std::function<void(TrayEvent)> tell;
     std::unique_ptr<Parts> parts;
-    std::optional<Protocol> spoken;                         // Qt keeps to the one that it has begun with
-    std::shared_ptr<char> wish = std::make_shared<char>();  // another one when the icon is no longer wanted
+    inline static std::optional<Protocol> spoken;           // Qt keeps to the one that it has begun with
+    std::shared_ptr<char> wish = std::make_shared<char>();  // gone when the icon is no longer wanted
 };
 
 }  // namespace kq

@@ -11,6 +11,7 @@ void add_application_requests(Router& router, Windows& windows, Quit& quit, Conn
                               std::string browser_version);
 
 std::vector<FileFilter> read_file_filters(const Json& payload);  // its member "filters"
+std::string user_folder(const std::string& name);  // "documents", "downloads", "temp"; all else is his home
 
 // The user's own files: dialogs, folders, writing.
 void add_file_requests(Router& router, Runtime& runtime, Desktop& desktop);

@@ -48,6 +48,8 @@ Task<Json> ask_for_folder(Runtime& runtime, Desktop& desktop, const IpcRequest& 
                    {"taken", CO_TRY(co_await runtime.on_pool(std::move(list_taken)))}};
 }
 
+}  // namespace
+
 std::string user_folder(const std::string& name) {
     using Paths = QStandardPaths;
     auto place = name == "documents"   ? Paths::DocumentsLocation
@@ -56,8 +58,6 @@ std::string user_folder(const std::string& name) {
                                        : Paths::HomeLocation;
     return Paths::writableLocation(place).toStdString();
 }
-
-}  // namespace
 
 std::vector<FileFilter> read_file_filters(const Json& payload) {
     std::vector<FileFilter> filters;

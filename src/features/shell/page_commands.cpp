@@ -12,8 +12,7 @@
 namespace kq {
 namespace {
 
-// The whole table. What is allowed here and not answered yet belongs to features that pages do not use so
-// far.
+// The whole table.
 constexpr std::pair<std::string_view, std::string_view> allowed[] = {
     {"app",
      "bundle_type identifier name qt_version register_listener remove_listener supports_multiple_windows "
@@ -71,18 +70,23 @@ Json screen_json(const Screen& screen) {
 
 }  // namespace
 
-PageCommands::PageCommands(Windows& windows_, const ConnectLinks& links_) : windows(windows_), links(links_) {
+PageCommands::PageCommands(Windows& windows_, const ConnectLinks& links_)
+    : windows(windows_), links(links_), objects(windows_, [this](auto window, auto event, Json payload) {
+          tell_listeners(event, payload, window);
+      }) {
     add_app_commands();
     add_event_commands();
     add_window_commands();
     add_dialog_commands();
+    add_path_commands();
+    add_page_commands();
+    objects.add_commands(
+        [this](std::string command, Work work) { add(std::move(command), std::move(work)); });
 }
 
 Task<Json> PageCommands::call(std::string window, std::string command, Json arguments) {
     if (!is_allowed(command)) co_return fail("Command " + command + " not allowed by ACL");
-    auto found = commands.find(command);
-    if (found == commands.end()) co_return fail("Command " + command + " is not available");
-    co_return co_await found->second(window, arguments);
+    co_return co_await commands.at(command)(window, arguments);
 }
 
 void PageCommands::add(std::string command, Work work) {
@@ -124,12 +128,8 @@ void PageCommands::add_event_commands() {
         co_return nullptr;
     });
     auto emit = [this](const Json& arguments, const std::string& target) {
-        auto event = text_at(arguments, "event");
         const Json* payload = member(arguments, "payload");
-        for (auto& [id, listener] : listeners)
-            if (listener.event == event && (target.empty() || target == listener.window))
-                send_to_window(windows, listener.window, "page:on-event",
-                               {{"id", id}, {"event", event}, {"payload", payload ? *payload : Json()}});
+        tell_listeners(text_at(arguments, "event"), payload ? *payload : Json(), target);
     };
     add("event|emit", [emit](auto&, const Json& arguments) -> Task<Json> {
         emit(arguments, "");
@@ -139,6 +139,13 @@ void PageCommands::add_event_commands() {
         if (auto target = text_at(arguments, "target"); !target.empty()) emit(arguments, target);
         co_return nullptr;
     });
+}
+
+void PageCommands::tell_listeners(const std::string& event, const Json& payload, const std::string& target) {
+    for (auto& [id, listener] : listeners)
+        if (listener.event == event && (target.empty() || target == listener.window))
+            send_to_window(windows, listener.window, "page:on-event",
+                           {{"id", id}, {"event", event}, {"payload", payload}});
 }
 
 void PageCommands::add_window_commands() {
@@ -200,13 +207,14 @@ void PageCommands::add_window_commands() {
             windows.desktop.change_window(label, {.position = centred(*screen, state->outer_size)});
         co_return nullptr;
     });
-    add("window|create", [this](auto&, const Json& arguments) -> Task<Json> {
-        const Json* options = member(arguments, "options");
-        auto kind = options ? find_window_kind(text_at(*options, "label")) : nullptr;
-        if (!kind || kind->title_key.empty()) co_return fail("Unbekanntes Fenster");
-        CO_TRY(co_await open_window(windows, window_request(kind->label, text_at(*options, "route"))));
-        co_return nullptr;
-    });
+    for (auto command : {"window|create", "webview|create_webview_window"})
+        add(command, [this](auto&, const Json& arguments) -> Task<Json> {
+            const Json* options = member(arguments, "options");
+            auto kind = options ? find_window_kind(text_at(*options, "label")) : nullptr;
+            if (!kind || kind->title_key.empty()) co_return fail("Unbekanntes Fenster");
+            CO_TRY(co_await open_window(windows, window_request(kind->label, text_at(*options, "route"))));
+            co_return nullptr;
+        });
 
     tell("inner_position", [](auto& state) { return position_json(state.inner_position); });
     tell("outer_position", [](auto& state) { return position_json(state.position); });
@@ -297,7 +305,72 @@ void PageCommands::add_dialog_commands() {
     choose("save", true);
 }
 
+void PageCommands::add_path_commands() {
+    auto add_text = [this](std::string command, auto work) {
+        add("path|" + command, [work](auto&, const Json& arguments) -> Task<Json> {
+            co_return Json(CO_TRY(work(fs::path(text_at(arguments, "path")), arguments)));
+        });
+    };
+    using Text = Result<std::string>;
+    auto or_error = [](const fs::path& part) -> Text {
+        return part.empty() ? Text(fail("path does not have this part")) : Text(part.string());
+    };
+    // "/a/b/" is the folder "b", too.
+    auto bare = [](const fs::path& path) { return path.has_filename() ? path : path.parent_path(); };
+    add_text("basename", [=](const fs::path& path, const Json& arguments) -> Text {
+        auto name = bare(path).filename().string();
+        auto ending = text_at(arguments, "ext");
+        if (!ending.empty() && name.size() > ending.size() && name.ends_with(ending))
+            name.resize(name.size() - ending.size());
+        return or_error(name);
+    });
+    add_text("dirname", [=](const fs::path& path, auto&) { return or_error(bare(path).parent_path()); });
+    add_text("extname", [=](const fs::path& path, auto&) -> Text {
+        auto ending = bare(path).extension().string();
+        return or_error(ending.empty() ? ending : ending.substr(1));
+    });
+    add_text("normalize",
+             [](const fs::path& path, auto&) -> Text { return path.lexically_normal().string(); });
+    add("path|is_absolute", [](auto&, const Json& arguments) -> Task<Json> {
+        co_return fs::path(text_at(arguments, "path")).is_absolute();
+    });
+    auto join = [](const Json& arguments) {
+        std::string whole;
+        for (const auto& part : texts_at(arguments, "paths")) whole += (whole.empty() ? "" : "/") + part;
+        return fs::path(whole).lexically_normal();
+    };
+    add("path|join",
+        [join](auto&, const Json& arguments) -> Task<Json> { co_return join(arguments).string(); });
+    add("path|resolve", [](auto&, const Json& arguments) -> Task<Json> {
+        fs::path whole = user_folder("home");
+        for (const auto& part : texts_at(arguments, "paths")) whole /= part;
+        co_return whole.lexically_normal().string();
+    });
+    // "directory" is one of the names that app:get-path knows.
+    add("path|resolve_directory", [](auto&, const Json& arguments) -> Task<Json> {
+        auto folder = fs::path(user_folder(text_at(arguments, "directory")));
+        co_return (folder / fs::path(text_at(arguments, "path")).relative_path()).lexically_normal().string();
+    });
+}
+
+// Each window has one page, which fills it and has its label.
+void PageCommands::add_page_commands() {
+    add("webview|get_all_webviews", [this](auto&, auto&) -> Task<Json> {
+        Json list = Json::array();
+        for (const auto& label : co_await windows.desktop.window_labels())
+            list.push_back({{"windowLabel", label}, {"label", label}});
+        co_return list;
+    });
+    add("webview|webview_position", [](auto&, auto&) -> Task<Json> { co_return position_json({}); });
+    add("webview|webview_size", [this](const std::string& window, const Json& arguments) -> Task<Json> {
+        return call(window, "plugin:window|inner_size", arguments);
+    });
+    add("webview|internal_toggle_devtools",
+        [](auto&, auto&) -> Task<Json> { co_return nullptr; });  // has none
+}
+
 void PageCommands::follow_window_event(const WindowEvent& event) {
+    objects.follow_window_event(event);
     if (event.kind == WindowEvent::Kind::destroyed)
         std::erase_if(listeners, [&](auto& entry) { return entry.second.window == event.window; });
 }

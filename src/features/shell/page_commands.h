@@ -4,6 +4,7 @@
 #include <string>
 
 #include "features/shell/connect_links.h"
+#include "features/shell/page_objects.h"
 #include "features/windows/windows.h"
 
 namespace kq {
@@ -18,14 +19,19 @@ class PageCommands {
     Task<Json> call(std::string window, std::string command, Json arguments);
 
     void follow_window_event(const WindowEvent& event);
+    void follow_tray_event(const TrayEvent& event) { objects.follow_tray_event(event); }  // of a page's icon
 
   private:
-    using Work = std::function<Task<Json>(const std::string& window, const Json& arguments)>;
+    using Work = PageObjects::Work;
     void add(std::string command, Work work);
     void add_app_commands();
     void add_event_commands();
     void add_window_commands();
     void add_dialog_commands();
+    void add_path_commands();
+    void add_page_commands();
+    // An event that pages have sent or made; to all windows that listen, or to one.
+    void tell_listeners(const std::string& event, const Json& payload, const std::string& target = "");
 
     struct Listener {
         std::string window;
@@ -34,6 +40,7 @@ class PageCommands {
 
     Windows& windows;
     const ConnectLinks& links;
+    PageObjects objects;
     std::map<std::string, Work> commands;
     std::map<std::int64_t, Listener> listeners;  // of the events that pages send each other
     std::int64_t last_listener = 0;

@@ -27,7 +27,7 @@ void Quit::answer(bool quit) {
 void Quit::leave() {
     if (std::exchange(leaving, true)) return;
     windows.runtime.spawn([this]() -> Task<> {
-        co_await windows.desktop.set_tray(std::nullopt);
+        co_await windows.desktop.set_tray("", std::nullopt);
         windows.desktop.quit();
         co_return Result<>();
     });

@@ -25,12 +25,18 @@ Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, st
       windows(windows_),
       links(windows_),
       quit(windows_),
-      tray(router_, callbacks, windows_, quit),
+      tray(router_, windows_, quit),
       lost_page(windows_, quit),
       page_commands(windows_, links) {
     add_application_requests(router, windows, quit, links, std::move(browser_version));
     add_file_requests(router, windows.runtime, windows.desktop);
 
+    callbacks.tray_event = [this](const TrayEvent& event) {
+        if (event.tray.empty())
+            tray.follow_tray_event(event);
+        else
+            page_commands.follow_tray_event(event);
+    };
     callbacks.end_wanted = [this] { quit.leave(); };
     callbacks.window_event = [this](const WindowEvent& event) { handle_window_event(windows, event); };
     windows.follow([this](const WindowEvent& event) { follow_window_event(event); });

@@ -1,6 +1,5 @@
 #include "features/shell/tray.h"
 
-#include <QBuffer>
 #include <algorithm>
 
 #include "base/log.h"
@@ -17,13 +16,6 @@ constexpr milliseconds refresh_every(150);
 constexpr int ask_window_every = 4;  // passes
 constexpr seconds look_for_panel_every(2);
 constexpr seconds panel_patience(3);  // panels are started anew now and then
-
-std::string png_of(const QImage& image) {
-    QByteArray bytes;
-    QBuffer buffer(&bytes);
-    image.save(&buffer, "PNG");
-    return bytes.toStdString();
-}
 
 }  // namespace
 
@@ -79,16 +71,17 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state) {
     };
 }
 
-TrayControl::TrayControl(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, Quit& quit_)
+TrayControl::TrayControl(Router& router_, Windows& windows_, Quit& quit_)
     : router(router_), windows(windows_), quit(quit_) {
-    callbacks.tray_event = [this](const TrayEvent& event) {
-        if (event.kind == TrayEvent::Kind::item_chosen) handle_tray_menu_event(event.item);
-        if (event.kind == TrayEvent::Kind::double_clicked) windows.runtime.spawn(focus_main_window(windows));
-    };
     router.add("app:sync-talk-glow-color", [this](IpcRequest& request) -> Task<Json> {
         talk_colour = normalize_talk_colour(request.text("color"));
         co_return Json{{"ok", true}, {"color", talk_colour}};
     });
+}
+
+void TrayControl::follow_tray_event(const TrayEvent& event) {
+    if (event.kind == TrayEvent::Kind::item_chosen) handle_tray_menu_event(event.item);
+    if (event.kind == TrayEvent::Kind::double_clicked) windows.runtime.spawn(focus_main_window(windows));
 }
 
 TrayState TrayControl::capture_tray_state(bool main_window_visible) const {
@@ -184,7 +177,7 @@ Task<> TrayControl::run_tray_refresh(std::string icon_png) {
         if (state != shown || windows.runtime.now() - looked >= look_for_panel_every) {
             shown = std::move(state);
             looked = windows.runtime.now();
-            follow_panel(co_await windows.desktop.set_tray(tray));
+            follow_panel(co_await windows.desktop.set_tray("", tray));
         }
         co_await windows.runtime.sleep_for(refresh_every);
     }

@@ -31,8 +31,10 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state);
 // none, `windows.has_tray_icon` is false, and hidden windows are brought back.
 class TrayControl {
   public:
-    TrayControl(Router& router, DesktopCallbacks& callbacks, Windows& windows, Quit& quit);
+    TrayControl(Router& router, Windows& windows, Quit& quit);
     TrayControl(const TrayControl&) = delete;
+
+    void follow_tray_event(const TrayEvent& event);
 
     Task<> run_tray_refresh(std::string icon_png);  // until the program ends
 

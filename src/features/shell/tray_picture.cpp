@@ -1,5 +1,6 @@
 #include "features/shell/tray_picture.h"
 
+#include <QBuffer>
 #include <algorithm>
 #include <cmath>
 
@@ -80,6 +81,13 @@ QImage draw_ball(const QColor& colour) {
 }
 
 }  // namespace
+
+std::string png_of(const QImage& image) {
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    image.save(&buffer, "PNG");
+    return bytes.toStdString();
+}
 
 QImage tray_base_image(const std::string& png) {
     QImage image = QImage::fromData(reinterpret_cast<const uchar*>(png.data()), int(png.size()))

@@ -17,6 +17,8 @@ QImage tray_base_image(const std::string& png);
 // The program's icon, the same in grey while something is muted, or a ball in the colour of talking.
 QImage draw_tray_icon(const QImage& base, TrayIconKind kind, std::string_view talk_colour);
 
+std::string png_of(const QImage& image);
+
 // "#4cbeff" or "#abc", with any number of "#" and blanks before it.
 std::optional<QColor> parse_hex_colour(std::string_view text);
 // "#RRGGBB" in lower case; whatever else is written gives the usual colour.

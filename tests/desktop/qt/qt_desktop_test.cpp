@@ -147,11 +147,11 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
     Tray tray{read_file("ui/public/brand/logo-128.png").value(),
               "Talvori KQ",
               {{"show", "Show"}, {"quit", "Quit"}}};
-    EXPECT_FALSE(wait_for(desktop->set_tray(tray)));
+    EXPECT_FALSE(wait_for(desktop->set_tray("", tray)));
 
     run("trayer --edge top --align left --widthtype request --height 32 >/dev/null 2>&1 &");  // ends with the
                                                                                               // screen
-    for (int i = 0; i < 300 && !wait_for(desktop->set_tray(tray)); ++i)
+    for (int i = 0; i < 300 && !wait_for(desktop->set_tray("", tray)); ++i)
         std::this_thread::sleep_for(milliseconds(100));
     // Nothing tells when the icon or its menu have appeared.
     auto repeat = [&](const char* input, const char* until) {

@@ -198,13 +198,43 @@ TEST_F(ShellTest, PageCommandsAreTheOnesInTheTable) {
           "webview|create_webview", "deep-link|register", "window|"})
         EXPECT_EQ(command(name), fail("Command plugin:" + name + " not allowed by ACL"));
 
-    // All of the five families that pages use have their answer.
+    // All families have their answers.
     for (std::string name :
          {"app|identifier", "event|emit", "dialog|open", "dialog|save", "dialog|message", "shell|open",
           "deep-link|get_current", "window|available_monitors", "window|center", "window|current_monitor",
           "window|get_all_windows", "window|toggle_maximize", "window|start_dragging", "window|theme",
-          "window|monitor_from_point"})
+          "window|monitor_from_point", "path|is_absolute", "webview|get_all_webviews", "menu|create_default"})
         EXPECT_TRUE(command(name)) << name;
+}
+
+TEST_F(ShellTest, PagesMakeMenusAndPanelIconsOfTheirOwn) {
+    start();
+    auto make = [&](Json arguments) { return command("menu|new", std::move(arguments)).value().at(0); };
+    Json picture = *command("image|new", {{"rgba", {255, 0, 0, 255}}, {"width", 1}, {"height", 1}});
+    EXPECT_EQ(command("image|rgba", {{"rid", picture}}), (Json{255, 0, 0, 255}));
+    EXPECT_FALSE(
+        command("image|new", {{"rgba", {255, 0, 0, 255}}, {"width", 1LL << 32}, {"height", 1LL << 32}}));
+    Json loud = make({{"kind", "Check"}, {"options", {{"id", "loud"}, {"text", "Loud"}}}});
+    Json more = make({{"kind", "Submenu"}, {"options", {{"text", "More"}, {"items", {loud}}}}});
+    Json menu = make({{"kind", "Menu"}, {"options", {{"items", {more}}}}});
+    for (Json inner : {menu, more}) EXPECT_FALSE(command("menu|append", {{"rid", more}, {"items", {inner}}}));
+    EXPECT_FALSE(command("menu|text", {{"rid", loud}}, "settings"));
+
+    command("event|listen", {{"event", "menu:chosen"}});
+    command("tray|new", {{"options", {{"icon", picture}, {"menu", menu}}}});
+    auto& icon = desktop.page_trays.begin()->second;
+    const auto item = icon.value().menu.at(0).submenu.at(0);
+    EXPECT_EQ(item.label, "Loud");
+    emitted.clear();
+    callbacks.tray_event({TrayEvent::Kind::item_chosen, item.id, desktop.page_trays.begin()->first});
+    ASSERT_EQ(emitted.size(), 1u);
+    EXPECT_EQ(emitted[0].args[0]["payload"]["id"], "loud");
+    EXPECT_EQ(command("menu|is_checked", {{"rid", loud}}), true);
+    EXPECT_EQ(icon.value().menu.at(0).submenu.at(0).checked, true);
+
+    tell(Kind::destroyed, "main");
+    EXPECT_FALSE(icon);
+    EXPECT_FALSE(command("image|size", {{"rid", picture}}));
 }
 
 TEST_F(ShellTest, PagesTalkToEachOtherButNotInTheProgramsName) {

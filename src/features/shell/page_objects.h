@@ -1,0 +1,74 @@
+#pragma once
+
+#include <QImage>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "features/windows/windows.h"
+
+namespace kq {
+
+// What pages make for themselves with commands and then name by a number, their "rid": pictures, menus and
+// the entries in them, icons in the desktop's panel. Each belongs to the window that made it, and goes with
+// it.
+class PageObjects {
+  public:
+    using Work = std::function<Task<Json>(const std::string& window, const Json& arguments)>;
+    using Tell = std::function<void(std::string window, std::string event, Json payload)>;
+
+    // `tell` takes news to the pages: "menu:chosen" with the entry's id, and "tray:clicked".
+    PageObjects(Windows& windows, Tell tell) : windows(windows), tell(std::move(tell)) {}
+
+    void add_commands(const std::function<void(std::string command, Work work)>& add);
+    void follow_window_event(const WindowEvent& event);
+    void follow_tray_event(const TrayEvent& event);
+
+  private:
+    using Number = std::int64_t;
+    struct Picture {
+        std::string window;
+        QImage image;
+    };
+    // A menu, or one entry of it.
+    struct Entry {
+        std::string window;
+        std::string kind;  // "Menu", "Submenu", "MenuItem", "Check", "Icon", "Predefined"
+        std::string id;
+        MenuItem look;
+        std::string keys;  // "Ctrl+S", shown beside the text
+        std::vector<Number> entries;
+    };
+    struct PanelIcon {
+        std::string window;
+        std::string id;
+        Tray look;
+        Number menu = 0;
+        bool visible = true;
+    };
+
+    void add_picture_commands(const std::function<void(std::string command, Work work)>& add);
+    void add_menu_commands(const std::function<void(std::string command, Work work)>& add);
+    void add_tray_commands(const std::function<void(std::string command, Work work)>& add);
+
+    Result<Json> keep_picture(const std::string& window, QImage image);
+    Result<std::string> picture_png(const std::string& window, const Json& arguments);
+    Result<> put_entries(const std::string& window, const Json& arguments, std::size_t place);
+    Result<> make_room() const;
+    bool holds(Number outer, Number inner) const;
+    Json reference(Number number) const;  // [rid, id, kind]
+    std::vector<MenuItem> menu_items(Number menu) const;
+    Json choose(Number entry);
+    void show(const PanelIcon& icon, Number number);
+    void show_icons();  // again, since a menu may have changed
+
+    Windows& windows;
+    const Tell tell;
+    std::map<Number, Picture> pictures;
+    std::map<Number, Entry> entries;
+    std::map<Number, PanelIcon> icons;
+    Number last_number = 0;
+};
+
+}  // namespace kq
