@@ -75,7 +75,7 @@ test('music for a channel', async (t) => {
     await press(mira.page, 'Next song');
     for (const person of both) {
       await hears(person, high);
-      await shows(person.page, playing, high.title);
+      for (const part of [playing, '.now-playing']) await shows(person.page, part, high.title);
     }
   });
 

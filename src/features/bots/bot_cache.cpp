@@ -52,6 +52,11 @@ std::string number_title(std::int64_t song_id) {
     return "Titel " + std::to_string(song_id);
 }
 
+// "" when all we could call it is its number or address.
+std::string name_of(const Song& song) {
+    return song.title == number_title(song.id) || song.title == song.url ? "" : song.title;
+}
+
 // The entry of this id; null when the server has told of more than we keep.
 template <class Map>
 auto* entry_of(Map& map, std::int64_t id) {
@@ -122,30 +127,40 @@ void playlist_told(Tab& tab, const Command& news) {
     }
 }
 
+void forget_track(PropertyMap& told) {
+    for (auto& names : {titles, descriptions, thumbnails})
+        for (auto name : names) told.erase(name);
+}
+
 // News of a player. Where the track has changed, nothing of the one before it may survive.
-void player_told(Tab& tab, const Command& news) {
-    auto& cache = tab.of<BotCache>();
-    auto& row = news.params;
-    auto id = integer_of(row, "bot_id");
+void tell_player(BotCache& cache, std::int64_t id, const PropertyMap& news) {
     auto player = id < 1 ? nullptr : entry_of(cache.players, id);
     if (!player) return;
     auto changes = [&](const char* key) {
         auto known = player->find(key);
-        return row.contains(key) && (known == player->end() || known->second != row.at(key));
+        return news.contains(key) && (known == player->end() || known->second != limited_text(news.at(key)));
     };
-    bool is_new_track = changes("song_id") || changes("song_url");
-    write_over(*player, row);
-    if (is_new_track) {
-        for (auto& names : {titles, descriptions, thumbnails})
-            for (auto name : names)
-                if (!row.contains(name)) player->erase(name);
-        cache.metadata_reloads.erase({id, integer_of(*player, "song_id")});
+    if (changes("song_id") || changes("song_url")) {
+        forget_track(*player);
+        for (auto& [number, client] : cache.clients)
+            if (integer_of(client, "client_database_id") == id) forget_track(client);
+        cache.metadata_reloads.erase({id, integer_of(news, "song_id", integer_of(*player, "song_id"))});
     }
+    write_over(*player, news);
     parse_bot_track(cache, *player);
+}
+
+void player_told(Tab& tab, const Command& news) {
+    tell_player(tab.of<BotCache>(), integer_of(news.params, "bot_id"), news.params);
 }
 
 void client_told(Tab& tab, const Command& news) {
     update_bot_from_client(tab, news.params);
+}
+
+// Somebody else may have his number later.
+void client_gone(Tab& tab, const Command& news) {
+    tab.of<BotCache>().clients.erase(integer_of(news.params, "clid"));
 }
 
 const Song* find_song(const BotCache& cache, std::int64_t playlist, std::int64_t id) {
@@ -155,28 +170,12 @@ const Song* find_song(const BotCache& cache, std::int64_t playlist, std::int64_t
     return song == songs->second.end() ? nullptr : &*song;
 }
 
-// Servers say once what a client plays when it comes, and then only tell the news of its player: what it is
-// said to play may be over.
-PropertyMap without_old_track(const BotCache& cache, PropertyMap client) {
-    auto player = cache.players.find(integer_of(client, "client_database_id"));
-    if (player == cache.players.end()) return client;
-    auto is_over = [&](const char* key) {
-        auto now = player->second.find(key);
-        return client.contains(key) && now != player->second.end() && now->second != client.at(key);
-    };
-    if (is_over("song_id") || is_over("song_url"))
-        for (auto& names : {titles, descriptions, thumbnails})
-            for (auto name : names) client.erase(name);
-    return client;
-}
-
 // The newest that is known of player and track, over what the client says of itself.
-PropertyMap merged_bot_properties(const BotCache& cache, const PropertyMap& client) {
-    auto merged = without_old_track(cache, client);
+PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {
     auto player = cache.players.find(integer_of(client, "client_database_id"));
     if (player != cache.players.end())
-        for (auto& [key, value] : player->second) merged.insert_or_assign(key, value);
-    return merged;
+        for (auto& [key, value] : player->second) client.insert_or_assign(key, value);
+    return client;
 }
 
 const char* status_text(std::int64_t player_state) {
@@ -197,12 +196,11 @@ Json song_to_json(const Song& song) {
 
 // What the player itself calls the track wins over the playlist, unless it only repeats it.
 std::string track_title(const BotCache& cache, const PropertyMap& client, const Song* song) {
-    std::string listed;
-    if (song && song->title != number_title(song->id) && song->title != song->url) listed = song->title;
+    auto listed = song ? name_of(*song) : "";
     auto player = cache.players.find(integer_of(client, "client_database_id"));
     const std::array told = {
         player == cache.players.end() ? std::string() : first_nonempty_value(player->second, titles),
-        first_nonempty_value(without_old_track(cache, client), titles)};
+        first_nonempty_value(client, titles)};
     for (auto& title : told)
         if (!title.empty() && title != listed) return title;
     return listed;
@@ -212,11 +210,10 @@ std::string track_title(const BotCache& cache, const PropertyMap& client, const 
 
 void follow_bots(TabRegistry& tabs) {
     tabs.follow("initserver", [](Tab& tab, const Command&) { tab.of<BotCache>() = {}; });
+    // Nobody tells that somebody left a channel which we do not see.
+    for (auto name : {"notifyclientleftview", "notifycliententerview"}) tabs.follow(name, client_gone);
     for (auto name : {"notifycliententerview", "notifyclientupdated", "notifyclientinfo"})
         tabs.follow(name, client_told);
-    tabs.follow("notifyclientleftview", [](Tab& tab, const Command& news) {
-        tab.of<BotCache>().clients.erase(integer_of(news.params, "clid"));
-    });
     tabs.follow("notifyplaylistinfo", playlist_told);
     for (auto name : {"notifyplaylistsongadd", "notifyplaylistsonglist"}) tabs.follow(name, song_listed);
     tabs.follow("notifyplaylistsongremove", song_removed);
@@ -229,7 +226,10 @@ PropertyMap bot_client(Tab& tab, std::int64_t client_id) {
     auto more = known.find(client_id);
     if (!listed || (more == known.end() && client_type_exact(*listed) != 4)) return {};
     auto client = *listed;
-    if (more != known.end()) client.insert(more->second.begin(), more->second.end());
+    if (more != known.end()) {
+        forget_track(client);  // the list does not notice when it is over
+        client.insert(more->second.begin(), more->second.end());
+    }
     return client;
 }
 
@@ -246,11 +246,12 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
 
     auto database_id = integer_of(*client, "client_database_id");
     if (database_id < 1 && listed) database_id = integer_of(*listed, "client_database_id");
-    auto told = [&](const char* key) { return news.contains(key); };
-    if (database_id < 1 || std::ranges::none_of(player_track_keys, told)) return;
-    if (auto player = entry_of(cache.players, database_id))
-        for (auto key : player_track_keys)
-            if (told(key)) (*player)[key] = limited_text(news.at(key));
+    PropertyMap player;
+    for (auto key : player_track_keys)
+        if (auto told = news.find(key); told != news.end()) player.insert(*told);
+    if (player.empty()) return;
+    tell_player(cache, database_id, player);
+    write_over(*client, player);  // all it said of a track before this one is forgotten
 }
 
 void parse_bot_track(const BotCache& cache, PropertyMap& track) {
@@ -259,7 +260,7 @@ void parse_bot_track(const BotCache& cache, PropertyMap& track) {
     auto complete = [&](Names names, const char* key, const std::string& value) {
         if (!value.empty() && first_nonempty_value(track, names).empty()) track[key] = value;
     };
-    if (song->title != number_title(song->id)) complete(titles, "player_title", song->title);
+    complete(titles, "player_title", name_of(*song));
     complete(descriptions, "player_description", song->description);
     complete(thumbnails, "song_thumbnail", song->thumbnail_url);
 }

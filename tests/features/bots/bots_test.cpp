@@ -80,19 +80,29 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
                  {"duration", 0}}}}}));
     EXPECT_THAT(commands, IsEmpty());
 
-    // A new track brings nothing of the old one with it.
-    hear("notifymusicstatus bot_id=70 player_title=Still\\sOne");
-    EXPECT_EQ(bot()["currentTrack"], "Still One");
-    hear("notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b");
-    EXPECT_EQ(bot()["currentTrack"], "http://b");
-    hear("notifyclientupdated clid=17 song_id=2 song_title=Two song_thumbnail=http:\\/\\/picture");
-    hear("notifymusicstatus bot_id=70 song_id=1 song_url=http:\\/\\/a");
-    EXPECT_EQ(bot()["currentTrack"], "One");
+    // A new track brings nothing of the old one with it, whoever has told of that.
+    const std::pair<const char*, const char*> news[] = {
+        {"notifymusicstatus bot_id=70 player_title=Still\\sOne", "Still One"},
+        {"notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b", "http://b"},
+        {"notifyclientinfo clid=17 song_id=2 song_title=Two song_thumbnail=http:\\/\\/picture", "Two"},
+        {"notifyclientupdated clid=17 player_title=Two,\\slive", "Two, live"},
+        {"notifymusicstatus bot_id=70 song_id=1 song_title=One", "One"},
+        {"notifyclientupdated clid=17 song_id=2 song_url=http:\\/\\/b", "http://b"}};
+    for (auto& [told, title] : news) {
+        hear(told);
+        EXPECT_EQ(bot()["currentTrack"], title) << told;
+    }
     EXPECT_FALSE(bot().contains("thumbnailUrl"));
 
     for (auto nobody : {"18", "u-18", "u-", "", "-17", "u-+17", "17a", "99999999999999999999"})
         EXPECT_EQ(ask("connection:get-bot-info", nobody), Json()) << nobody;
     hear("notifyclientleftview clid=17");
+    EXPECT_EQ(bot(), nullptr);
+}
+
+TEST_F(BotsTest, WhoeverGetsTheNumberOfABotThatLeftUnseenIsNone) {
+    hear("notifychannelunsubscribed cid=1");
+    hear("notifycliententerview clid=17 cid=1 client_nickname=Ben client_database_id=72");
     EXPECT_EQ(bot(), nullptr);
 }
 
