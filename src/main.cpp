@@ -36,6 +36,7 @@
 #include "features/info/info.h"
 #include "features/info/licences.h"
 #include "features/link_previews/link_previews.h"
+#include "features/news/status_news.h"
 #include "features/permissions/permissions.h"
 #include "features/pictures/pictures.h"
 #include "features/profiles/damaged_files.h"
@@ -43,6 +44,7 @@
 #include "features/profiles/profiles.h"
 #include "features/reports/reports.h"
 #include "features/server/server_requests.h"
+#include "features/server_list/server_list.h"
 #include "features/shell/menu_requests.h"
 #include "features/shell/shell.h"
 #include "features/shell/status_bar.h"
@@ -167,6 +169,8 @@ int main(int argc, char** argv) {
     add_themes(router, runtime, *desktop, events, std::ref(http), data);
     add_catalog(router, runtime, events, std::ref(http), services.catalog, sound_packs, data);
     add_status_bar_requests(router, runtime, events, data);
+    add_status_news(router, runtime, events, std::ref(http), services, data);
+    add_server_list(router, std::ref(http), services.server_list);
     const Reports reports{runtime,          *desktop,      std::ref(http),
                           services.reports, data / "logs", [&] { return log.path(); }};
     add_report_requests(router, reports);

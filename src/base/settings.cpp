@@ -95,15 +95,18 @@ std::string update_channel(const Json& settings) {
 
 Services read_services(const Json& settings) {
     const Json* table = member(settings, "services");
-    auto address = [&](std::string_view name) {
-        std::string text(trim(table ? text_at(*table, name) : ""));
-        while (text.ends_with('/')) text.pop_back();
-        return text;
+    auto without_end = [](std::string_view address) {
+        address = trim(address);
+        while (address.ends_with('/')) address.remove_suffix(1);
+        return std::string(address);
     };
+    auto address = [&](std::string_view name) { return without_end(table ? text_at(*table, name) : ""); };
+    const char* variable = std::getenv("TALVORI_NEWS_TICKER_URL");
+    auto news = without_end(variable ? variable : "");
     return {.forum = address("forum"),
             .server_list = address("serverList"),
             .updates = address("updates"),
-            .news = address("news"),
+            .news = news.empty() ? address("news") : news,
             .catalog = address("catalog"),
             .licence = address("licence"),
             .reports = address("reports"),

@@ -44,7 +44,8 @@ struct Services {
     std::string nicknames;  // short names of servers
 };
 
-// From the member "services" of the settings: {"forum": "https://forum.example.org"}.
+// From the member "services" of the settings: {"forum": "https://forum.example.org"}. The environment's
+// TALVORI_NEWS_TICKER_URL takes the place of "news".
 Services read_services(const Json& settings);
 
 // The address of one page of a service; an error when the service has no address.

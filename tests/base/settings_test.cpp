@@ -65,6 +65,12 @@ TEST(Settings, ServiceWithoutAddressIsNotAsked) {
     EXPECT_EQ(service_url(services.forum, "/?login"), "https://forum.example.org/?login");
     EXPECT_FALSE(service_url(services.news, "/news"));
     EXPECT_FALSE(service_url(read_services(nullptr).updates, "/api"));
+
+    ::setenv("TALVORI_NEWS_TICKER_URL", " http://127.0.0.1:80/// ", 1);
+    EXPECT_EQ(read_services({{"services", {{"news", "https://n.example"}}}}).news, "http://127.0.0.1:80");
+    ::setenv("TALVORI_NEWS_TICKER_URL", " / ", 1);
+    EXPECT_EQ(read_services({{"services", {{"news", "https://n.example"}}}}).news, "https://n.example");
+    ::unsetenv("TALVORI_NEWS_TICKER_URL");
 }
 
 }  // namespace

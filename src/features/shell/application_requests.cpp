@@ -138,6 +138,11 @@ void add_application_requests(Router& router, Windows& windows, Quit& quit, Conn
     answer("app:get-version", [](auto&) {
         return Json{{"version", client_version}, {"timestamp", build_timestamp}, {"name", product_name}};
     });
+    answer("native:get-status", [](auto&) {
+        return Json{{"connection", true}, {"voice", true},       {"dns", true},
+                    {"ppt", true},        {"nativeVoice", true}, {"product", product_name}};
+    });
+    answer("native:smoke-test", [](auto&) { return Json{{"ok", true}}; });
     answer_from_pool("app:get-about-info", [browser_version](const fs::path& data_dir, const Json&) {
         return about(data_dir, browser_version);
     });

@@ -1,0 +1,42 @@
+#include "features/news/news_answer.h"
+
+#include <map>
+
+#include "base/numbers.h"
+#include "base/web_address.h"
+
+namespace kq {
+namespace {
+
+Json news_entry(const Json& item, std::int64_t id, const std::string& text) {
+    Json entry{{"id", "fnm2-news:" + std::to_string(id)}, {"text", text}, {"action", "none"}};
+    auto url = trimmed_text_at(item, "url");
+    if (auto scheme = address_scheme(url); scheme == "http" || scheme == "https") {
+        entry["action"] = "open-external";
+        entry["url"] = url;
+    }
+    return entry;
+}
+
+}  // namespace
+
+Result<Json> read_news(const Json& answer) {
+    const auto invalid = fail("News-Ticker-Antwort ungültig");
+    const Json *ok = member(answer, "ok"), *items = member(answer, "items");
+    if (!ok || !ok->is_boolean() || !items || !items->is_array()) return invalid;
+    if (!*ok) return fail("News-Ticker-API meldete einen Fehler");
+
+    std::multimap<std::pair<double, std::int64_t>, Json> found;  // by place and id
+    for (const Json& item : *items) {
+        auto place = number_at(item, "sort_order"), number = number_at(item, "id");
+        auto text = trimmed_text_at(item, "text");
+        if (!place || !number || !optional_text_at(item, "text")) return invalid;
+        auto id = saturate<std::int64_t>(*number);
+        if (!text.empty()) found.emplace(std::pair(*place, id), news_entry(item, id, text));
+    }
+    Json entries = Json::array();
+    for (auto& [place, entry] : found) entries.push_back(std::move(entry));
+    return entries;
+}
+
+}  // namespace kq

@@ -1,0 +1,117 @@
+#include "features/news/status_news.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/news/news_answer.h"
+#include "features/updates/update_info.h"
+#include "runtime/http_json.h"
+#include "runtime/reply.h"
+
+namespace kq {
+namespace {
+
+struct StatusNews {
+    Runtime& runtime;
+    Events& events;
+    const Http http;
+    const std::string news_service, update_service;  // "" = there is none
+    const fs::path data_dir;
+
+    Json shown = Json::array();               // the pages have this list
+    std::optional<ReplyReceiver<bool>> last;  // hears of the end of the last refresh
+
+    Json told = Json::array();  // what the news service has said
+    Time next_question{};       // to it; it rests after a failure
+    Time next_warning{};
+    int failures = 0;  // one after the other
+
+    std::optional<VersionNumbers> offered;
+    Time next_update_check{};
+};
+
+Task<> look_for_update(StatusNews& news) {
+    auto address = service_url(news.update_service, "/api.php?type=update-info");
+    if (!address || news.runtime.now() < news.next_update_check) co_return Result<>();
+    news.next_update_check = news.runtime.now() + seconds(600);
+    auto info = CO_TRY(co_await http_get_text(news.http, *address));
+    auto settings = co_await news.runtime.on_pool([&] { return load_settings(news.data_dir); });
+    news.offered = latest_update_version(info, update_channel(*settings));
+    co_return Result<>();
+}
+
+Json update_notice(const VersionNumbers& offered) {
+    auto version = offered.text();
+    return {{"id", "fnm2-update:" + version + ":" + std::to_string(offered.timestamp)},
+            {"text", lookup_translation("desktop.updateAvailableNews", {{"version", version}})},
+            {"action", "open-updater"}};
+}
+
+Task<Json> fetch_news(const StatusNews& news, std::string_view language) {
+    constexpr seconds patience(12);
+    auto url = news.news_service + "/api/news-ticker?lang=" + std::string(language);
+    auto answer =
+        co_await news.http({.url = url,
+                            .headers = {{"Accept", "application/json"}, {"User-Agent", "TalvoriKQ-Client"}},
+                            .timeout = patience,
+                            .redirects = 10});
+    if (!answer && answer.error() == http_timeout)
+        co_return fail("News-Ticker-Timeout nach " + std::to_string(patience.count()) + "s (" + url + ")");
+    if (!answer) co_return std::unexpected(answer.error());
+    if (answer->status < 200 || answer->status > 299)
+        co_return fail("News-Ticker HTTP " + std::to_string(answer->status) + " (" + url + ")");
+    co_return read_news(parse_json(valid_text(std::move(answer->body))).value_or(Json()));
+}
+
+// What was told before stays when the service does not answer.
+boost::asio::awaitable<void> ask_for_news(StatusNews& news, std::string_view language) {
+    if (news.news_service.empty() || news.runtime.now() < news.next_question) co_return;
+    auto answer = co_await fetch_news(news, language);
+    if (answer) {
+        news.told = std::move(*answer);
+        news.failures = 0;
+        co_return;
+    }
+    auto now = news.runtime.now();
+    auto rest = std::min(seconds(300), seconds(30) * (1 << std::min(news.failures++, 4)));
+    news.next_question = now + rest;
+    if (now < news.next_warning) co_return;
+    news.next_warning = now + seconds(300);
+    auto kept = news.told.empty() ? "" : " — behalte " + std::to_string(news.told.size()) + " Cache-Einträge";
+    log_warning("[status-news] news ticker unavailable (backoff " + std::to_string(rest.count()) + "s)" +
+                kept + ": " + answer.error().text);
+}
+
+// One after the other, or a slow answer in the language of before would replace a newer one.
+Task<Json> refresh(StatusNews& news, std::string_view language) {
+    auto [end, receiver] = make_reply<bool>(news.runtime);
+    if (auto before = std::exchange(news.last, receiver)) co_await before->wait();
+
+    if (auto looked = co_await look_for_update(news); !looked)
+        log_warning("[status-news] update check failed: " + looked.error().text);
+    co_await ask_for_news(news, language);
+
+    news.shown = news.told;
+    if (news.offered && *news.offered > client_version_numbers())
+        news.shown.insert(news.shown.begin(), update_notice(*news.offered));
+    emit_event(news.events, "app:on-status-news-changed", news.shown);
+    co_return news.shown;
+}
+
+}  // namespace
+
+void add_status_news(Router& router, Runtime& runtime, Events& events, Http http, const Services& services,
+                     const fs::path& data_dir) {
+    auto news = std::make_shared<StatusNews>(runtime, events, std::move(http), services.news,
+                                             services.updates, data_dir);
+    router.add("app:get-status-news", [news](IpcRequest&) -> Task<Json> { co_return news->shown; });
+    router.add("app:refresh-status-news", [news](IpcRequest& request) {
+        return refresh(*news, request.text("lang") == "en" ? "en" : "de");
+    });
+    runtime.spawn([news]() -> Task<> {
+        auto fetched = co_await refresh(*news, "de");
+        co_return fetched ? Result<>() : std::unexpected(fetched.error());
+    });
+}
+
+}  // namespace kq
