@@ -12,7 +12,9 @@
 #include "base/text.h"
 
 // The files of locales/, see CMakeLists.txt.
-extern "C" const char kq_locale_de[], kq_locale_de_end[], kq_locale_en[], kq_locale_en_end[];
+#define EACH_LOCALE(DO) DO(de) DO(en) DO(nl) DO(pt) DO(hu) DO(es) DO(ru) DO(be) DO(fa) DO(it) DO(tr) DO(pl)
+#define DECLARE_LOCALE(code) extern "C" const char kq_locale_##code[], kq_locale_##code##_end[];
+EACH_LOCALE(DECLARE_LOCALE)
 
 namespace kq {
 namespace {
@@ -54,18 +56,24 @@ Table read_table(std::string_view document) {
     return table;
 }
 
-const std::map<std::string, Table, std::less<>>& tables() {
-    static const std::map<std::string, Table, std::less<>> all{
-        {"de", read_table({kq_locale_de, kq_locale_de_end})},
-        {"en", read_table({kq_locale_en, kq_locale_en_end})},
-    };
-    return all;
+// Read when its language is first needed.
+const Table& texts_of(std::string_view language) {
+#define NAME_LOCALE(code) {#code, {kq_locale_##code, kq_locale_##code##_end}},
+    static const std::map<std::string_view, std::string_view> documents{EACH_LOCALE(NAME_LOCALE)};
+    static std::mutex lock;
+    static std::map<std::string_view, Table> tables;
+    const std::lock_guard hold(lock);
+    auto document = documents.find(language);
+    auto [table, is_new] = tables.try_emplace(document->first);
+    if (is_new) table->second = read_table(document->second);
+    return table->second;
 }
 
 std::string_view find_text(std::string_view key) {
-    for (const std::string& code : {current_locale(), std::string("en"), std::string("de")})
-        if (auto table = tables().find(code); table != tables().end())
-            if (auto entry = table->second.find(key); entry != table->second.end()) return entry->second;
+    for (const std::string& language : {current_locale(), std::string("en"), std::string("de")}) {
+        const Table& texts = texts_of(language);
+        if (auto entry = texts.find(key); entry != texts.end()) return entry->second;
+    }
     return key;
 }
 

@@ -31,9 +31,11 @@ TEST(Translations, BothLanguagesHaveTheSameKeysAndPlaceholders) {
     for (auto& [key, text] : english.items())
         EXPECT_TRUE(german.contains(key)) << key << " is missing in de.json";
     // Sorted and one entry a line, so that changes from several hands merge.
-    for (auto language : {"de", "en"})
-        EXPECT_EQ(*read_file(fs::path("locales") / (std::string(language) + ".json")),
-                  json_text(read_json_file("locales", std::string(language) + ".json"), true) + "\n");
+    for (const auto& file : fs::directory_iterator("locales"))
+        if (file.path().extension() == ".json")
+            EXPECT_EQ(*read_file(file.path()),
+                      json_text(read_json_file("locales", file.path().filename()), true) + "\n")
+                << file.path();
 }
 
 TEST(Translations, FillsPlaceholdersAndFallsBack) {
@@ -41,7 +43,7 @@ TEST(Translations, FillsPlaceholdersAndFallsBack) {
     EXPECT_EQ(lookup_translation("log.pokeSent", {{"name", "{name} {x}"}}), "You poked {name} {x}.");
     EXPECT_EQ(lookup_translation("log.pokeSent"), "You poked {name}.");
     set_locale("nl");
-    EXPECT_EQ(lookup_translation("tray.quit"), "Quit");
+    EXPECT_EQ(lookup_translation("tray.quit"), "Afsluiten");
     set_locale("de");
     EXPECT_EQ(lookup_translation("tray.quit"), "Beenden");
     EXPECT_EQ(

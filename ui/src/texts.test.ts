@@ -4,13 +4,21 @@ import de from '../../locales/de.json';
 import en from '../../locales/en.json';
 import { fillPlaceholders, formatDate, loadLanguage, translateFailure } from './texts';
 
+const locales = import.meta.glob<Record<string, string>>('../../locales/*.json', {
+  import: 'default',
+  eager: true,
+});
+
 const placeholders = (text: string) => (text.match(/\{[^}]+\}/g) ?? []).sort();
 
-test('German and English hold the same texts with the same placeholders', () => {
+test('German and English hold the same texts', () => {
   expect(Object.keys(en)).toEqual(Object.keys(de));
-  for (const [key, text] of Object.entries<string>(de)) {
-    expect(placeholders((en as Record<string, string>)[key]!), key).toEqual(placeholders(text));
-  }
+});
+
+test.each(Object.entries(locales))('%s has no other texts or placeholders than German', (_, texts) => {
+  const german: Record<string, string | undefined> = de;
+  for (const [key, text] of Object.entries(texts))
+    expect(placeholders(text), key).toEqual(placeholders(german[key]!));
 });
 
 test.each([
