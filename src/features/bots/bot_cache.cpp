@@ -170,14 +170,6 @@ const Song* find_song(const BotCache& cache, std::int64_t playlist, std::int64_t
     return song == songs->second.end() ? nullptr : &*song;
 }
 
-// The newest that is known of player and track, over what the client says of itself.
-PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {
-    auto player = cache.players.find(integer_of(client, "client_database_id"));
-    if (player != cache.players.end())
-        for (auto& [key, value] : player->second) client.insert_or_assign(key, value);
-    return client;
-}
-
 const char* status_text(std::int64_t player_state) {
     constexpr std::array texts = {"Schläft", "Lädt", "Wiedergabe", "Pausiert", "Gestoppt"};
     return player_state < 0 || player_state >= std::int64_t(texts.size()) ? "Unbekannt"
@@ -252,6 +244,13 @@ void update_bot_from_client(Tab& tab, const PropertyMap& news) {
     if (player.empty()) return;
     tell_player(cache, database_id, player);
     write_over(*client, player);  // all it said of a track before this one is forgotten
+}
+
+PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client) {
+    auto player = cache.players.find(integer_of(client, "client_database_id"));
+    if (player != cache.players.end())
+        for (auto& [key, value] : player->second) client.insert_or_assign(key, value);
+    return client;
 }
 
 void parse_bot_track(const BotCache& cache, PropertyMap& track) {

@@ -44,6 +44,8 @@ void follow_bots(TabRegistry& tabs);
 PropertyMap bot_client(Tab& tab, std::int64_t client_id);
 void update_bot_from_client(Tab& tab, const PropertyMap& news);
 
+// The newest that is known of player and track, over what the client says of itself.
+PropertyMap merged_bot_properties(const BotCache& cache, PropertyMap client);
 // Title, description and picture of the current track, where the server has left them out, out of the
 // playlist.
 void parse_bot_track(const BotCache& cache, PropertyMap& track);

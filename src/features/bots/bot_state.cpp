@@ -18,7 +18,7 @@ std::optional<std::int64_t> parse_client_ref(std::string_view reference) {
 // For commands that only keep the cache fresh: a refusal is a line in the log, and the cache has to do.
 boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::string command,
                                               Parameters params, const char* failure) {
-    auto done = co_await order_bot(tab, std::move(command), std::move(params));
+    auto done = co_await request_rows(tab, std::move(command), std::move(params));
     if (!done && done.error().server_code)
         log_event(*tab, std::string(failure) + ": " + quoted_in_log(done.error().text), "warn");
     co_return done.has_value();
@@ -41,16 +41,6 @@ boost::asio::awaitable<bool> ask_player(std::shared_ptr<Tab> tab, std::int64_t d
                             "Bot-Informationen konnten nicht geladen werden");
 }
 
-// Player and track as they are known by now.
-PropertyMap player_of(Tab& tab, std::int64_t database_id, const PropertyMap& client) {
-    auto& players = tab.of<BotCache>().players;
-    auto player = players.find(database_id);
-    if (player == players.end()) return client;
-    auto all = player->second;
-    all.insert(client.begin(), client.end());
-    return all;
-}
-
 void refresh_current_track(Tab& tab, std::int64_t database_id) {
     auto& cache = tab.of<BotCache>();
     if (auto player = cache.players.find(database_id); player != cache.players.end())
@@ -61,7 +51,7 @@ boost::asio::awaitable<void> refresh_player(std::shared_ptr<Tab> tab, std::int64
                                             std::int64_t database_id) {
     co_await ask_player(tab, database_id);
     auto client = bot_client(*tab, client_id);
-    auto player = player_of(*tab, database_id, client);
+    auto player = merged_bot_properties(tab->of<BotCache>(), client);
     if (prop_text(player, "player_seekable") == "0" || integer_of(player, "player_max_index") < 1) {
         co_await refresh_client_info(tab, client_id);
         co_return;
@@ -81,8 +71,8 @@ boost::asio::awaitable<void> subscribe_to_player(std::shared_ptr<Tab> tab, std::
                               "Bot-Abonnement fehlgeschlagen");
     co_await ask_player(tab, database_id);
     auto client = bot_client(*tab, client_id);
-    auto playlist = integer_of(player_of(*tab, database_id, client), "client_playlist_id");
     auto& cache = tab->of<BotCache>();
+    auto playlist = integer_of(merged_bot_properties(cache, client), "client_playlist_id");
     auto songs = cache.songs.find(playlist);
     if (songs != cache.songs.end() && !songs->second.empty() && !is_title_unknown(cache, client)) co_return;
     co_await reload_playlist_songs(tab, playlist);

@@ -229,6 +229,16 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     for (auto& line : events_named("connection:on-event-log")) log.push_back(line["text"]);
     EXPECT_THAT(log, Contains("Playlist konnte nicht geladen werden: insufficient client permissions"));
 
+    emitted.clear();
+    server = [](const Request& request) -> CommandReply {
+        if (request.command != "playlistsonglist") return std::vector<PropertyMap>();
+        return std::unexpected(Error{"database empty result set", empty_result});
+    };
+    ASSERT_TRUE(ask("bot:add-song", {{"botId", "17"}, {"url", "x"}}));
+    EXPECT_THAT(songs(), IsEmpty());
+    EXPECT_EQ(events_named("connection:on-event-log").size(), 1) << "only that there is a new song";
+
+    hear("notifyplaylistsongadd playlist_id=5 song_id=4");
     hear("initserver");
     EXPECT_THAT(songs(), IsEmpty());
 }
