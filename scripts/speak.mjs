@@ -10,37 +10,41 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 const folder = process.argv[2];
-const loudness = -20; // of the voice on average, in dB below the loudest possible
+const loudness = -22; // of the voice on average, in dB below the loudest possible
 
-const flite = (voice, pitch, stretch) => (text, file) =>
-  run('flite', ['-voice', voice, '--setf', `int_f0_target_mean=${pitch}`, '--setf', `duration_stretch=${stretch}`, '-t', text, '-o', file]);
-const espeak = (voice, pitch) => (text, file) =>
-  run('espeak-ng', ['-v', voice, '-p', pitch, '-s', 155, '-w', file, text]);
-
-const voices = {
-  'speech/en': flite('slt', 165, 0.95),
-  'speech_female/en': flite('slt', 205, 0.9),
-  'speech_male/en': flite('rms', 105, 0.9),
-  'speech/de': espeak('de+f2', 40),
-  'speech_female/de': espeak('de+f5', 55),
-  'speech_male/de': espeak('de+m3', 35),
+// `size` is that of the throat against the one that was recorded: larger sounds male. `pitch` is the voice's own.
+const packs = {
+  speech: { size: 1, pitch: 1.05 },
+  speech_female: { size: 0.9, pitch: 1.2 },
+  speech_male: { size: 1.19, pitch: 0.68 },
 };
+const languages = { de: 'de-DE', en: 'en-GB', es: 'es-ES', it: 'it-IT' };
+const spelling = { de: { Channel: 'Tschännel', Server: 'Sörwer' } }; // of words that would be read as German ones
+
+async function speak(text, language, { size, pitch }, file) {
+  const raw = `${file}.raw.wav`;
+  for (const [word, sound] of Object.entries(spelling[language] ?? {})) text = text.replaceAll(word, sound);
+  const spoken = `<pitch level="${Math.round(100 * size * pitch)}"><speed level="${Math.round(108 * size)}">${text}</speed></pitch>`;
+  await run('pico2wave', ['-l', languages[language], '-w', raw, spoken]);
+  await master(raw, size, file);
+}
 
 const notes = { 'message.sent': [659, 880], 'message.received': [880, 659] }; // Hz
 const playNotes = (frequencies, file) => {
   const note = (frequency) => `|sox -n -r 16000 -b 16 -c 1 -p synth 0.11 sine ${frequency} fade q 0.01 0.11 0.08`;
-  return run('sox', [...frequencies.map(note), file, 'gain', '-14']);
+  return run('sox', [...frequencies.map(note), file, 'gain', '-15']);
 };
 
 // Only the words, equally loud, and without a click at either end.
-async function master(raw, file) {
+async function master(raw, size, file) {
   const trimmed = `${raw}.wav`;
+  const evenly = ['compand', '0.005,0.08', '6:-60,-60,-30,-22,-10,-14,0,-10', '0', '-20', '0.005']; // loud vowels softer
   const ends = ['silence', '1', '0.01', '0.5%', 'reverse'];
-  await run('sox', [raw, trimmed, 'highpass', '90', ...ends, ...ends]);
+  await run('sox', [raw, trimmed, 'speed', 1 / size, 'rate', '-h', '16k', 'highpass', '90', ...evenly, ...ends, ...ends]);
   const { stderr } = await run('sox', [trimmed, '-n', 'stats']);
   const average = Number(/^RMS lev dB\s+(\S+)/m.exec(stderr)?.[1]);
   if (!Number.isFinite(average)) throw new Error(`${file} is silent`);
-  const finish = ['gain', '-l', loudness - average, 'rate', '-h', '16k', 'fade', 'q', '0.008', '-0', '0.03'];
+  const finish = ['gain', '-l', loudness - average, 'fade', 'q', '0.008', '-0', '0.03'];
   await run('sox', [trimmed, '-b', '16', file, ...finish]);
   [raw, trimmed].forEach((each) => rmSync(each));
 }
@@ -58,33 +62,32 @@ const before = read(manifest);
 const known = before.script === script ? before.spoken : {};
 const spoken = {};
 const work = [];
-for (const [place, speak] of Object.entries(voices)) {
-  const texts = read(new URL(`../locales/${place.split('/')[1]}.json`, import.meta.url));
-  for (const [key, text] of Object.entries(texts).filter(([each]) => each.startsWith('speech.'))) {
-    const file = `${place}/${key.slice('speech.'.length)}.wav`;
-    spoken[file] = text;
-    if (known[file] !== text) work.push({ file: join(folder, file), text, speak });
-  }
-  for (const [event, frequencies] of Object.entries(notes)) {
-    const file = `${place}/${event}.wav`;
-    spoken[file] = String(frequencies);
-    if (known[file] !== spoken[file]) work.push({ file: join(folder, file), frequencies });
+const textsOf = (language) => read(new URL(`../locales/${language}.json`, import.meta.url));
+const english = Object.entries(textsOf('en')).filter(([key]) => key.startsWith('speech.'));
+for (const language of Object.keys(languages)) {
+  const texts = textsOf(language);
+  if (Object.keys(texts).length === 0) continue;
+  for (const [pack, voice] of Object.entries(packs)) {
+    const add = (event, sound, make) => {
+      const file = `${pack}/${language}/${event}.wav`;
+      spoken[file] = String(sound);
+      if (known[file] !== spoken[file]) work.push(() => make(join(folder, file)));
+    };
+    // What is not translated yet is said in English.
+    for (const [key, text] of english)
+      add(key.slice('speech.'.length), texts[key] ?? text, (file) =>
+        speak(texts[key] ?? text, key in texts ? language : 'en', voice, file),
+      );
+    for (const [event, frequencies] of Object.entries(notes))
+      add(event, frequencies, (file) => playNotes(frequencies, file));
   }
 }
 for (const gone of Object.keys(known).filter((file) => !(file in spoken))) rmSync(join(folder, gone), { force: true });
 
+for (const file of Object.keys(spoken)) mkdirSync(dirname(join(folder, file)), { recursive: true });
 await Promise.all(
   Array.from({ length: availableParallelism() }, async () => {
-    for (let next; (next = work.pop()); ) {
-      const { file, text, speak, frequencies } = next;
-      mkdirSync(dirname(file), { recursive: true });
-      if (frequencies) {
-        await playNotes(frequencies, file);
-        continue;
-      }
-      await speak(text, `${file}.raw.wav`);
-      await master(`${file}.raw.wav`, file);
-    }
+    for (let next; (next = work.pop()); ) await next();
   }),
 );
 writeFileSync(manifest, JSON.stringify({ script, spoken }));

@@ -138,17 +138,12 @@ void finish(Transfer& transfer, CURLcode code) {
     transfer.answer.url = url ? url : transfer.request.url;
 }
 
-}  // namespace
-
-std::string HttpAnswer::header(std::string_view name) const {
-    auto found = std::ranges::find(headers, name, &HttpHeaders::value_type::first);
-    return found == headers.end() ? "" : found->second;
-}
-
-struct HttpClient::State {
-    explicit State(Runtime& runtime_)
+// Carries transfers on a thread of its own; its end cancels them.
+class Carrier {
+  public:
+    explicit Carrier(Runtime& runtime_)
         : runtime(runtime_), thread([this](std::stop_token stop) { run(stop); }) {}
-    ~State() {
+    ~Carrier() {
         thread.request_stop();
         curl_multi_wakeup(multi);
         thread.join();
@@ -164,6 +159,7 @@ struct HttpClient::State {
         curl_multi_wakeup(multi);
     }
 
+  private:
     void run(std::stop_token stop) {
         pthread_setname_np(pthread_self(), "kq-http");
         while (!stop.stop_requested()) {
@@ -197,6 +193,20 @@ struct HttpClient::State {
     std::jthread thread;
 };
 
+}  // namespace
+
+std::string HttpAnswer::header(std::string_view name) const {
+    auto found = std::ranges::find(headers, name, &HttpHeaders::value_type::first);
+    return found == headers.end() ? "" : found->second;
+}
+
+struct HttpClient::State {
+    explicit State(Runtime& runtime_) : runtime(runtime_), common(runtime_) {}
+    Runtime& runtime;
+    Carrier common;
+    std::list<Carrier> single;  // each for one transfer whose receiver may block
+};
+
 HttpClient::HttpClient(Runtime& runtime) {
     curl_global_init(CURL_GLOBAL_DEFAULT);
     state = std::make_unique<State>(runtime);
@@ -209,8 +219,15 @@ Task<HttpAnswer> HttpClient::operator()(HttpRequest request) {
             co_return fail("HTTP header holds a line break");
     auto transfer = std::make_shared<Transfer>(state->runtime, std::move(request));
     prepare(*transfer);
-    state->start(transfer);
-    co_await transfer->done.wait();
+    if (transfer->request.receive) {
+        auto carrier = state->single.emplace(state->single.end(), state->runtime);
+        carrier->start(transfer);
+        co_await transfer->done.wait();
+        state->single.erase(carrier);
+    } else {
+        state->common.start(transfer);
+        co_await transfer->done.wait();
+    }
     if (transfer->error) co_return std::unexpected(*transfer->error);
     co_return std::move(transfer->answer);
 }

@@ -29,10 +29,11 @@ struct HttpRequest {
     int redirects = 0;  // followed at most; https stays https
 
     // Asked for every address before a connection is made to it: "192.0.2.1", "2001:db8::1". No proxy is used
-    // then. Runs on another thread, like `receive`.
+    // then. Runs on another thread.
     std::function<bool(const std::string& address)> may_connect;
     // Takes the body of a successful answer piece by piece; `total` is its announced length, 0 = unknown.
-    // The answer has no body then, and no limit. false ends the transfer with an error.
+    // The answer has no body then, and no limit. false ends the transfer with an error. Runs on a thread of
+    // this transfer's own, so it may write to a disk.
     std::function<bool(std::string_view piece, std::uint64_t total)> receive;
 };
 
@@ -54,7 +55,8 @@ inline const Error http_timeout{"Zeitüberschreitung"};
 // it as an argument; the program passes std::ref(client), tests a function of their own.
 using Http = std::function<Task<HttpAnswer>(HttpRequest)>;
 
-// Carries any number of transfers at once on a thread of its own. Its end cancels those that are under way.
+// Carries any number of transfers at once on a thread of its own, and each that has a receiver on another.
+// Its end cancels those that are under way.
 class HttpClient {
   public:
     explicit HttpClient(Runtime& runtime);

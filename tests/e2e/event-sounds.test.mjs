@@ -50,7 +50,7 @@ test('events are heard', async (t) => {
     const told = (await main.evaluate(() => window.told)) - performance.timeOrigin;
     const delay = joins.heard.start + sayings(joins.heard)[0][0] - told;
     t.diagnostic(`heard ${Math.round(delay)} ms after the page was told`);
-    assert.ok(delay < 200, `${delay} ms`);
+    assert.ok(delay < 100, `${delay} ms`);
   });
 
   await t.test('also while the sound is muted', async () => {

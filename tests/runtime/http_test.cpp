@@ -115,6 +115,12 @@ TEST_F(HttpTest, ReceiverTakesTheBodyInPieces) {
     EXPECT_FALSE(send(request));
 }
 
+TEST_F(HttpTest, ReceiverThatWaitsHoldsUpNobody) {
+    auto request = get("/large");
+    request.receive = [&](auto, auto) { return send(get("/large")).has_value(); };
+    EXPECT_TRUE(send(request));
+}
+
 // The check sees the address that is connected to, however it was written.
 TEST_F(HttpTest, ServicesAnswerWithOneJsonText) {
     std::map<std::string, std::pair<int, std::string>> pages{{"/good", {200, "{\"a\": \"\xff\"}\n"}},

@@ -9,10 +9,12 @@
 #include <array>
 #include <cerrno>
 #include <fstream>
+#include <spanstream>
 #include <system_error>
 
 #include "base/system_error.h"
 #include "base/text.h"
+#include "features/content/deflate64.h"
 
 namespace kq {
 namespace {
@@ -82,24 +84,42 @@ std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& lim
     return place;
 }
 
-// What the reader gives for this entry; `room` is what the limit leaves and shrinks by it.
-Result<> write_entry(archive* reader, const fs::path& place, std::uint64_t& room) {
+// What the reader gives for this entry; `room` is what the limit leaves and shrinks by it. `source` has the
+// bytes of the archive itself.
+Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& source, const fs::path& place,
+                     std::uint64_t& room) {
     std::ofstream file(place, std::ios::binary | std::ios::trunc);
     if (!file) return file_error();
-    std::array<char, 64 << 10> part;
-    for (;;) {
-        auto length = archive_read_data(reader, part.data(), part.size());
-        if (length < 0) return std::unexpected(reader_error(reader));
-        if (length == 0) break;
-        if (std::uint64_t(length) > room) return too_large();
-        room -= std::uint64_t(length);
-        if (!file.write(part.data(), length)) return file_error();
+    std::uint64_t size = 0;
+    auto add = [&](std::string_view piece) -> Result<> {
+        if (piece.size() > room) return too_large();
+        room -= piece.size();
+        size += piece.size();
+        return file.write(piece.data(), std::streamsize(piece.size())) ? Result<>() : file_error();
+    };
+    // The one method of ZIP archives that the reader only knows by name. It stands at the content then.
+    if (std::string_view(archive_format_name(reader)).ends_with("(deflation-64-bit)")) {
+        Result<> outcome;
+        source.pubseekpos(archive_filter_bytes(reader, 0), std::ios::in);
+        bool whole = inflate64(source, [&](std::string_view piece) { return bool(outcome = add(piece)); });
+        TRY(std::move(outcome));
+        if (!whole || size != std::uint64_t(archive_entry_size(entry)))
+            return fail("Das Archiv ist beschädigt");
+    } else {
+        std::array<char, 64 << 10> part;
+        for (;;) {
+            auto length = archive_read_data(reader, part.data(), part.size());
+            if (length < 0) return std::unexpected(reader_error(reader));
+            if (length == 0) break;
+            TRY(add({part.data(), std::size_t(length)}));
+        }
     }
     file.close();
     return file ? Result<>() : file_error();
 }
 
-Result<> unpack_entries(archive* reader, const fs::path& folder, const ArchiveLimits& limits) {
+Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path& folder,
+                        const ArchiveLimits& limits) {
     auto room = limits.size;
     std::error_code error;
     for (std::size_t count = 0;; ++count) {
@@ -126,11 +146,11 @@ Result<> unpack_entries(archive* reader, const fs::path& folder, const ArchiveLi
         auto target = folder / *place;
         fs::create_directories(is_folder ? target : target.parent_path(), error);
         if (error) return fail(error.message());
-        if (!is_folder) TRY(write_entry(reader, target, room));
+        if (!is_folder) TRY(write_entry(reader, entry, source, target, room));
     }
 }
 
-Result<> unpack(const std::function<int(archive*)>& open, const fs::path& folder,
+Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source, const fs::path& folder,
                 const ArchiveLimits& limits) {
     Utf8Locale locale;
     Reader reader(archive_read_new(), archive_read_free);
@@ -144,7 +164,7 @@ Result<> unpack(const std::function<int(archive*)>& open, const fs::path& folder
 
     std::error_code error;
     if (::mkdir(folder.c_str(), 0700) != 0) return file_error();
-    auto result = unpack_entries(reader.get(), folder, limits);
+    auto result = unpack_entries(reader.get(), source, folder, limits);
     if (!result) fs::remove_all(folder, error);
     return result;
 }
@@ -153,14 +173,17 @@ Result<> unpack(const std::function<int(archive*)>& open, const fs::path& folder
 
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits) {
     constexpr std::size_t block = 64 << 10;
+    std::filebuf file;
+    file.open(archive, std::ios::in | std::ios::binary);
     return unpack([&](auto* reader) { return archive_read_open_filename(reader, archive.c_str(), block); },
-                  folder, limits);
+                  file, folder, limits);
 }
 
 Result<> unpack_archive_bytes(std::string_view archive, const fs::path& folder, const ArchiveLimits& limits) {
+    std::ispanstream bytes(archive);
     return unpack(
         [&](auto* reader) { return archive_read_open_memory(reader, archive.data(), archive.size()); },
-        folder, limits);
+        *bytes.rdbuf(), folder, limits);
 }
 
 }  // namespace kq

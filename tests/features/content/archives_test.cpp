@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QByteArray>
+
 #include "support/archives.h"
 #include "support/temporary_folder.h"
 
@@ -72,6 +74,26 @@ TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
         EXPECT_FALSE(unpack_archive_bytes(damaged, folder)) << damaged.substr(0, 10);
     EXPECT_FALSE(unpack_archive(scratch.path / "missing.zip", folder));
     EXPECT_THAT(files_in(scratch.path), IsEmpty());
+    EXPECT_FALSE(fs::exists(folder));
+}
+
+// It repeats 65,533 letters at once and reaches back as far, which no other method does.
+TEST_F(Archives, ZipReadsDeflate64) {
+    auto archive =
+        QByteArray::fromHex(
+            "504b0304150000000900000021000c28bee90b0000000300010001000000614b4c1ad5ff07a0efff0300504b0102"
+            "1500150000000900000021000c28bee90b0000000300010001000000000000000000000000000000000061504b05"
+            "0600000000010001002f0000002a0000000000")
+            .toStdString();
+    ASSERT_TRUE(write_file(scratch.path / "a.zip", archive));
+    ASSERT_TRUE(unpack_archive(scratch.path / "a.zip", folder));
+    EXPECT_THAT(files_in(folder), ElementsAre(std::pair("a", "a" + std::string(65'534, 'b') + "abbb")));
+    fs::remove_all(folder);
+    EXPECT_TRUE(unpack_archive_bytes(archive, folder, {.size = 65'539}));
+    fs::remove_all(folder);
+    EXPECT_FALSE(unpack_archive_bytes(archive, folder, {.size = 65'538}));
+    archive[33] ^= 8;  // in the first letter's bits
+    EXPECT_FALSE(unpack_archive_bytes(archive, folder));
     EXPECT_FALSE(fs::exists(folder));
 }
 

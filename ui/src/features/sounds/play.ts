@@ -5,7 +5,7 @@ import type { SoundPack } from './channels';
 
 // They come with the program, and speak the languages of scripts/speak.mjs.
 export const spokenPacks = ['speech', 'speech_female', 'speech_male'] as const;
-const spokenLanguages = ['de', 'en'];
+const spokenLanguages = ['de', 'en', 'es', 'it'];
 
 export function soundFile(installed: SoundPack | undefined, key: string): string | undefined {
   if (!installed) {
