@@ -105,7 +105,10 @@ void song_listed(Tab& tab, const Command& news) {
     auto loading = cache.loading.find(playlist);
     if (loading != cache.loading.end()) keep_song(*loading->second, song);
     if (loading == cache.loading.end() || news.name == "notifyplaylistsongadd")
-        if (auto songs = entry_of(cache.songs, playlist)) keep_song(*songs, song);
+        if (auto songs = entry_of(cache.songs, playlist)) {
+            keep_song(*songs, song);
+            ++cache.song_changes;
+        }
 }
 
 void song_removed(Tab& tab, const Command& news) {
@@ -113,7 +116,7 @@ void song_removed(Tab& tab, const Command& news) {
     auto [playlist, song] = place_of(cache, news.params);
     auto is_it = [id = song](const Song& other) { return other.id == id; };
     if (auto known = cache.songs.find(playlist); known != cache.songs.end())
-        std::erase_if(known->second, is_it);
+        cache.song_changes += std::erase_if(known->second, is_it);
     if (auto loading = cache.loading.find(playlist); loading != cache.loading.end())
         std::erase_if(*loading->second, is_it);
 }
@@ -179,7 +182,7 @@ const char* status_text(std::int64_t player_state) {
 Json song_to_json(const Song& song) {
     Json json{{"id", song.id},
               {"title", without_steering(song.title)},
-              {"description", song.description},
+              {"description", without_steering(song.description)},
               {"url", song.url},
               {"duration", song.duration}};
     if (!song.thumbnail_url.empty()) json["thumbnailUrl"] = song.thumbnail_url;
@@ -201,7 +204,10 @@ std::string track_title(const BotCache& cache, const PropertyMap& client, const 
 }  // namespace
 
 void follow_bots(TabRegistry& tabs) {
-    tabs.follow("initserver", [](Tab& tab, const Command&) { tab.of<BotCache>() = {}; });
+    tabs.follow("initserver", [](Tab& tab, const Command&) {
+        auto& cache = tab.of<BotCache>();
+        cache = {.song_changes = cache.song_changes + 1};
+    });
     // Nobody tells that somebody left a channel which we do not see.
     for (auto name : {"notifyclientleftview", "notifycliententerview"}) tabs.follow(name, client_gone);
     for (auto name : {"notifycliententerview", "notifyclientupdated", "notifyclientinfo"})
@@ -275,15 +281,16 @@ bool is_title_unknown(const BotCache& cache, const PropertyMap& client) {
     return title.empty() || title == number_title(id) || title == prop_text(track, "song_url");
 }
 
-Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std::string& id) {
+Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std::string& id,
+                     const std::string& known_version) {
     auto merged = merged_bot_properties(cache, client);
     auto integer = [&](const char* key) { return integer_of(merged, key); };
     auto state = integer("player_state"), playlist = integer("client_playlist_id"),
          song_id = integer("song_id");
     Json json{{"id", id},
-              {"name", prop_text(client, "client_nickname")},
+              {"name", without_steering(prop_text(client, "client_nickname"))},
               {"status", status_text(state)},
-              {"volume", saturate<std::int64_t>(std::round(number_of(merged, "player_volume", 1) * 100))},
+              {"volume", std::lround(clamp_finite(number_of(merged, "player_volume", 1) * 100, 0., 200.))},
               {"clientId", integer_of(client, "clid")},
               {"botDatabaseId", integer_of(client, "client_database_id")},
               {"playerState", state},
@@ -292,9 +299,12 @@ Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std
               {"bufferedIndex", integer("player_buffered_index")},
               {"maxIndex", integer("player_max_index")},
               {"seekable", prop_text(merged, "player_seekable") == "1"},
-              {"playlist", Json::array()}};
-    if (auto songs = cache.songs.find(playlist); songs != cache.songs.end())
-        for (auto& song : songs->second) json["playlist"].push_back(song_to_json(song));
+              {"playlistVersion", std::to_string(playlist) + "." + std::to_string(cache.song_changes)}};
+    if (json["playlistVersion"] != known_version) {
+        auto& list = json["playlist"] = Json::array();
+        if (auto songs = cache.songs.find(playlist); songs != cache.songs.end())
+            for (auto& song : songs->second) list.push_back(song_to_json(song));
+    }
 
     auto song = find_song(cache, playlist, song_id);
     auto put = [&](const char* key, const std::string& value) {
@@ -304,7 +314,8 @@ Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std
     put("currentTrackUrl", prop_text(merged, "song_url"));
     auto title = track_title(cache, client, song);
     put("currentTrack",
-        title.empty() ? first_nonempty_value(merged, {"song_url", "player_description"}) : title);
+        without_steering(title.empty() ? first_nonempty_value(merged, {"song_url", "player_description"})
+                                       : title));
     auto thumbnail = prop_text(merged, "song_metadata_thumbnail_url");
     if (thumbnail == "none") thumbnail.clear();
     if (thumbnail.empty()) thumbnail = prop_text(merged, "song_thumbnail");

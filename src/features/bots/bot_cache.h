@@ -35,6 +35,7 @@ struct BotCache {
     std::set<std::pair<std::int64_t, std::int64_t>>
         metadata_reloads;                  // (bot, song) whose title was asked for
     std::int64_t current_playlist_id = 0;  // where songs belong whose row does not say it
+    std::uint64_t song_changes = 0;        // in any playlist, also those before the last login
 };
 
 // Keeps the cache of each connection up to date.
@@ -52,7 +53,9 @@ void parse_bot_track(const BotCache& cache, PropertyMap& track);
 // Whether all we could call the current track is its number or address.
 bool is_title_unknown(const BotCache& cache, const PropertyMap& client);
 
-// A bot as the pages see it. `id` is what they have called it.
-Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std::string& id);
+// A bot as the pages see it. `id` is what they have called it. Long playlists are left out for whoever has
+// them already, which the "playlistVersion" of an earlier state tells.
+Json build_bot_state(const BotCache& cache, const PropertyMap& client, const std::string& id,
+                     const std::string& known_version = "");
 
 }  // namespace kq

@@ -114,10 +114,13 @@ boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std
     if (loading == cache.loading.end() || loading->second != songs)
         co_return;  // there was a new login meanwhile
     cache.loading.erase(loading);
-    if (is_told) cache.songs[playlist_id] = std::move(*songs);
+    if (!is_told) co_return;
+    cache.songs[playlist_id] = std::move(*songs);
+    ++cache.song_changes;
 }
 
-Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode) {
+Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode,
+                          std::string known_version) {
     auto id = parse_client_ref(reference);
     if (!id || !tab->session.clients.find(*id)) co_return nullptr;
     if (mode == BotStateMode::subscribe && tab->session.is_connected())
@@ -128,7 +131,7 @@ Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotSt
     if (mode == BotStateMode::refresh) co_await refresh_player(tab, *id, database_id);
     auto client = bot_client(*tab, *id);
     if (client.empty()) co_return nullptr;  // he has gone meanwhile
-    co_return build_bot_state(tab->of<BotCache>(), client, reference);
+    co_return build_bot_state(tab->of<BotCache>(), client, reference, known_version);
 }
 
 BotRef bot_ref_from_json(const Json& state) {

@@ -12,7 +12,8 @@ enum class BotStateMode {
 };
 
 // The state as pages see it; null when there is no such bot. What the server does not tell is as it was.
-Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode);
+Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode,
+                          std::string known_version = "");
 
 struct BotRef {
     std::string name;

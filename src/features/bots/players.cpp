@@ -15,8 +15,13 @@ Parameters player_action(const BotRef& bot, PlayerAction action) {
     return {{"bot_id", std::to_string(bot.database_id)}, {"action", std::to_string(action)}};
 }
 
+Task<Json> state_of(std::shared_ptr<Tab> tab, const IpcRequest& request, BotStateMode mode) {
+    return load_bot_state(tab, text_or_member(request.payload, "botId"), mode,
+                          text_at(request.payload, "playlistVersion"));
+}
+
 Task<Json> refreshed(std::shared_ptr<Tab> tab, const IpcRequest& request) {
-    return load_bot_state(tab, text_or_member(request.payload, "botId"), BotStateMode::refresh);
+    return state_of(tab, request, BotStateMode::refresh);
 }
 
 Task<Json> create(TabRegistry& tabs, IpcRequest& request) {
@@ -107,7 +112,7 @@ Task<Json> select_track(TabRegistry& tabs, IpcRequest& request) {
 template <BotStateMode mode>
 Task<Json> state(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
-    co_return co_await load_bot_state(tab, text_or_member(request.payload, "botId"), mode);
+    co_return co_await state_of(tab, request, mode);
 }
 
 // An old page may still say it.

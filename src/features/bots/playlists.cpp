@@ -121,7 +121,9 @@ Task<Json> remove_song(TabRegistry& tabs, IpcRequest& request) {
     auto params = of_playlist(playlist);
     params.emplace_back("song_id", std::to_string(*song));
     CO_TRY(co_await order_bot(tab, "playlistsongremove", std::move(params)));
-    std::erase_if(tab->of<BotCache>().songs[playlist], [&](auto& other) { return other.id == *song; });
+    auto& cache = tab->of<BotCache>();
+    cache.song_changes +=
+        std::erase_if(cache.songs[playlist], [&](auto& other) { return other.id == *song; });
     log_bot_line(*tab, "log.songRemoved");
     co_return co_await load_bot_state(tab, request.text("botId"), BotStateMode::refresh);
 }

@@ -68,6 +68,7 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
               {"bufferedIndex", 0},
               {"maxIndex", 90},
               {"seekable", true},
+              {"playlistVersion", "5.2"},
               {"currentTrack", "One"},
               {"currentTrackId", 1},
               {"currentTrackUrl", "http://a"},
@@ -211,6 +212,16 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
     hear("notifyplaylistsongremove playlist_id=5 song_id=1");
     EXPECT_THAT(songs(), ElementsAre("Two", "Three"));
+
+    // Whoever asks every second has the list already.
+    auto version = bot()["playlistVersion"];
+    auto ask_again = [&] {
+        return ask("connection:get-bot-info", {{"botId", "17"}, {"playlistVersion", version}}).value();
+    };
+    EXPECT_FALSE(ask_again().contains("playlist"));
+    hear("notifyplaylistsongremove playlist_id=5 song_id=3");
+    EXPECT_EQ(ask_again()["playlist"].size(), 1);
+    hear("notifyplaylistsongadd playlist_id=5 song_id=3 song_title=Three");
 
     // While a new list comes the old one is shown, and a refusal leaves it as it was.
     news = {{"playlistsongadd", ""}};

@@ -11,7 +11,7 @@ import { useList } from '../admin/useList';
 import type { WindowProps } from '../feature';
 import { isBot } from './bots';
 import { BotSettingsForm } from './BotSettingsForm';
-import type { BotState, Playlist } from './channels';
+import type { BotNews, Playlist } from './channels';
 import { PlaylistPermissions } from './PlaylistPermissions';
 import { Playlists } from './Playlists';
 import { useBot } from './useBot';
@@ -79,9 +79,9 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
 }
 
 // What is known of the bots that are there: which playlist each of them plays.
-function useBotStates(server: Server, wish: unknown): BotState[] {
+function useBotStates(server: Server, wish: unknown): BotNews[] {
   const shape = useStore(server.tree.shape);
-  const [states, setStates] = useState<BotState[]>([]);
+  const [states, setStates] = useState<BotNews[]>([]);
   const read = useCallback(async () => {
     const ids = server.tree
       .clients()

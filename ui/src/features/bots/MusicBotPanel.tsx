@@ -12,7 +12,8 @@ import {
   Volume2,
   X,
 } from 'lucide-react';
-import { memo, useEffect, useMemo, useState } from 'react';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { Failure } from '../../components/Failure';
@@ -243,9 +244,21 @@ interface PlaylistProps {
 }
 
 const nameOf = ({ title, url }: Song): string => title || url;
+const songHeight = 30;
 
 const Playlist = memo(function Playlist({ player, songs, current, may }: PlaylistProps) {
   const { server, client } = player;
+  const list = useRef<HTMLOListElement>(null);
+  // Long lists are drawn only where they are in sight.
+  const virtualizer = useVirtualizer({
+    count: songs.length,
+    getScrollElement: () => list.current?.closest('.info-panel-shell') ?? null,
+    estimateSize: () => songHeight,
+    scrollMargin: list.current?.offsetTop ?? 0,
+    overscan: 20,
+  });
+  const inSight = virtualizer.getVirtualItems();
+  const first = inSight[0]?.index ?? 0;
   const askRemoval = (song: Song) =>
     openDialog({
       title: t('bot.removeSongTitle', { name: nameOf(song) }),
@@ -284,8 +297,8 @@ const Playlist = memo(function Playlist({ player, songs, current, may }: Playlis
         )}
       </div>
       {songs.length === 0 && <p className="hint">{t('bot.noSongs')}</p>}
-      <ol>
-        {songs.map((song) => (
+      <ol ref={list} style={{ height: songs.length * songHeight, paddingTop: first * songHeight }}>
+        {songs.slice(first, first + inSight.length).map((song) => (
           <li
             key={song.id}
             className={song.id === current ? 'music-playlist-item active' : 'music-playlist-item'}

@@ -10,13 +10,13 @@ import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { askRemoval } from '../admin/askRemoval';
 import { useMay } from '../permissions/own';
-import type { BotState, Playlist } from './channels';
+import type { BotNews, Playlist } from './channels';
 
 interface PlaylistsProps {
   server: Server;
   rows: Playlist[] | null;
   failure: string;
-  bots: BotState[];
+  bots: BotNews[];
   nameOf: (playlist: Playlist) => string;
   reload: () => void;
 }

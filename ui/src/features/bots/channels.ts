@@ -23,11 +23,15 @@ export interface BotState {
   maxIndex: number; // 0 = without end
   seekable: boolean;
   playlist: Song[];
+  playlistVersion?: string;
   currentTrack?: string;
   currentTrackId?: number;
   currentTrackUrl?: string;
   thumbnailUrl?: string;
 }
+
+// Without the playlist for whoever has told the version that he knows, as long as it is the same.
+export type BotNews = Omit<BotState, 'playlist'> & { playlist?: Song[] };
 
 export interface BotSettings {
   name: string;
@@ -47,7 +51,7 @@ export interface Playlist {
 }
 
 type Values = Record<string, number>; // by the permission's name
-type OfBot<T = object> = OnServer<{ botId: string } & T>;
+type OfBot<T = object> = OnServer<{ botId: string; playlistVersion?: string } & T>;
 type OfPlaylist<T = object> = OnServer<{ playlistId: number } & T>;
 
 declare module '../../backend/channels' {
@@ -57,20 +61,17 @@ declare module '../../backend/channels' {
     'bot:rename': [OfBot<{ name: string }>, null];
 
     // What is known already; nobody is asked. Null: there is no such bot.
-    'connection:get-bot-info': [OfBot, BotState | null];
+    'connection:get-bot-info': [OfBot, BotNews | null];
     // Asks the server, which from then on tells every change.
-    'connection:load-bot-info': [OfBot, BotState | null];
-    'bot:player-action': [
-      OfBot<{ action: 'stop' | 'play' | 'pause' | 'next' | 'previous' }>,
-      BotState | null,
-    ];
-    'bot:seek': [OfBot<{ position: number }>, BotState | null];
-    'bot:set-volume': [OfBot<{ volume: number }>, BotState | null];
-    'bot:select-track': [OfBot<{ trackId: number }>, BotState | null];
+    'connection:load-bot-info': [OfBot, BotNews | null];
+    'bot:player-action': [OfBot<{ action: 'stop' | 'play' | 'pause' | 'next' | 'previous' }>, BotNews | null];
+    'bot:seek': [OfBot<{ position: number }>, BotNews | null];
+    'bot:set-volume': [OfBot<{ volume: number }>, BotNews | null];
+    'bot:select-track': [OfBot<{ trackId: number }>, BotNews | null];
 
     'bot:add-song': [OfBot<{ url: string }>, null];
     'bot:add-file-song': [OfBot<{ channelId: string; path: string; name: string }>, null];
-    'bot:remove-song': [OfBot<{ trackId: number }>, BotState | null];
+    'bot:remove-song': [OfBot<{ trackId: number }>, BotNews | null];
 
     'bot:get-settings': [OfBot, BotSettings];
     'bot:edit-settings': [OfBot<Partial<BotSettings>>, null];

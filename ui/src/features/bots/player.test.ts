@@ -57,6 +57,16 @@ test('the server is asked again whenever the page comes back into sight, and nob
   expect(asked()).toEqual([]);
 });
 
+test('a bot that the server tells of only after the login is followed as well', async () => {
+  const { backend, asked, told } = await start();
+  backend.answers['connection:get-bot-info'] = backend.answers['connection:load-bot-info'] = () => null;
+  await vi.advanceTimersByTimeAsync(2500);
+  asked();
+  backend.answers['connection:get-bot-info'] = backend.answers['connection:load-bot-info'] = () => told;
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(asked()).toEqual(['load', 'get-']);
+});
+
 test('a song goes on between two news of the server, stands still while it is paused, and jumps when somebody seeks', async () => {
   const { player, told } = await start();
   const seconds = () => Math.round(player.position() / 1000);
@@ -91,4 +101,34 @@ test('what is ordered shows at once; a refusal takes it back', async () => {
   expect(seconds()).toBe(12);
   await seek(Promise.resolve({ ...told, replayIndex: 31_000 }));
   expect(seconds()).toBe(31);
+
+  // Faster than the server refuses.
+  told.playerState = 3;
+  told.replayIndex = 31_000;
+  await vi.advanceTimersByTimeAsync(1000);
+  const paused = seconds();
+  const refusals = [1, 2].map(() => seek(Promise.reject(new Error('no'))).catch(() => {}));
+  expect(seconds()).toBe(30);
+  await Promise.all(refusals);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(seconds()).toBe(paused);
+});
+
+test('a playlist that is known comes only once', async () => {
+  const { player, told, backend } = await start();
+  const songs = told.playlist;
+  told.playlistVersion = '5.1';
+  const tell = (payload: { playlistVersion?: string }) => {
+    const { playlist, ...rest } = told;
+    return payload.playlistVersion === told.playlistVersion ? rest : { ...rest, playlist };
+  };
+  backend.answers['connection:get-bot-info'] = tell;
+  await vi.advanceTimersByTimeAsync(1000);
+  const shown = player.bot.get()?.playlist;
+  expect(shown).toEqual(songs);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(player.bot.get()?.playlist).toBe(shown);
+  Object.assign(told, { playlist: songs.slice(1), playlistVersion: '5.2' });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(player.bot.get()?.playlist).toEqual(songs.slice(1));
 });

@@ -4,7 +4,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { poll } from '../info/figures';
 import { botIdOf } from './bots';
-import type { BotState } from './channels';
+import type { BotNews, BotState } from './channels';
 
 const pause = 1000; // milliseconds between two looks at what is known
 const isNear = 1500; // milliseconds: what is told so late that the position need not jump
@@ -17,6 +17,7 @@ export class Player {
   readonly failure = new Store('');
   private place = { index: 0, at: 0 }; // where in the song it was, and when
   private told = 0;
+  private sure: { bot: BotState; place: { index: number; at: number } } | undefined; // before what is only wished
   private orders = 0; // that are on their way
   private isFollowed = false; // by the backend, which then knows every change
 
@@ -26,7 +27,11 @@ export class Player {
     private now = () => performance.now(),
   ) {}
 
-  private of = () => ({ ...onServer(this.server), botId: botIdOf(this.server, this.client) });
+  private of = () => ({
+    ...onServer(this.server),
+    botId: botIdOf(this.server, this.client),
+    playlistVersion: this.bot.get()?.playlistVersion,
+  });
 
   // The function ends it.
   follow = (): (() => void) => {
@@ -54,7 +59,12 @@ export class Player {
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
     const mustAsk = !this.isFollowed || isOver;
     if (mustAsk) this.isFollowed = true;
-    const now = await request(mustAsk ? 'connection:load-bot-info' : 'connection:get-bot-info', this.of());
+    let now: BotNews | null = null;
+    try {
+      now = await request(mustAsk ? 'connection:load-bot-info' : 'connection:get-bot-info', this.of());
+    } finally {
+      if (!now) this.isFollowed = false;
+    }
     // Whoever has ordered something sees it done, not what was before.
     if (this.orders === 0) this.take(now, mustAsk);
   }
@@ -69,33 +79,38 @@ export class Player {
 
   // Shows at once what is wished; the answer says what has become of it.
   async order(
-    send: (of: { connectionId: string; botId: string }) => Promise<BotState | null>,
+    send: (of: { connectionId: string; botId: string }) => Promise<BotNews | null>,
     meanwhile: Partial<BotState> = {},
   ): Promise<void> {
-    const [bot, place] = [this.bot.get(), this.place];
+    const bot = this.bot.get();
     if (!bot) return;
-    const mine = { ...bot, ...meanwhile };
+    if (this.orders === 0) this.sure = { bot, place: this.place };
     this.place = { index: meanwhile.replayIndex ?? this.position(), at: this.now() };
-    this.bot.set(mine);
+    this.bot.set({ ...bot, ...meanwhile });
     this.orders++;
-    let answer: BotState | null | undefined;
+    let answer: BotNews | null | undefined;
     try {
       answer = await send(this.of());
     } finally {
       this.orders--;
-      if (answer !== undefined) {
-        if (this.orders === 0) this.take(answer, true);
-      } else if (this.bot.get() === mine) {
-        this.place = place;
-        this.bot.set(bot);
+      if (this.orders === 0) {
+        if (answer !== undefined) this.take(answer, true);
+        else if (this.sure) {
+          this.place = this.sure.place;
+          this.bot.set(this.sure.bot);
+        }
       }
     }
   }
 
   // `isFresh`: the server has just been asked.
-  private take(now: BotState | null, isFresh: boolean): void {
+  private take(news: BotNews | null, isFresh: boolean): void {
     const before = this.bot.get();
-    if (!now) return this.bot.set(now);
+    // Without a connection nobody knows whether it is there.
+    if (!news) return this.bot.set(this.server.status.get().state === 'connected' ? null : undefined);
+    const { playlist = before?.playlist ?? [] } = news;
+    const playlistVersion = news.playlist ? news.playlistVersion : before?.playlistVersion;
+    const now = { ...news, playlist, playlistVersion };
     const shown = this.position();
     const isSame =
       before?.currentTrackId === now.currentTrackId && before?.currentTrackUrl === now.currentTrackUrl;
@@ -104,19 +119,9 @@ export class Player {
       now.replayIndex === this.told || (isPlaying(now) && Math.abs(now.replayIndex - shown) < isNear);
     this.place = { index: !isFresh && goesOn && isOld ? shown : now.replayIndex, at: this.now() };
     this.told = now.replayIndex;
-    this.bot.set(sameWhereEqual(before, now));
+    const keys = Object.keys({ ...before, ...now }) as (keyof BotState)[];
+    if (!before || keys.some((key) => before[key] !== now[key])) this.bot.set(now);
   }
-}
-
-// Whatever draws only the playlist has nothing to do while only the position changes.
-function sameWhereEqual(before: BotState | null | undefined, now: BotState): BotState {
-  if (!before) return now;
-  const playlist =
-    JSON.stringify(before.playlist) === JSON.stringify(now.playlist) ? before.playlist : now.playlist;
-  const changed = (Object.keys({ ...before, ...now }) as (keyof BotState)[]).some(
-    (key) => key !== 'playlist' && before[key] !== now[key],
-  );
-  return changed || playlist !== before.playlist ? { ...now, playlist } : before;
 }
 
 // "3:05", "1:02:00"
