@@ -1,14 +1,16 @@
 // The program in the desktop's panel, without its window.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { openMenu } from './menu.mjs';
 import { family, processorTime } from './processes.mjs';
-import { ipc, shell, startProgram, until } from './program.mjs';
+import { buildFolder, ipc, shell, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
@@ -104,4 +106,46 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   await sleep(3000);
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
+});
+
+test('a panel of the newer kind shows the icon, its menu and what it tells', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const bus = `unix:path=${join(home, 'bus')}`;
+  const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address', `--address=${bus}`]);
+  t.after(() => daemon.kill());
+  await once(daemon.stdout, 'data');
+  const env = { ...english.env, DBUS_SESSION_BUS_ADDRESS: bus };
+  const panel = spawn(join(buildFolder, 'notifier-panel'), {
+    env: { ...process.env, ...env },
+  });
+  t.after(() => panel.kill());
+  const lines = createInterface(panel.stdout)[Symbol.asyncIterator]();
+  const hears = async () => (await lines.next()).value;
+  const ask = (order) => (panel.stdin.write(`${order}\n`), hears());
+  assert.equal(await hears(), 'ready');
+
+  const server = await startServer(t);
+  const program = await startProgram(t, { env, home });
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  assert.equal(await hears(), 'icon');
+  await ipc(main, 'connection:connect', { address: server.address });
+  const says = (words) => until(words, async () => (await ask('tooltip')).includes(words));
+  await says('Talvori KQ Connected');
+  // The menu is written anew while the connection settles: what is chosen from the old one does nothing.
+  await until('the closed microphone', async () => {
+    await ask('choose Mute microphone');
+    await sleep(300);
+    return (await ipc(main, 'voice:get-state')).muted;
+  });
+  await says('Microphone muted');
+  assert.equal(await ask('choose Collapse main window'), 'done');
+  await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
+  assert.equal(await ask('activate'), 'done');
+  await until('the window', () => shell(main, 'window|is_visible'));
+
+  await ipc(main, 'app:hide-main-window');
+  await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
+  panel.kill();
+  await until('the window that nothing else would bring back', () => shell(main, 'window|is_visible'));
 });

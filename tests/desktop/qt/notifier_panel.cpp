@@ -1,0 +1,124 @@
+// A desktop's panel that speaks the newer protocol for icons, for tests of the whole program. Reads orders
+// from standard input, one a line, and answers each with a line:
+//   tooltip         what the icon says
+//   activate        a click on it
+//   choose LABEL    a line of its menu
+#include <poll.h>
+#include <systemd/sd-bus.h>
+#include <unistd.h>
+
+#include <iostream>
+#include <string>
+
+namespace {
+
+constexpr const char *watcher = "org.kde.StatusNotifierWatcher", *watcher_object = "/StatusNotifierWatcher",
+                     *item = "org.kde.StatusNotifierItem", *item_object = "/StatusNotifierItem",
+                     *menu = "com.canonical.dbusmenu";
+
+std::string icon;  // who shows it
+
+int take_icon(sd_bus_message* message, void*, sd_bus_error*) {
+    const char* name = "";
+    sd_bus_message_read(message, "s", &name);
+    icon = *name == '/' ? sd_bus_message_get_sender(message) : name;
+    std::cout << "icon" << std::endl;
+    return sd_bus_reply_method_return(message, "");
+}
+int yes(sd_bus*, const char*, const char*, const char*, sd_bus_message* reply, void*, sd_bus_error*) {
+    return sd_bus_message_append(reply, "b", 1);
+}
+int version(sd_bus*, const char*, const char*, const char*, sd_bus_message* reply, void*, sd_bus_error*) {
+    return sd_bus_message_append(reply, "i", 0);
+}
+const sd_bus_vtable methods[] = {
+    SD_BUS_VTABLE_START(0),
+    SD_BUS_METHOD("RegisterStatusNotifierItem", "s", "", take_icon, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_PROPERTY("IsStatusNotifierHostRegistered", "b", yes, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_PROPERTY("ProtocolVersion", "i", version, 0, SD_BUS_VTABLE_PROPERTY_CONST),
+    SD_BUS_SIGNAL("StatusNotifierHostRegistered", "", 0),
+    SD_BUS_VTABLE_END};
+
+// The number of the menu's line with that text, 0 when there is none.
+int find_line(sd_bus_message* layout, const std::string& wanted) {
+    int number = 0, found = 0;
+    sd_bus_message_enter_container(layout, 'r', "ia{sv}av");
+    sd_bus_message_read(layout, "i", &number);
+    sd_bus_message_enter_container(layout, 'a', "{sv}");
+    while (sd_bus_message_enter_container(layout, 'e', "sv") > 0) {
+        const char *key = "", *text = "";
+        sd_bus_message_read(layout, "s", &key);
+        if (key != std::string("label"))
+            sd_bus_message_skip(layout, "v");
+        else if (sd_bus_message_read(layout, "v", "s", &text) >= 0 && text == wanted)
+            found = number;
+        sd_bus_message_exit_container(layout);
+    }
+    sd_bus_message_exit_container(layout);
+    sd_bus_message_enter_container(layout, 'a', "v");
+    while (sd_bus_message_enter_container(layout, 'v', "(ia{sv}av)") > 0) {
+        if (int inner = find_line(layout, wanted)) found = inner;
+        sd_bus_message_exit_container(layout);
+    }
+    sd_bus_message_exit_container(layout);
+    sd_bus_message_exit_container(layout);
+    return found;
+}
+
+std::string obey(sd_bus* bus, const std::string& order) {
+    sd_bus_message* reply = nullptr;
+    if (order == "activate")
+        return sd_bus_call_method(bus, icon.c_str(), item_object, item, "Activate", nullptr, nullptr, "ii", 0,
+                                  0) < 0
+                   ? "refused"
+                   : "done";
+    if (order == "tooltip") {
+        const char *title = "", *text = "";
+        sd_bus_get_property(bus, icon.c_str(), item_object, item, "ToolTip", nullptr, &reply, "(sa(iiay)ss)");
+        sd_bus_message_enter_container(reply, 'r', "sa(iiay)ss");
+        sd_bus_message_skip(reply, "sa(iiay)");
+        sd_bus_message_read(reply, "ss", &title, &text);
+        std::string all = std::string(title) + " " + text;
+        for (char& letter : all)
+            if (letter == '\n') letter = ' ';
+        return all;
+    }
+    const char* place = "";
+    if (sd_bus_get_property(bus, icon.c_str(), item_object, item, "Menu", nullptr, &reply, "o") < 0)
+        return "no menu";
+    sd_bus_message_read(reply, "o", &place);
+    sd_bus_message* layout = nullptr;
+    if (sd_bus_call_method(bus, icon.c_str(), place, menu, "GetLayout", nullptr, &layout, "iias", 0, -1, 0) <
+        0)
+        return "no layout";
+    sd_bus_message_skip(layout, "u");
+    int line = find_line(layout, order.substr(order.find(' ') + 1));
+    if (line == 0) return "no such line";
+    return sd_bus_call_method(bus, icon.c_str(), place, menu, "Event", nullptr, nullptr, "isvu", line,
+                              "clicked", "s", "", 0) < 0
+               ? "refused"
+               : "done";
+}
+
+}  // namespace
+
+int main() {
+    sd_bus* bus = nullptr;
+    if (sd_bus_open_user(&bus) < 0 ||
+        sd_bus_add_object_vtable(bus, nullptr, watcher_object, watcher, methods, nullptr) < 0 ||
+        sd_bus_request_name(bus, watcher, 0) < 0)
+        return 1;
+    sd_bus_emit_signal(bus, watcher_object, watcher, "StatusNotifierHostRegistered", "");
+    std::cout << "ready" << std::endl;
+    while (true) {
+        while (sd_bus_process(bus, nullptr) > 0) {
+        }
+        sd_bus_flush(bus);
+        pollfd ends[] = {{STDIN_FILENO, POLLIN, 0}, {sd_bus_get_fd(bus), POLLIN, 0}};
+        ::poll(ends, 2, 1000);
+        if (ends[0].revents == 0) continue;
+        std::string order;
+        if (!std::getline(std::cin, order)) return 0;
+        std::cout << obey(bus, order) << std::endl;
+    }
+}
