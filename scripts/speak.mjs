@@ -10,6 +10,7 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 const folder = process.argv[2];
+const rate = 16000; // samples a second, as the voice has them
 const loudness = -22; // of the voice on average, in dB below the loudest possible
 
 // `size` is that of the throat against the one that was recorded: larger sounds male. `pitch` is the voice's own.
@@ -31,22 +32,31 @@ async function speak(text, language, { size, pitch }, file) {
 
 const notes = { 'message.sent': [659, 880], 'message.received': [880, 659] }; // Hz
 const playNotes = (frequencies, file) => {
-  const note = (frequency) => `|sox -n -r 16000 -b 16 -c 1 -p synth 0.11 sine ${frequency} fade q 0.01 0.11 0.08`;
+  const note = (frequency) => `|sox -n -r ${rate} -b 16 -c 1 -p synth 0.11 sine ${frequency} fade q 0.01 0.11 0.08`;
   return run('sox', [...frequencies.map(note), file, 'gain', '-15']);
 };
 
 // Only the words, equally loud, and without a click at either end.
 async function master(raw, size, file) {
-  const trimmed = `${raw}.wav`;
   const evenly = ['compand', '0.005,0.08', '6:-60,-60,-30,-22,-10,-14,0,-10', '0', '-20', '0.005']; // loud vowels softer
-  const ends = ['silence', '1', '0.01', '0.5%', 'reverse'];
-  await run('sox', [raw, trimmed, 'speed', 1 / size, 'rate', '-h', '16k', 'highpass', '90', ...evenly, ...ends, ...ends]);
-  const { stderr } = await run('sox', [trimmed, '-n', 'stats']);
-  const average = Number(/^RMS lev dB\s+(\S+)/m.exec(stderr)?.[1]);
-  if (!Number.isFinite(average)) throw new Error(`${file} is silent`);
-  const finish = ['gain', '-l', loudness - average, 'fade', 'q', '0.008', '-0', '0.03'];
-  await run('sox', [trimmed, '-b', '16', file, ...finish]);
-  [raw, trimmed].forEach((each) => rmSync(each));
+  const end = (fade) => ['silence', '1', '0.01', '0.5%', 'fade', 'q', fade, 'reverse'];
+  const effects = ['speed', 1 / size, 'rate', '-h', rate, 'highpass', 90, ...evenly, ...end(0.008), ...end(0.03)];
+  const { stdout } = await run('sox', [raw, '-t', 'f32', '-', ...effects], { encoding: 'buffer' });
+  rmSync(raw);
+  const sound = new Float32Array(Uint8Array.from(stdout).buffer);
+  const average = Math.sqrt(sound.reduce((sum, sample) => sum + sample * sample, 0) / sound.length);
+  if (!(average > 0)) throw new Error(`${file} is silent`);
+  const gain = (32768 * 10 ** (loudness / 20)) / average;
+  writeFileSync(file, wave(Int16Array.from(sound, (sample) => Math.max(-32768, Math.min(32767, sample * gain)))));
+}
+
+function wave(samples) {
+  const header = Buffer.from('RIFF....WAVEfmt ....................data....');
+  header.writeUInt32LE(36 + samples.byteLength, 4);
+  header.writeUInt32LE(16, 16);
+  [1, 1, rate, 0, 2 * rate, 0, 2, 16].forEach((value, i) => header.writeUInt16LE(value, 20 + 2 * i));
+  header.writeUInt32LE(samples.byteLength, 40);
+  return Buffer.concat([header, Buffer.from(samples.buffer)]);
 }
 
 const manifest = join(folder, '..', 'spoken.json');
