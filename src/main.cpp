@@ -48,6 +48,7 @@
 #include "features/shell/menu_requests.h"
 #include "features/shell/shell.h"
 #include "features/shell/status_bar.h"
+#include "features/updates/updates.h"
 #include "features/voice/voice.h"
 #include "ipc/router.h"
 
@@ -174,6 +175,8 @@ int main(int argc, char** argv) {
     const Reports reports{runtime,          *desktop,      std::ref(http),
                           services.reports, data / "logs", [&] { return log.path(); }};
     add_report_requests(router, reports);
+    Updates updates{runtime, events, std::ref(http), services.updates, data, [&] { shell.leave(); }};
+    add_update_requests(router, updates);
     for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"}) shell.add_farewell(channel);
     shell.set_microphone_switch([&] { voice.close_microphone(); });
 

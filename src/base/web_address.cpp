@@ -82,6 +82,11 @@ std::optional<std::string> outside_web_address(std::string_view text) {
     return address.toEncoded().toStdString();
 }
 
+bool is_secret_way(std::string_view address) {
+    auto scheme = address_scheme(address);
+    return scheme == "https" || (scheme == "http" && !outside_web_address(address));
+}
+
 std::string address_host(std::string_view text) {
     return parse(text).host().toStdString();
 }

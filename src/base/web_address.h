@@ -14,6 +14,9 @@ std::string address_scheme(std::string_view text);
 // computer, whatever their spelling: programs that listen here trust who reaches them.
 std::optional<std::string> outside_web_address(std::string_view text);
 
+// Nobody on the way can read or change what goes to and fro: https, or http to this very computer.
+bool is_secret_way(std::string_view address);
+
 std::string address_host(std::string_view text);  // as a reader knows it: "münchen.example"
 
 // A mail address with subject and text at most, since mail programs also attach files, hide recipients and so

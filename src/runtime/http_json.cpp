@@ -1,5 +1,7 @@
 #include "runtime/http_json.h"
 
+#include <fmt/format.h>
+
 #include <array>
 
 #include "base/text.h"
@@ -53,12 +55,13 @@ std::string_view reason_phrase(int status) {
 
 }  // namespace
 
+std::string http_refusal(int status, std::string_view url) {
+    return fmt::format("HTTP {} {} ({})", status, reason_phrase(status), url);
+}
+
 Task<Json> http_get_text(const Http& http, std::string url) {
     auto answer = CO_TRY(co_await http({.url = url, .timeout = seconds(12), .redirects = 10}));
-    if (answer.status < 200 || answer.status > 299) {
-        auto status = "HTTP " + std::to_string(answer.status) + " ";
-        co_return fail(status.append(reason_phrase(answer.status)) + " (" + url + ")");
-    }
+    if (answer.status < 200 || answer.status > 299) co_return fail(http_refusal(answer.status, url));
     co_return parse_json(valid_text(std::move(answer.body)));
 }
 

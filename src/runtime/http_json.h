@@ -11,4 +11,7 @@ namespace kq {
 // with one JSON text is an error.
 Task<Json> http_get_text(const Http& http, std::string url);
 
+// "HTTP 404 Not Found (https://example.org/)"
+std::string http_refusal(int status, std::string_view url);
+
 }  // namespace kq

@@ -34,7 +34,7 @@ TEST(Translations, BothLanguagesHaveTheSameKeysAndPlaceholders) {
     for (const auto& file : fs::directory_iterator("locales"))
         if (file.path().extension() == ".json")
             EXPECT_EQ(*read_file(file.path()),
-                      json_text(read_json_file("locales", file.path().filename()), true) + "\n")
+                      json_text(read_json_file("locales", file.path().filename().string()), true) + "\n")
                 << file.path();
 }
 

@@ -25,6 +25,7 @@ const windows = [
   ['channel-tree', 'app:open-channel-tree-window', null, '.tree-row.self'],
   ['channel-files', 'app:open-channel-files-window', { channelId: 'ch-1', channelName: 'Lobby' }, '.files-table .hint'],
   ['icon-viewer', 'app:open-icon-viewer-window', { select: true, iconId: 300 }, '.icon-tile svg'],
+  ['updater', 'app:open-updater-window', null, '.failure'],
   ['poke-received', 'app:open-poke-received-window', poke, 'li'],
   ['permission-editor', 'app:open-permission-editor-window', {}, '.permission'],
   ['permission-group-create', 'app:open-permission-group-create-window', { target: 'server' }, 'form'],

@@ -4,6 +4,7 @@ import type { ChatMessage } from '../src/backend/chat';
 import type { ConnectionSummary } from '../src/backend/connection';
 import type { ActiveTheme } from '../src/backend/theme';
 import type { ServerNode } from '../src/backend/tree';
+import type { UpdateStatus } from '../src/features/updates/channels';
 import { playBots } from './playedBots';
 import { playFiles } from './playedFiles';
 import { playAdministration } from './administration';
@@ -139,6 +140,21 @@ export function playBackend({
     'app:preview-problem-report-logs': () => ({
       files: [{ name: 'client-2026-03-01.log', content: logLines }],
     }),
+    'updater:refresh': () => {
+      const status: UpdateStatus = {
+        phase: 'available',
+        currentVersion: '4.3.4',
+        currentTimestamp: 1_766_000_000_000,
+        latestVersion: '4.4.0',
+        latestTimestamp: 1_772_000_000_000,
+        channel: 'beta',
+        message: null,
+        canUpdate: true,
+      };
+      emit('updater:on-status', status);
+      return status;
+    },
+    'updater:install': () => new Promise(() => {}),
     'app:get-changelog': () =>
       '\uFEFF4.3.4:\r\n+ Der Kanalbaum merkt sich, was zugeklappt ist\r\n- Mikrofonpegel sprang beim Gerätewechsel\r\n* Einstellungen öffnen schneller\r\n\r\n4.3.3:\r\n! Sicherheitsstufe neuer Identitäten ist jetzt 9\r\n',
     'connection:list': snapshot,

@@ -197,6 +197,25 @@ const bots = [
   ),
 ];
 
+const updater = (name, act) => ({ ...view(name, 'updater', [540, 620], [460, 520]), act });
+const install = async (page) => {
+  await click('.kq-btn-primary')(page);
+  const message =
+    'https://updates.example.org/api.php?type=update-download&platform=linux&arch=x64&version=4.4.0';
+  await emit('updater:on-log', { type: 'info', message })(page);
+  for (const received of [10_000_000, 31_000_000, 58_000_000]) {
+    const progress = { message: 'Download', progress: received / 130_000_000, received, total: 130_000_000 };
+    await emit('updater:on-progress', progress)(page);
+  }
+  await new Promise((done) => setTimeout(done, 500));
+  await emit('updater:on-progress', {
+    message: 'Download',
+    progress: 0.5,
+    received: 65_000_000,
+    total: 130_000_000,
+  })(page);
+};
+
 export const views = [
   main(''),
   main('alone', { query: 'alone' }),
@@ -369,6 +388,19 @@ export const views = [
   view('client-log', 'dialog/client-log', [980, 660], [640, 420]),
   view('problem-report', 'dialog/problem-report', [700, 680], [560, 480]),
   view('feature-request', 'dialog/feature-request', [660, 600], [540, 440]),
+  updater('updater'),
+  updater('updater-installing', install),
+  updater(
+    'updater-missing',
+    emit('updater:on-status', {
+      phase: 'unavailable',
+      currentVersion: '4.3.4',
+      currentTimestamp: 1_766_000_000_000,
+      channel: 'stable',
+      message: german['failure.updateService'],
+      canUpdate: true,
+    }),
+  ),
   view('about', 'dialog/about', [680, 640], [560, 480]),
   view('changelog', 'dialog/changelog', [780, 680], [560, 420]),
 ];

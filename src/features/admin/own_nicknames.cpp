@@ -22,10 +22,6 @@ std::string login_key(const Json& forum) {
 }
 
 // On this computer a stand-in may do without.
-bool is_secret_way(const std::string& url) {
-    return address_scheme(url) == "https" || (address_scheme(url) == "http" && !outside_web_address(url));
-}
-
 std::string words_of(const Json& answer, std::string otherwise) {
     for (auto key : {"error", "message"})
         if (auto text = text_at(answer, key); !text.empty()) return text;

@@ -84,6 +84,11 @@ std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& lim
     return place;
 }
 
+// Archives of a whole folder begin with it: "./".
+bool is_top(std::string_view name) {
+    return name == "." || name == "./";
+}
+
 // What the reader gives for this entry; `room` is what the limit leaves and shrinks by it. `source` has the
 // bytes of the archive itself.
 Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& source, const fs::path& place,
@@ -140,13 +145,17 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         bool is_file = archive_entry_filetype(entry) == AE_IFREG && !archive_entry_hardlink(entry) &&
                        !archive_entry_symlink(entry);
         if (!place || !(is_folder || is_file)) {
+            if (limits.program && !is_top(name)) return fail("Das Archiv enthält Unerlaubtes (" + name + ")");
             room -= std::uint64_t(size);
             continue;
         }
         auto target = folder / *place;
         fs::create_directories(is_folder ? target : target.parent_path(), error);
         if (error) return fail(error.message());
-        if (!is_folder) TRY(write_entry(reader, entry, source, target, room));
+        if (is_folder) continue;
+        TRY(write_entry(reader, entry, source, target, room));
+        if (limits.program && archive_entry_perm(entry) & 0100)
+            fs::permissions(target, fs::perms::owner_exec, fs::perm_options::add, error);
     }
 }
 

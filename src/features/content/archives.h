@@ -14,6 +14,9 @@ struct ArchiveLimits {
     std::size_t entries = 20'000;
     std::size_t depth = 32;          // of folders in folders
     std::size_t path_length = 1024;  // in bytes
+    // For what the user will run: files stay executable, and an archive of which something would be left out
+    // is an error.
+    bool program = false;
 };
 
 // Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Links and

@@ -19,6 +19,7 @@ class Shell {
     Task<> start(std::vector<std::string> arguments);
     // A second start hands over to this one; not when it is about to end.
     bool start_again(const std::vector<std::string>& arguments);
+    void leave() { quit.leave(); }  // ends the program without asking
     // Gives the program its place in the desktop's menu, and leads connect links to it.
     Task<> register_with_desktop(std::string icon_png);
 

@@ -51,4 +51,27 @@ std::array<std::uint64_t, 3> parse_version_triplet(std::string_view text) {
     return numbers;
 }
 
+Json build_update_status(const std::optional<Json>& info, std::string_view channel,
+                         std::string_view current_version, std::int64_t current_timestamp, bool can_update) {
+    Json status{{"phase", info ? "upToDate" : "unavailable"},
+                {"currentVersion", current_version},
+                {"currentTimestamp", current_timestamp},
+                {"latestVersion", nullptr},
+                {"latestTimestamp", nullptr},
+                {"channel", channel},
+                {"message", nullptr},
+                {"canUpdate", can_update},
+                {"releaseChannelEnabled", true}};
+    if (!info) status["message"] = "Update-Server nicht erreichbar. Bitte später erneut versuchen.";
+    const Json* entry = info ? find_update_asset(*info, channel) : nullptr;
+    if (!entry || !entry->contains("version")) return status;
+
+    const auto latest = latest_update_version(*info, channel).value_or(VersionNumbers()).text();
+    status["latestVersion"] = latest;
+    const Json* built = member(entry->at("version"), "timestamp");
+    if (built && built->is_number_unsigned()) status["latestTimestamp"] = *built;
+    if (parse_version_triplet(latest) > parse_version_triplet(current_version)) status["phase"] = "available";
+    return status;
+}
+
 }  // namespace kq

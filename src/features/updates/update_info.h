@@ -33,4 +33,8 @@ std::optional<VersionNumbers> latest_update_version(const Json& info, std::strin
 // From "4.3.4", "v4.10", "4.3.4-beta2". What is no number counts as 0.
 std::array<std::uint64_t, 3> parse_version_triplet(std::string_view text);
 
+// For the pages. Without `info` the service has not answered.
+Json build_update_status(const std::optional<Json>& info, std::string_view channel,
+                         std::string_view current_version, std::int64_t current_timestamp, bool can_update);
+
 }  // namespace kq

@@ -31,5 +31,30 @@ TEST(UpdateInfo, ReadsVersions) {
     for (const auto& [text, numbers] : cases) EXPECT_EQ(parse_version_triplet(text), numbers) << text;
 }
 
+TEST(UpdateInfo, TellsWhetherSomethingNewerIsThere) {
+    const struct {
+        const char* version;  // of the entry
+        std::string told;
+    } cases[] = {
+        {R"({"major": 4, "minor": 3, "patch": 10, "timestamp": 8})", R"(available "4.3.10" 8)"},
+        {R"({"major": 4, "minor": 3, "patch": 4, "timestamp": -1})", R"(upToDate "4.3.4" null)"},
+        {R"({"major": 4, "minor": 2, "patch": 9})", R"(upToDate "4.2.9" null)"},
+        {R"({"major": "5", "minor": 3, "patch": 4})", R"(upToDate "0.3.4" null)"},
+        {"null", R"(upToDate "0.0.0" null)"},
+    };
+    auto told = [](const std::optional<Json>& info) {
+        const Json status = build_update_status(info, "beta", " v4.3.4", 7, true);
+        EXPECT_EQ(status.size(), 9);
+        return status["phase"].get<std::string>() + " " + status["latestVersion"].dump() + " " +
+               status["latestTimestamp"].dump();
+    };
+    for (const auto& [version, expected] : cases)
+        EXPECT_EQ(told(Json{{"beta", {{{"platform", "linux"}, {"version", *parse_json(version)}}}}}),
+                  expected);
+    EXPECT_EQ(told(Json{{"beta", {{{"platform", "linux"}}}}}), "upToDate null null");
+    EXPECT_EQ(told(Json::array()), "upToDate null null");
+    EXPECT_EQ(told({}), "unavailable null null");
+}
+
 }  // namespace
 }  // namespace kq

@@ -13,6 +13,7 @@ import { sounds } from './sounds';
 import { reports } from './reports';
 import { spatial } from './spatial';
 import { statusItemsFeature } from './statusItems';
+import { updates } from './updates';
 
 // Their lines stand in the menus in this order.
 export const features: Feature[] = [
@@ -29,5 +30,6 @@ export const features: Feature[] = [
   extensions,
   statusItemsFeature,
   reports,
+  updates,
   about,
 ];

@@ -21,7 +21,15 @@ export interface Transfer {
 
 type Wish = Pick<Transfer, 'direction' | 'name' | 'path'>;
 
+// What its speed follows from.
+export type Journey = Pick<Transfer, 'done' | 'total' | 'samples'>;
+
 const sampled = 5_000; // milliseconds
+export const addSample = (samples: Transfer['samples'], at: number, done: number): Transfer['samples'] => [
+  ...samples.filter((each) => at - each.at < sampled),
+  { at, done },
+];
+
 const kept = 100;
 
 // The files on their way, the latest first. What the backend tells stands beside what still waits for its turn here.
@@ -52,9 +60,7 @@ export class Transfers {
       total,
       began: known?.began ?? at,
       ended: isOver ? at : 0,
-      samples: isOver
-        ? []
-        : [...(known?.samples ?? []).filter((each) => at - each.at < sampled), { at, done }],
+      samples: isOver ? [] : addSample(known?.samples ?? [], at, done),
     });
   }
 
@@ -101,10 +107,7 @@ export class Transfers {
 }
 
 // Bytes in a second, and the seconds that are left; null while nobody can say.
-export function pace(
-  { samples, done, total }: Transfer,
-  now: number,
-): { speed: number; left: number } | null {
+export function pace({ samples, done, total }: Journey, now: number): { speed: number; left: number } | null {
   const [first] = samples;
   const elapsed = first ? (now - first.at) / 1000 : 0;
   if (!first || elapsed < 1 || done === first.done) return null;

@@ -1,0 +1,105 @@
+#include "features/updates/setup.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "base/system_error.h"
+#include "base/text.h"
+#include "features/content/archives.h"
+#include "platform/desktop_entry.h"
+
+namespace kq {
+namespace {
+
+Result<fs::path> find_setup_file(const fs::path& folder) {
+    std::vector<fs::path> found;
+    for (const auto& entry : fs::directory_iterator(folder))
+        if (entry.symlink_status().type() == fs::file_type::regular &&
+            ascii_lower(entry.path().filename().string()).starts_with("talvorikq-setup"))
+            found.push_back(entry.path());
+    if (found.empty()) return fail("Setup fehlt im Update-Archiv");
+    if (found.size() > 1) return fail("Das Update-Archiv enthält mehrere Setups");
+    fs::permissions(found[0], fs::perms::owner_all);
+    return found[0];
+}
+
+// The exit code of a program that ends within a second; none = it goes on.
+std::optional<int> early_end(pid_t process) {
+    for (int i = 0; i < 20; ++i) {
+        int status = 0;
+        if (::waitpid(process, &status, WNOHANG) == process)
+            return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder) {
+    TRY(unpack_archive_bytes(archive, folder, {.program = true}));
+    auto setup = find_setup_file(folder);
+    std::error_code ignored;
+    if (!setup) fs::remove_all(folder, ignored);
+    return setup;
+}
+
+Result<> start_setup(const fs::path& setup, bool as_administrator) {
+    // It asks nothing, starts the program again, and knows that there is one already.
+    std::vector<std::string> words{setup, "/P", "/R", "/UPDATE"};
+    if (as_administrator) words.insert(words.begin(), "pkexec");
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    // pkexec closes what it has inherited at the moment when the password was right and the setup takes over.
+    int pipe[2];
+    if (::pipe2(pipe, O_CLOEXEC) != 0) return system_error();
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    if (as_administrator) posix_spawn_file_actions_adddup2(&files, pipe[1], pipe[1]);  // inherited, then
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    sigset_t none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setsigdefault(&attributes, &all);
+    posix_spawnattr_setflags(&attributes,
+                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    pid_t process = 0;
+    int error = ::posix_spawnp(&process, arguments[0], &files, &attributes, arguments.data(), environ);
+    posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&files);
+    ::close(pipe[1]);
+    pollfd taken_over{.fd = pipe[0], .events = POLLIN};
+    if (error == 0) ::poll(&taken_over, 1, -1);
+    ::close(pipe[0]);
+
+    constexpr int dismissed = 126, refused = 127;  // of pkexec
+    auto not_started = [](const std::string& why) {
+        return fail("Installer konnte nicht gestartet werden (" + why + ").");
+    };
+    if (error != 0) return not_started(words[0] + ": " + std::generic_category().message(error));
+    auto code = early_end(process);
+    if (as_administrator && (code == dismissed || code == refused))
+        return fail("Update abgebrochen: Die Administratorrechte für die Installation wurden nicht erteilt.");
+    if (code.value_or(0) != 0) return not_started(std::to_string(*code));
+    return {};
+}
+
+bool is_installed_for_all() {
+    return ::access(program_file().parent_path().c_str(), W_OK) != 0;
+}
+
+}  // namespace kq

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "base/files.h"
+
+namespace kq {
+
+// The program in an update that puts it in place. All of these block.
+
+// Unpacks the update into a new folder, readable by the user only, and finds its setup program: the one file
+// at the top whose name begins with "talvorikq-setup". What is damaged, too large, incomplete or ambiguous is
+// an error, and then there is no folder.
+Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder);
+
+// Starts it, for an installation that belongs to all users with the administrator's rights; the system asks
+// for the password. Succeeds once it runs, and it goes on when this program ends.
+Result<> start_setup(const fs::path& setup, bool as_administrator);
+
+// The user may not change the folder of the running program.
+bool is_installed_for_all();
+
+}  // namespace kq

@@ -1,0 +1,200 @@
+#include "features/updates/updates.h"
+
+#include <QCryptographicHash>
+#include <algorithm>
+#include <utility>
+
+#include "base/build_info.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text.h"
+#include "base/web_address.h"
+#include "features/updates/setup.h"
+#include "features/updates/update_info.h"
+#include "runtime/http_json.h"
+
+namespace kq {
+namespace {
+
+constexpr std::size_t largest_archive = 512 << 20;
+constexpr auto damaged =
+    "Update-Download ist beschädigt oder verändert (SHA-256-Prüfsumme stimmt nicht). Update abgebrochen.";
+
+// Leads to the folder of the last installation for as long as there is one.
+fs::path work_link(const fs::path& data_dir) {
+    return data_dir / "update";
+}
+
+void remove_work_folder(const fs::path& data_dir) {
+    std::error_code error;
+    auto folder = fs::read_symlink(work_link(data_dir), error);
+    if (error) return;
+    fs::remove_all(folder, error);
+    fs::remove(work_link(data_dir), error);
+}
+
+boost::asio::awaitable<std::string> wanted_channel(const Updates& updates) {
+    auto settings = co_await updates.runtime.on_pool([dir = updates.data_dir] { return load_settings(dir); });
+    co_return update_channel(*settings);
+}
+
+void tell(Updates& updates, const std::string& line) {
+    log_info("[updater] " + line);
+    emit_event(updates.events, "updater:on-log", {{"type", "info"}, {"message", line}});
+}
+
+Task<Json> refresh(Updates& updates) {
+    const auto channel = co_await wanted_channel(updates);
+    emit_event(updates.events, "updater:on-status",
+               {{"phase", "checking"},
+                {"currentVersion", client_version},
+                {"currentTimestamp", build_timestamp},
+                {"channel", channel},
+                {"releaseChannelEnabled", true}});
+    std::optional<Json> info;
+    auto address = service_url(updates.service, "/api.php?type=update-info");
+    if (address)
+        if (auto answer = co_await http_get_text(updates.http, *address)) info = std::move(*answer);
+    Json status = build_update_status(info, channel, client_version, build_timestamp, !updates.is_installing);
+    if (!address)
+        status["message"] =
+            "Es ist keine Adresse für Updates eingerichtet: In den Einstellungen fehlt „services.updates“.";
+    emit_event(updates.events, "updater:on-status", status);
+    co_return status;
+}
+
+struct Archive {
+    std::string bytes;
+    std::uint64_t announced = 0;  // 0 = nobody knows
+    QCryptographicHash hash{QCryptographicHash::Sha256};
+    Time told;  // to the pages
+};
+
+// On another thread than the runtime's.
+bool take_piece(Archive& archive, std::string_view piece, std::uint64_t total, Events& events) {
+    archive.announced = total;
+    if (std::max<std::uint64_t>(total, archive.bytes.size() + piece.size()) > largest_archive) return false;
+    archive.bytes.reserve(total);
+    archive.bytes += piece;
+    archive.hash.addData({piece.data(), qsizetype(piece.size())});
+    const std::uint64_t received = archive.bytes.size();
+    const Time now = Clock::now();
+    if (total == 0 || (received < total && now - archive.told < milliseconds(50))) return true;
+    archive.told = now;
+    emit_event(events, "updater:on-progress",
+               {{"message", "Download"},
+                {"progress", 0.05 + 0.85 * std::min(double(received) / double(total), 1.0)},
+                {"received", received},
+                {"total", total}});
+    return true;
+}
+
+Task<std::shared_ptr<Archive>> download(Updates& updates, const std::string& address) {
+    auto archive = std::make_shared<Archive>();
+    auto answer =
+        co_await updates.http({.url = address,
+                               .redirects = 10,
+                               .receive = [archive, &events = updates.events](auto piece, auto total) {
+                                   return take_piece(*archive, piece, total, events);
+                               }});
+    const auto received = archive->bytes.size(), announced = archive->announced;
+    if (!answer && announced > largest_archive) co_return fail("Das Update-Archiv ist zu groß");
+    if (received < announced)
+        co_return fail("Download unvollständig (" + std::to_string(received) + "/" +
+                       std::to_string(announced) + " Bytes). Bitte erneut versuchen.");
+    if (!answer) co_return std::unexpected(answer.error());
+    if (answer->status < 200 || answer->status > 299)
+        co_return fail("Update-Download " + http_refusal(answer->status, address));
+    co_return archive;
+}
+
+Result<> verify_update_archive(Updates& updates, const Json& asset, const std::string& digest) {
+    auto expected = optional_text_at(asset, "sha256");
+    if (!expected) return fail("Zu diesem Update gibt es keine SHA-256-Prüfsumme. Update abgebrochen.");
+    *expected = ascii_lower(trim(*expected));
+    if (*expected == digest) {
+        tell(updates, "Update archive SHA-256 verified (" + digest + ").");
+        return {};
+    }
+    tell(updates, "Update archive SHA-256 mismatch: expected " + *expected + ", got " + digest);
+    return fail(damaged);
+}
+
+// Ends once the setup program runs.
+Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& version,
+                       const std::string& address) {
+    auto archive = CO_TRY(co_await download(updates, address));
+    CO_TRY(verify_update_archive(updates, asset, archive->hash.result().toHex().toStdString()));
+    const fs::path setup =
+        CO_TRY(co_await updates.runtime.on_pool([&, dir = updates.data_dir]() -> Result<fs::path> {
+            remove_work_folder(dir);
+            std::error_code error;
+            auto folder = fs::temp_directory_path(error) / ("talvori-kq-" + version + "-" + random_hex(8));
+            if (!error) fs::create_symlink(folder, work_link(dir), error);
+            if (error) return fail(error.message());
+            return unpack_update(archive->bytes, folder);
+        }));
+    archive.reset();
+    tell(updates, "Starting installer " + setup.string());
+    // The user may take his time for the password.
+    co_return co_await updates.runtime.on_thread(
+        [setup] { return start_setup(setup, is_installed_for_all()); });
+}
+
+Task<Json> install(Updates& updates) {
+    const auto channel = co_await wanted_channel(updates);
+    emit_event(updates.events, "updater:on-progress", {{"message", "Download"}, {"progress", 0.05}});
+    auto service = CO_TRY(service_url(updates.service, "/api.php?type="));
+    // Whoever could change the checksum on the way could have anything run.
+    if (!is_secret_way(service)) co_return fail("Updates kommen nur über https");
+    const Json info = CO_TRY(co_await http_get_text(updates.http, service + "update-info"));
+    const Json* asset = find_update_asset(info, channel);
+    if (!asset) co_return fail("Kein Update für Talvori KQ");
+    const auto version = latest_update_version(info, channel).value_or(VersionNumbers()).text();
+    const auto address = service + "update-download&platform=linux&arch=x64&version=" + version +
+                         "&channel=" + percent_encode(channel);
+    tell(updates, address);
+
+    if (auto started = co_await fetch_and_start(updates, *asset, version, address); !started) {
+        co_await updates.runtime.on_pool([dir = updates.data_dir] { remove_work_folder(dir); });
+        tell(updates, "Update failed: " + started.error().text);
+        co_return std::unexpected(started.error());
+    }
+    emit_event(updates.events, "updater:on-progress", {{"message", "Install"}, {"progress", 0.95}});
+    emit_event(updates.events, "updater:on-finish", {{"ok", true}});
+    updates.leave();
+    co_return Json{{"ok", true}, {"version", version}};
+}
+
+Task<Json> install_once(Updates& updates) {
+    if (std::exchange(updates.is_installing, true)) co_return fail("Es wird schon ein Update installiert");
+    auto installed = co_await install(updates);
+    updates.is_installing = installed.has_value();  // the setup program is at work now
+    co_return installed;
+}
+
+Task<Json> set_channel(const Updates& updates, Json channel) {
+    CO_TRY(co_await updates.runtime.on_pool([&] {
+        return update_json_file(
+            updates.data_dir, "settings.json", [&](Json& settings) { settings["updateChannel"] = channel; },
+            [](const Json& settings) { return settings.is_object(); });
+    }));
+    co_return channel;
+}
+
+}  // namespace
+
+void add_update_requests(Router& router, Updates& updates) {
+    router.add("updater:refresh", [&updates](IpcRequest&) { return refresh(updates); });
+    for (auto channel : {"updater:install", "updater:download"})
+        router.add(channel, [&updates](IpcRequest&) { return install_once(updates); });
+    router.add("updater:get-channel",
+               [&updates](IpcRequest&) -> Task<Json> { co_return co_await wanted_channel(updates); });
+    router.add("updater:set-channel",
+               [&updates](IpcRequest& request) { return set_channel(updates, request.payload); });
+    updates.runtime.spawn([&updates]() -> Task<> {
+        co_return co_await updates.runtime.on_pool([dir = updates.data_dir] { remove_work_folder(dir); });
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "base/files.h"
+#include "ipc/events.h"
+#include "ipc/router.h"
+#include "runtime/http.h"
+
+namespace kq {
+
+// Newer versions of the program: whether there is one, and its installation.
+struct Updates {
+    Runtime& runtime;
+    Events& events;
+    Http http;
+    std::string service;  // empty = nobody offers any
+    fs::path data_dir;
+    std::function<void()> leave;  // ends the program, to make room for the new one
+    bool is_installing = false;
+};
+
+// `updates` stays where it is for as long as the router is used.
+void add_update_requests(Router& router, Updates& updates);
+
+}  // namespace kq

@@ -1,0 +1,73 @@
+#include "features/updates/updates.h"
+
+#include <gmock/gmock.h>
+
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using testing::HasSubstr;
+
+struct UpdatesTest : TestProgram, testing::Test {
+    std::vector<std::string> asked;
+    std::string info = R"({"beta": [{"platform": "linux", "version": {"major": 5}, "sha256": "00"}]})";
+    std::uint64_t announced = 3;
+    bool has_left = false;
+    Updates updates{runtime,
+                    events,
+                    [this](HttpRequest request) -> Task<HttpAnswer> {
+                        asked.push_back(request.url);
+                        co_await runtime.sleep_for(seconds(1));
+                        if (!request.receive) co_return HttpAnswer{.status = 200, .body = info};
+                        if (!request.receive("abc", announced)) co_return fail("stopped");
+                        co_return HttpAnswer{.status = 200};
+                    },
+                    "https://updates.example.org",
+                    folder.path,
+                    [this] { has_left = true; }};
+    UpdatesTest() { add_update_requests(router, updates); }
+};
+
+TEST_F(UpdatesTest, AreOfferedOnTheChannelThatTheUserHasChosen) {
+    EXPECT_EQ(ask("updater:get-channel"), "beta");
+    EXPECT_EQ(ask("updater:refresh").value()["latestVersion"], "5.0.0");
+    EXPECT_EQ(ask("updater:set-channel", "a&b=c"), "a&b=c");
+    EXPECT_EQ(ask("updater:refresh").value()["latestVersion"], nullptr);
+    std::string phases;
+    for (const Json& status : events_named("updater:on-status"))
+        phases += status["phase"].get<std::string>() + " " + status["channel"].get<std::string>() + ", ";
+    EXPECT_EQ(phases, "checking beta, available beta, checking a&b=c, upToDate a&b=c, ");
+
+    info = R"({"a&b=c": [{"platform": "linux"}]})";
+    EXPECT_FALSE(ask("updater:install"));
+    EXPECT_THAT(asked.back(), HasSubstr("&version=0.0.0&channel=a%26b%3Dc"));
+    EXPECT_EQ(ask("updater:set-channel", 5), 5);
+    EXPECT_EQ(ask("updater:get-channel"), "beta");
+    updates.service.clear();
+    EXPECT_THAT(ask("updater:refresh").value()["message"].get<std::string>(), HasSubstr("services.updates"));
+}
+
+TEST_F(UpdatesTest, AreNotInstalledTwiceAtOnceNorFromAnybodyOnTheWayNorWhenTheyAreHuge) {
+    std::vector<std::string> errors;
+    for (int i = 0; i < 2; ++i)
+        runtime.spawn([&]() -> Task<> {
+            errors.push_back((co_await router.dispatch("updater:install", nullptr, "main")).error().text);
+            co_return Result<>();
+        });
+    runtime.run_for(minutes(1));
+    ASSERT_EQ(errors.size(), 2);
+    EXPECT_EQ(errors[0], "Es wird schon ein Update installiert");
+    EXPECT_THAT(errors[1], HasSubstr("Prüfsumme stimmt nicht"));
+
+    announced = 600 << 20;
+    EXPECT_EQ(ask("updater:download").error().text, "Das Update-Archiv ist zu groß");
+    asked.clear();
+    updates.service = "http://updates.example.org";
+    EXPECT_EQ(ask("updater:install").error().text, "Updates kommen nur über https");
+    EXPECT_TRUE(asked.empty());
+    EXPECT_FALSE(has_left);
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,159 @@
+import '../about/about.css';
+import '../reports/reports.css';
+import './updater.css';
+import { useEffect, useState } from 'react';
+import { errorText, onEvent, quietly, request } from '../../backend/backend';
+import { Choice } from '../../components/Choice';
+import { Failure } from '../../components/Failure';
+import { Setting } from '../../components/Setting';
+import { WindowFrame } from '../../components/WindowFrame';
+import { run } from '../../stores/dialogs';
+import { formatDate, t, translateFailure } from '../../texts';
+import { progressText } from '../files/TransferList';
+import { addSample, type Journey } from '../files/transfers';
+import type { UpdateProgress, UpdateStatus } from './channels';
+
+const channels = ['stable', 'beta'];
+const channelName = (channel: string) =>
+  channel === 'stable' ? t('updater.stable') : channel === 'beta' ? t('updater.beta') : channel;
+
+export default function UpdaterWindow() {
+  const [status, setStatus] = useState<UpdateStatus | null>(null);
+  const [log, setLog] = useState<string[]>([]);
+  const [isOwn, setOwn] = useState(false); // the installation that goes on was begun here
+  const [failure, setFailure] = useState('');
+  const refresh = () => {
+    setFailure('');
+    run(request('updater:refresh'));
+  };
+
+  useEffect(() => {
+    const ends = [
+      onEvent('updater:on-status', setStatus),
+      onEvent('updater:on-log', ({ message }) => setLog((lines) => [...lines, message])),
+    ];
+    refresh();
+    return () => ends.forEach((end) => end());
+  }, []);
+  // Begun before this window opened: nobody tells it how that ends.
+  const isOld = status?.canUpdate === false && !isOwn;
+  useEffect(() => {
+    if (!isOld) return;
+    const timer = setInterval(() => quietly(request('updater:refresh')), 5000);
+    return () => clearInterval(timer);
+  }, [isOld]);
+
+  const install = () => {
+    setFailure('');
+    setLog([]);
+    setOwn(true);
+    request('updater:install')
+      .catch((error: unknown) => setFailure(errorText(error)))
+      .finally(() => setOwn(false));
+  };
+  const choose = (channel: string) => run(request('updater:set-channel', channel).then(refresh));
+
+  if (!status) return <WindowFrame title={t('menu.help.checkUpdates')}>{null}</WindowFrame>;
+  const { phase, channel, currentTimestamp } = status;
+  return (
+    <WindowFrame title={t('menu.help.checkUpdates')} className="updater">
+      <div className="about-head">
+        <img src="./brand/logo-128.png" alt="" width={56} height={56} />
+        <div>
+          <h2>Talvori KQ {status.currentVersion}</h2>
+          <p className="hint">{t('about.built', { date: formatDate(currentTimestamp, 'date') })}</p>
+        </div>
+      </div>
+      <section className="kq-card" aria-live="polite">
+        <Offer status={status} />
+        {isOwn || isOld ? (
+          <Progress />
+        ) : (
+          <>
+            <Failure text={failure} />
+            <div className="button-row">
+              <button className="kq-btn" disabled={phase === 'checking'} onClick={refresh}>
+                {t('updater.again')}
+              </button>
+              {phase === 'available' && (
+                <button className="kq-btn kq-btn-primary" onClick={install}>
+                  {t('updater.install')}
+                </button>
+              )}
+            </div>
+          </>
+        )}
+      </section>
+      <section className="kq-card">
+        <Setting title={t('updater.channel')} hint={t('updater.channelHint')}>
+          <Choice
+            label={t('updater.channel')}
+            value={channel}
+            options={[...new Set([...channels, channel])].map((value) => ({
+              value,
+              label: channelName(value),
+            }))}
+            onChange={choose}
+          />
+        </Setting>
+      </section>
+      {log.length > 0 && (
+        <details>
+          <summary>{t('updater.log')}</summary>
+          <pre className="log-text" tabIndex={0}>
+            {log.join('\n')}
+          </pre>
+        </details>
+      )}
+    </WindowFrame>
+  );
+}
+
+function Offer({ status: { phase, latestVersion, latestTimestamp, message } }: { status: UpdateStatus }) {
+  if (phase === 'checking') return <p className="hint">{t('updater.checking')}</p>;
+  if (phase === 'unavailable') return <Failure text={translateFailure(message ?? '')} />;
+  if (phase === 'upToDate') return <p>{t(latestVersion ? 'updater.upToDate' : 'updater.none')}</p>;
+  return (
+    <>
+      <h3>{t('updater.available', { version: latestVersion ?? '' })}</h3>
+      {latestTimestamp && (
+        <p className="hint">{t('about.built', { date: formatDate(latestTimestamp, 'date') })}</p>
+      )}
+      <p className="hint">{t('updater.leaves')}</p>
+    </>
+  );
+}
+
+function Progress() {
+  const [{ message, progress }, setProgress] = useState<Partial<UpdateProgress>>({});
+  const [download, setDownload] = useState<Journey | null>(null);
+  useEffect(
+    () =>
+      onEvent('updater:on-progress', (now) => {
+        setProgress(now);
+        const { received: done, total } = now;
+        if (done && total)
+          setDownload((before) => ({
+            done,
+            total,
+            samples: addSample(before?.samples ?? [], Date.now(), done),
+          }));
+      }),
+    [],
+  );
+  const isLoaded = download && download.done >= download.total;
+  return (
+    <>
+      <progress aria-label={t('updater.install')} value={isLoaded ? undefined : progress} />
+      <p className="hint">
+        {message === 'Install'
+          ? t('updater.started')
+          : isLoaded
+            ? t('updater.preparing')
+            : download
+              ? progressText(download, Date.now())
+              : t('updater.loading')}
+      </p>
+    </>
+  );
+}

@@ -1,0 +1,32 @@
+export interface UpdateStatus {
+  phase: 'checking' | 'upToDate' | 'available' | 'unavailable';
+  currentVersion: string;
+  currentTimestamp: number; // Unix milliseconds, like the other
+  channel: string;
+  // Not while "checking":
+  latestVersion?: string | null;
+  latestTimestamp?: number | null;
+  message?: string | null;
+  canUpdate?: boolean; // false while an update is being installed
+}
+
+export interface UpdateProgress {
+  message: 'Download' | 'Install';
+  progress: number; // from 0 to 1, of everything
+  received?: number; // bytes
+  total?: number;
+}
+
+declare module '../../backend/channels' {
+  interface Requests {
+    'app:open-updater-window': [null, unknown];
+    'updater:refresh': [null, UpdateStatus];
+    'updater:install': [null, { ok: true; version: string }];
+    'updater:set-channel': [string, string];
+  }
+  interface Events {
+    'updater:on-status': UpdateStatus;
+    'updater:on-progress': UpdateProgress;
+    'updater:on-log': { type: string; message: string };
+  }
+}

@@ -1,0 +1,12 @@
+import './channels';
+import { request } from '../../backend/backend';
+import { run } from '../../stores/dialogs';
+import { t } from '../../texts';
+import type { Feature } from '../feature';
+
+export const updates: Feature = {
+  windows: { updater: () => import('./UpdaterWindow') },
+  menus: {
+    help: () => [{ label: t('menu.help.checkUpdates'), run: () => run(request('app:open-updater-window')) }],
+  },
+};
