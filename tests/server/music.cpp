@@ -77,8 +77,10 @@ void song_ended(TestServer& server, PropertyMap& bot) {
                : mode == ReplayMode::shuffle && others > 0 ? 1 + std::rand() % others
                                                            : 1;
     choose_song(server, bot, step);
-    if (playlist && number_of(*playlist, "playlist_flag_delete_played"))
+    if (playlist && number_of(*playlist, "playlist_flag_delete_played")) {
         remove_song(server, playlist_id, ended);
+        if (text_of(bot, "song_id") == ended) choose_song(server, bot, 0);
+    }
     if ((mode == ReplayMode::once && was_last) || songs_of(server, playlist_id).empty())
         set_state(bot, Player::stopped);
     tell_player(server, bot);

@@ -328,6 +328,15 @@ TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     ann->send("musicbotplayeraction action=2 bot_id=" + bot);
     runtime.run_for(1s);
     EXPECT_NEAR(frames, 450, 4);
+
+    // Songs that are taken out once they have been played are not played again.
+    ann->send("playlistedit playlist_flag_delete_played=1 playlist_id=" + playlist);
+    ann->send("musicbotplayeraction action=1 bot_id=" + bot);
+    runtime.run_for(5s);
+    ann->send("musicbotplayeraction action=1 bot_id=" + bot);
+    runtime.run_for(5s);
+    EXPECT_THAT(heard(*bob, "notifyplaylistsongremove", "song_id").size(), 2);
+    EXPECT_NEAR(frames, 600, 10);
 }
 
 TEST(Files, TravelOverTheirOwnConnection) {
