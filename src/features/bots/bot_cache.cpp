@@ -39,7 +39,7 @@ using Names = std::initializer_list<const char*>;
 
 constexpr Names titles = {"song_metadata_title", "player_title", "song_title"},
                 descriptions = {"player_description", "song_description", "song_metadata_description"},
-                thumbnails = {"song_thumbnail", "song_metadata_thumbnail_url"};
+                thumbnails = {"song_thumbnail", "song_metadata_thumbnail_url"}, addresses = {"song_url"};
 
 std::string first_nonempty_value(const PropertyMap& row, Names names) {
     for (auto name : names)
@@ -131,7 +131,7 @@ void playlist_told(Tab& tab, const Command& news) {
 }
 
 void forget_track(PropertyMap& told) {
-    for (auto& names : {titles, descriptions, thumbnails})
+    for (auto& names : {addresses, titles, descriptions, thumbnails})
         for (auto name : names) told.erase(name);
 }
 
@@ -265,6 +265,7 @@ void parse_bot_track(const BotCache& cache, PropertyMap& track) {
     auto complete = [&](Names names, const char* key, const std::string& value) {
         if (!value.empty() && first_nonempty_value(track, names).empty()) track[key] = value;
     };
+    complete(addresses, "song_url", song->url);
     complete(titles, "player_title", name_of(*song));
     complete(descriptions, "player_description", song->description);
     complete(thumbnails, "song_thumbnail", song->thumbnail_url);

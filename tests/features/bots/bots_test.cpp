@@ -87,8 +87,8 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
         {"notifymusicstatus bot_id=70 song_id=2 song_url=http:\\/\\/b", "http://b"},
         {"notifyclientinfo clid=17 song_id=2 song_title=Two song_thumbnail=http:\\/\\/picture", "Two"},
         {"notifyclientupdated clid=17 player_title=Two,\\slive", "Two, live"},
-        {"notifymusicstatus bot_id=70 song_id=1 song_title=One", "One"},
-        {"notifyclientupdated clid=17 song_id=2 song_url=http:\\/\\/b", "http://b"}};
+        {"notifymusicstatus bot_id=70 song_id=1 song_url=http:\\/\\/a song_title=One", "One"},
+        {"notifyclientupdated clid=17 song_id=2", "http://b"}};
     for (auto& [told, title] : news) {
         hear(told);
         EXPECT_EQ(bot()["currentTrack"], title) << told;
