@@ -14,7 +14,11 @@ import { listen, pitch } from './sound.mjs';
 const [low, high] = [
   ['Rain', 330],
   ['Doors', 1000],
-].map(([title, hertz]) => ({ title, hertz, url: `https://tunes.example/${title}?hertz=${hertz}&seconds=60` }));
+].map(([title, hertz]) => ({
+  title,
+  hertz,
+  url: `https://tunes.example/${title}?hertz=${hertz}&seconds=60`,
+}));
 
 async function pitchAt(person) {
   const stop = await listen(person.loudspeaker);
@@ -26,7 +30,8 @@ const hears = (person, { title, hertz }) =>
     const heard = await pitchAt(person);
     return heard > hertz * 0.95 && heard < hertz * 2.3;
   });
-const hearsNothing = (person) => until(`silence for ${person.name}`, async () => (await pitchAt(person)) === 0);
+const hearsNothing = (person) =>
+  until(`silence for ${person.name}`, async () => (await pitchAt(person)) === 0);
 
 async function choose({ program, page }, name, line) {
   await overhearMenus(page);
@@ -90,6 +95,55 @@ test('music for a channel', async (t) => {
   });
 });
 
+test('a playlist says who may do what with it, and its bot keeps its settings', async (t) => {
+  const server = await startServer(t, '--music');
+  const [admin, guest] = [await startProgram(t, english), await startProgram(t, english)];
+  const pages = [];
+  for (const [program, nickname] of [
+    [admin, 'Mira'],
+    [guest, 'Jonas'],
+  ]) {
+    const page = await program.page('main');
+    await page.waitForSelector('.app-shell');
+    assert.equal(await ipc(page, 'connection:connect', { address: server.address, nickname }), 'connected');
+    await page.locator(row('MusicBot')).click();
+    await shows(page, '.music-playlist', 'Harbour');
+    pages.push(page);
+  }
+  const [mira, jonas] = pages;
+  const mayRemove = () =>
+    jonas.evaluate(() => Boolean(document.querySelector('[aria-label="Remove “Harbour”"]')));
+  await until('a guest who may not remove songs', async () => !(await mayRemove()));
+
+  await press(mira, 'Manage…');
+  const manager = await admin.page('dialog-bot-manage');
+  const turnTo = (tab) => manager.locator(`[role=tab]::-p-text(${tab})`).click();
+  await write(manager, 'Name of the music bot', ' of Thursday');
+  await manager.locator('::-p-text(Take songs out once)').click();
+  await press(manager, 'Save');
+  await jonas.waitForSelector(row('MusicBot of Thursday'));
+
+  await turnTo('Permissions');
+  await press(manager, 'Somebody else…');
+  await manager.locator('[type=search]').fill('jon');
+  await manager.waitForSelector('.found-people [aria-current=true]');
+  await press(manager, 'Add');
+  await shows(manager, '.person-choice', 'Jonas');
+  await write(manager, 'Power to remove tracks', '75');
+  await manager.keyboard.press('Enter');
+  await manager.waitForSelector('.playlist-permission.is-set');
+  await jonas.locator(row('Lobby')).click();
+  await jonas.locator(row('MusicBot of Thursday')).click();
+  await until('a guest who may remove songs', mayRemove);
+
+  await turnTo('Playlists');
+  await manager.locator('[role=row]::-p-text(Jukebox)').click();
+  await press(manager, 'Delete');
+  await shows(manager, '.dialog', 'MusicBot of Thursday plays it');
+  await manager.locator('.dialog .kq-btn-danger').click();
+  for (const page of pages) await shows(page, '.music-playlist', 'no playlist any more');
+});
+
 test('what is ordered on one server happens there and nowhere else, whatever tab is active by then', async (t) => {
   const servers = [await startServer(t, '--music'), await startServer(t, '--music')];
   const program = await startProgram(t, english);
@@ -117,13 +171,10 @@ test('what is ordered on one server happens there and nowhere else, whatever tab
   await press(page, 'Add a song…');
   const form = await program.page('dialog-bot-add-song');
   await write(form, 'Address of the song', high.url);
-  await page.evaluate(
-    (connectionId) => {
-      document.querySelector('[aria-label="Pause"]').click();
-      return window.kq.ipc('connection:set-active', { connectionId });
-    },
-    tabs[1],
-  );
+  await page.evaluate((connectionId) => {
+    document.querySelector('[aria-label="Pause"]').click();
+    return window.kq.ipc('connection:set-active', { connectionId });
+  }, tabs[1]);
   await press(form, 'Add');
   await until('the pause and the song', async () => {
     const { playerState, playlist } = await stateAt(0);

@@ -248,6 +248,15 @@ void tell_followers(TestServer& server, const std::set<ClientId>& followers, std
             server.tell_rows(follower, name, {row});
 }
 
+void playlist_gone(TestServer& server, const std::string& id) {
+    auto bot = find_bot(server, "client_playlist_id", id);
+    if (!bot.properties) return;
+    take_song(*bot.properties, nullptr);
+    set_state(*bot.properties, Player::stopped);
+    server.update(bot.id, {{"client_playlist_id", "0"}});
+    tell_player(server, *bot.properties);
+}
+
 Refusal edit_bot(CommandCall& call, ClientId bot, Parameters changes) {
     if (auto refusal = may_against(call, "i_client_music_modify_power", bot); refusal.id) return refusal;
     if (call.params.contains("player_volume"))

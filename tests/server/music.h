@@ -18,6 +18,9 @@ std::vector<PropertyMap> songs_of(TestServer& server, const std::string& playlis
 PropertyMap* find_playlist(TestServer& server, const std::string& id);  // null when there is none
 void remove_song(TestServer& server, const std::string& playlist, const std::string& song);
 
+// Whoever plays it has no playlist from then on.
+void playlist_gone(TestServer& server, const std::string& id);
+
 // Tells the followers, but not the one whose command it is: he has it in his answer.
 void tell_followers(TestServer& server, const std::set<ClientId>& followers, std::string_view name,
                     const PropertyMap& row, ClientId but = 0);

@@ -63,6 +63,7 @@ Refusal remove(CommandCall& call) {
     if (auto refusal = may_with_playlist(call, "delete"); refusal.id) return refusal;
     std::erase_if(call.server.records.lists["songs"],
                   [&](auto& song) { return text_of(song, "playlist_id") == playlist_in(call); });
+    playlist_gone(call.server, playlist_in(call));
     return keep(call);
 }
 

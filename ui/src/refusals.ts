@@ -22,6 +22,8 @@ export const refusals = {
   channelNotEmpty: 'channel not empty',
   channelUnknown: 'invalid channelID',
   parameter: 'invalid parameter',
+  playlistFull: 'playlist is full',
+  playlistUnknown: 'invalid playlist ID',
   groupUnknown: 'invalid group ID',
   personOnline: 'client is online',
   personUnknown: 'invalid clientID',

@@ -72,6 +72,9 @@ Task<Json> remove(TabRegistry& tabs, IpcRequest& request) {
     auto id = CO_TRY(playlist_id_of_payload(request.payload));
     auto tab = CO_TRY(current_tab(tabs, request));
     CO_TRY(co_await order_bot(tab, "playlistdelete", of_playlist(id)));
+    auto& cache = tab->of<BotCache>();
+    cache.playlists.erase(id);
+    cache.song_changes += cache.songs.erase(id);
     log_bot_line(*tab, "log.playlistDeleted");
     co_return nullptr;
 }

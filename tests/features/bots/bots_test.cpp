@@ -250,6 +250,9 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     EXPECT_EQ(events_named("connection:on-event-log").size(), 1) << "only that there is a new song";
 
     hear("notifyplaylistsongadd playlist_id=5 song_id=4");
+    ASSERT_TRUE(ask("bot:playlist-delete", {{"playlistId", 5}}));
+    EXPECT_THAT(songs(), IsEmpty());
+    hear("notifyplaylistsongadd playlist_id=5 song_id=4");
     hear("initserver");
     EXPECT_THAT(songs(), IsEmpty());
 }

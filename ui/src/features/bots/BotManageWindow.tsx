@@ -33,6 +33,8 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
     playlist.title ||
     bots.find(({ playlistId }) => playlistId === playlist.id)?.name ||
     t('admin.number', { id: playlist.id });
+  // Until it is known whether the bot is there.
+  if (!server.tree.isLoaded) return <p className="hint">{t('form.loading')}</p>;
   const tabs = [
     {
       id: 'permissions',

@@ -35,6 +35,7 @@ export function BotSettingsForm({ server, bot }: { server: Server; bot: ClientNo
         if (isChanged && !busy) void work(save);
       }}
     >
+      {!mayChange && <p className="hint">{t('bot.onlyLook')}</p>}
       <fieldset className="bot-settings" disabled={!mayChange}>
         <Field label={t('bot.name')}>
           <input

@@ -27,6 +27,7 @@ import { type May, useMay } from '../permissions/own';
 import { openManager, openSongFiles, openSongForm, rights } from './bots';
 import type { BotState, Song } from './channels';
 import { clock, isPlaying, Player } from './player';
+import { type MayWith, useMayWith } from './useMayWith';
 
 interface MusicBotPanelProps {
   server: Server;
@@ -41,6 +42,7 @@ export function MusicBotPanel({ server, client }: MusicBotPanelProps) {
   const bot = useStore(player.bot);
   const failure = useStore(player.failure);
   const may = useMay(server.id);
+  const mayWith = useMayWith(server, bot?.playlistId);
   const place = useNode(server.tree, client.parentId)?.name;
   return (
     <div className="music-bot-panel">
@@ -66,7 +68,14 @@ export function MusicBotPanel({ server, client }: MusicBotPanelProps) {
       {bot && (
         <>
           <Deck player={player} bot={bot} may={may} />
-          <Playlist player={player} songs={bot.playlist} current={bot.currentTrackId} may={may} />
+          <Playlist
+            hasNone={bot.playlistId < 1}
+            player={player}
+            songs={bot.playlist}
+            current={bot.currentTrackId}
+            mayPlay={may(rights.play)}
+            mayWith={mayWith}
+          />
         </>
       )}
     </div>
@@ -239,14 +248,23 @@ function Volume({ player, volume, isOff }: { player: Player; volume: number; isO
 interface PlaylistProps {
   player: Player;
   songs: Song[];
+  hasNone: boolean; // no playlist at all
   current: number | undefined;
-  may: May;
+  mayPlay: boolean;
+  mayWith: MayWith;
 }
 
 const nameOf = ({ title, url }: Song): string => title || url;
 const songHeight = 30;
 
-const Playlist = memo(function Playlist({ player, songs, current, may }: PlaylistProps) {
+const Playlist = memo(function Playlist({
+  player,
+  songs,
+  hasNone,
+  current,
+  mayPlay,
+  mayWith,
+}: PlaylistProps) {
   const { server, client } = player;
   const list = useRef<HTMLOListElement>(null);
   // Long lists are drawn only where they are in sight.
@@ -275,7 +293,7 @@ const Playlist = memo(function Playlist({ player, songs, current, may }: Playlis
     <section className="music-playlist" aria-label={t('bot.playlist')}>
       <div className="playlist-head">
         <h3>{t('bot.playlist')}</h3>
-        {may(rights.addSong) && (
+        {!hasNone && mayWith('song_add') && (
           <>
             <button
               className="icon-btn"
@@ -296,7 +314,7 @@ const Playlist = memo(function Playlist({ player, songs, current, may }: Playlis
           </>
         )}
       </div>
-      {songs.length === 0 && <p className="hint">{t('bot.noSongs')}</p>}
+      {songs.length === 0 && <p className="hint">{t(hasNone ? 'bot.noPlaylist' : 'bot.noSongs')}</p>}
       <ol ref={list} style={{ height: songs.length * songHeight, paddingTop: first * songHeight }}>
         {songs.slice(first, first + inSight.length).map((song) => (
           <li
@@ -307,7 +325,7 @@ const Playlist = memo(function Playlist({ player, songs, current, may }: Playlis
               className="song"
               aria-current={song.id === current}
               title={nameOf(song)}
-              disabled={!may(rights.play)}
+              disabled={!mayPlay}
               onClick={() =>
                 run(player.order((of) => request('bot:select-track', { ...of, trackId: song.id })))
               }
@@ -315,7 +333,7 @@ const Playlist = memo(function Playlist({ player, songs, current, may }: Playlis
               <bdi>{nameOf(song)}</bdi>
               {song.duration > 0 && <span className="hint">{clock(song.duration)}</span>}
             </button>
-            {may(rights.removeSong) && (
+            {mayWith('song_remove') && (
               <button
                 className="icon-btn small"
                 aria-label={t('bot.removeNamed', { name: nameOf(song) })}

@@ -1,3 +1,4 @@
+import '../../components/sideList.css';
 import { UserPlus } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
@@ -9,15 +10,14 @@ import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { permissionTitle } from '../permissions/catalog';
 import { NumberCell } from '../permissions/NumberCell';
-import { useMay } from '../permissions/own';
 import { databaseIdOf, type Person, usePeople } from '../permissions/peopleSearch';
 import { SearchField } from '../permissions/PickList';
 import type { Playlist } from './channels';
+import { demandFor, playlistParts, powerFor, useMayWith } from './useMayWith';
 
 // What a playlist demands of everybody, and what single people may do with it.
-const parts = ['modify', 'delete', 'permission_modify', 'song_add', 'song_remove', 'song_move'];
-const demands = parts.map((part) => `i_playlist_needed_${part}_power`);
-const powers = parts.map((part) => `i_playlist_${part}_power`);
+const demands = playlistParts.map(demandFor);
+const powers = playlistParts.map(powerFor);
 
 interface PlaylistPermissionsProps {
   server: Server;
@@ -57,7 +57,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   const [values, setValues] = useState<Record<string, number>>();
   const [failure, setFailure] = useState('');
   const asked = useRef(0);
-  const mayChange = useMay(server.id)('i_playlist_permission_modify_power');
+  const mayChange = useMayWith(server, playlistId)('permission_modify');
   const of = useCallback(
     (id: number) => ({ ...onServer(server), playlistId, ...(id && { clientDatabaseId: id }) }),
     [server, playlistId],
@@ -117,7 +117,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
   const askPerson = () => {
     const wish = new Store<Person | null>(null);
     openDialog({
-      title: t('bot.choosePerson'),
+      title: t('bot.choosePersonTitle'),
       content: <PersonSearch server={server} wish={wish} />,
       buttons: [
         { label: t('common.cancel') },
@@ -159,6 +159,7 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
         </div>
       </div>
       <Failure text={failure} />
+      {!mayChange && <p className="hint">{t('bot.onlyLook')}</p>}
       {values && (
         <fieldset disabled={!mayChange}>
           {names.map((name) => (
@@ -182,7 +183,13 @@ function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | n
   const [search, setSearch] = useState('');
   const { people, failure } = usePeople(server, search);
   const chosen = useStore(wish);
-  const shown = people.filter(({ uniqueId }) => uniqueId);
+  const isPlayer = ({ clientId }: Person) => server.tree.client(`u-${clientId}`)?.type === 'bot';
+  const shown = people.filter((person) => person.uniqueId && !isPlayer(person));
+  // Whoever types a name until only one is left means him.
+  const only = search.trim() && shown.length === 1 ? shown[0]! : null;
+  useEffect(() => {
+    if (only) wish.set(only);
+  }, [only?.key]);
   return (
     <>
       <SearchField label={t('table.search')} value={search} onChange={setSearch} isFirst />

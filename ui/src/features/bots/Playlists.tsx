@@ -1,5 +1,5 @@
 import { ListPlus, Pencil, Trash2 } from 'lucide-react';
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { request } from '../../backend/backend';
 import { DataTable, type TableAction } from '../../components/DataTable';
 import { Field } from '../../components/Fields';
@@ -11,6 +11,7 @@ import { t } from '../../texts';
 import { askRemoval } from '../admin/askRemoval';
 import { useMay } from '../permissions/own';
 import type { BotNews, Playlist } from './channels';
+import { useMayWith } from './useMayWith';
 
 interface PlaylistsProps {
   server: Server;
@@ -23,6 +24,8 @@ interface PlaylistsProps {
 
 export function Playlists({ server, rows, failure, bots, nameOf, reload }: PlaylistsProps) {
   const may = useMay(server.id);
+  const [chosen, setChosen] = useState<Playlist[]>([]);
+  const mayWith = useMayWith(server, chosen.length === 1 ? chosen[0]!.id : undefined);
   const columns = useMemo<Column<Playlist>[]>(
     () => [
       { title: t('bot.playlistTitle'), width: 'minmax(140px, 2fr)', text: nameOf, look: () => 'strong' },
@@ -70,30 +73,30 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
       after: reload,
     });
   };
-  const actions: TableAction<Playlist>[] = [
-    {
-      label: t('bot.newPlaylist'),
-      Icon: ListPlus,
-      takes: 'nothing',
-      needs: ['b_playlist_create'],
-      run: () => askTexts(t('bot.newPlaylist'), { title: '', description: '' }, t('files.create'), create),
-    },
-    {
-      label: t('common.edit'),
-      Icon: Pencil,
-      takes: 'one',
-      isMain: true,
-      needs: ['i_playlist_modify_power'],
-      run: ([playlist]) => playlist && run(edit(playlist)),
-    },
-    {
-      label: t('common.delete'),
-      Icon: Trash2,
-      takes: 'some',
-      isDanger: true,
-      needs: ['i_playlist_delete_power'],
-      run: remove,
-    },
+  const creating: TableAction<Playlist> = {
+    label: t('bot.newPlaylist'),
+    Icon: ListPlus,
+    takes: 'nothing',
+    run: () => askTexts(t('bot.newPlaylist'), null, t('files.create'), create),
+  };
+  const editing: TableAction<Playlist> = {
+    label: t('common.edit'),
+    Icon: Pencil,
+    takes: 'one',
+    isMain: true,
+    run: ([playlist]) => playlist && run(edit(playlist)),
+  };
+  const deleting: TableAction<Playlist> = {
+    label: t('common.delete'),
+    Icon: Trash2,
+    takes: 'some',
+    isDanger: true,
+    run: remove,
+  };
+  const actions = [
+    ...(may('b_playlist_create') ? [creating] : []),
+    ...(mayWith('modify') ? [editing] : []),
+    ...(mayWith('delete') ? [deleting] : []),
   ];
   return (
     <DataTable
@@ -105,7 +108,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
       columns={columns}
       actions={actions}
       empty={t('bot.noPlaylists')}
-      may={may}
+      onSelect={setChosen}
     />
   );
 }
@@ -117,19 +120,20 @@ interface Texts {
 
 function askTexts(
   title: string,
-  before: Texts,
+  before: Texts | null,
   action: string,
   use: (wish: Texts) => Promise<unknown>,
 ): void {
-  const wish = new Store(before);
+  const wish = new Store(before ?? { title: '', description: '' });
   openDialog({
     title,
-    content: <TextFields wish={wish} />,
+    content: <TextFields wish={wish} needsTitle={before?.title !== ''} />,
     buttons: [{ label: t('common.cancel') }, { label: action, kind: 'primary', run: () => use(wish.get()) }],
   });
 }
 
-function TextFields({ wish }: { wish: Store<Texts> }) {
+// That of a bot may have come without a title.
+function TextFields({ wish, needsTitle }: { wish: Store<Texts>; needsTitle: boolean }) {
   const { title, description } = useStore(wish);
   return (
     <>
@@ -137,7 +141,7 @@ function TextFields({ wish }: { wish: Store<Texts> }) {
         <input
           type="text"
           autoFocus
-          required
+          required={needsTitle}
           value={title}
           onChange={({ target }) => wish.change({ title: target.value })}
         />

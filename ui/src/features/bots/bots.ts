@@ -23,7 +23,6 @@ export const rights = {
   change: 'i_client_music_modify_power',
   play: 'i_client_music_play_power',
   addSong: 'i_playlist_song_add_power',
-  removeSong: 'i_playlist_song_remove_power',
 };
 
 // The server answers before it tells of the new one.

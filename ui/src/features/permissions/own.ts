@@ -9,6 +9,14 @@ export type May = (...anyOf: string[]) => boolean;
 const everything: May = () => true;
 const pause = 200; // milliseconds: the server tells each permission by itself
 
+export type PowerOf = (permission: string) => number;
+const unlimited: PowerOf = () => Infinity;
+
+const powerBy =
+  (values: Record<string, number>, known: ReadonlySet<string>): PowerOf =>
+  (name) =>
+    !known.has(name) || values[name] === -1 ? Infinity : (values[name] ?? 0);
+
 // Permissions that the server does not know at all cannot be missing.
 const mayBy =
   (values: Record<string, number>, known: ReadonlySet<string>): May =>
@@ -19,6 +27,7 @@ const mayBy =
 
 class Own {
   readonly may = new Store<May>(everything);
+  powerOf = unlimited;
   private reading = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
@@ -31,6 +40,7 @@ class Own {
   follow(state: string): void {
     if (state !== 'connected') {
       this.reading++;
+      this.powerOf = unlimited;
       this.may.set(everything);
     } else if (this.may.get() === everything) {
       // The server may have told them before the login was complete.
@@ -48,6 +58,7 @@ class Own {
     const catalog = await request('permissions:get-catalog', of);
     if (reading !== this.reading) return;
     const names = new Set(catalog.permissions.map(({ name }) => name));
+    this.powerOf = powerBy(own.values, names);
     this.may.set(mayBy(own.values, names));
   }
 }
@@ -70,6 +81,10 @@ function ownOf(connectionId: string): Own {
 // Whether the user has one of these permissions there. While nothing is known, he has them all.
 export const may = (connectionId: string, ...anyOf: string[]): boolean =>
   ownOf(connectionId).may.get()(...anyOf);
+
+// How much he has of a permission there, for what demands an amount of its own. It changes with useMay().
+export const powerOf = (connectionId: string, permission: string): number =>
+  ownOf(connectionId).powerOf(permission);
 
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
 

@@ -1,0 +1,59 @@
+import { useCallback, useEffect, useState } from 'react';
+import { request } from '../../backend/backend';
+import { onServer, type Server } from '../../stores/servers';
+import { poll } from '../info/figures';
+import { powerOf, useMay } from '../permissions/own';
+
+// What somebody can do with a playlist, as its permissions call it.
+export const playlistParts = [
+  'modify',
+  'delete',
+  'permission_modify',
+  'song_add',
+  'song_remove',
+  'song_move',
+] as const;
+export type PlaylistPart = (typeof playlistParts)[number];
+export type MayWith = (part: PlaylistPart) => boolean;
+
+export const powerFor = (part: PlaylistPart): string => `i_playlist_${part}_power`;
+export const demandFor = (part: PlaylistPart): string => `i_playlist_needed_${part}_power`;
+
+const pause = 30_000; // milliseconds: nobody is told when the permissions of a playlist change
+
+type Values = Record<string, number>;
+
+// What the user may do with one playlist: it can demand more than the server does, and give him more or less than he has
+// there. Without a playlist, or where he may not read them, his rights on the server decide.
+export function useMayWith(server: Server, playlistId: number | undefined): MayWith {
+  const may = useMay(server.id);
+  const [special, setSpecial] = useState<{ general: Values; client?: Values }>();
+  useEffect(() => {
+    setSpecial(undefined);
+    if (!playlistId) return;
+    let clientDatabaseId: number | undefined;
+    const end = poll(
+      async () => {
+        clientDatabaseId ??= await ownDatabaseId(server);
+        return request('bot:playlist-permissions', { ...onServer(server), playlistId, clientDatabaseId });
+      },
+      pause,
+      setSpecial,
+      () => end(),
+    );
+    return end;
+  }, [server, playlistId, may]);
+  return useCallback(
+    (part) => {
+      const own = special?.client?.[powerFor(part)] ?? powerOf(server.id, powerFor(part));
+      return own === -1 || own >= Math.max(1, special?.general[demandFor(part)] ?? 0);
+    },
+    [server, special, may],
+  );
+}
+
+async function ownDatabaseId(server: Server): Promise<number> {
+  const uniqueId = server.tree.self.get()?.meta.uid ?? '';
+  const of = { ...onServer(server), uniqueId };
+  return (await request('permissions:resolve-client-database-id', of)).clientDatabaseId;
+}
