@@ -94,6 +94,12 @@ function useBotStates(server: Server, wish: unknown): BotNews[] {
     );
     setStates(all.filter((state) => state !== null));
   }, [server]);
-  useEffect(() => quietly(read()), [read, shape, wish]);
+  useEffect(() => {
+    const readAgain = () => quietly(read());
+    const bots = server.tree.clients().filter(isBot);
+    const ends = bots.map(({ id }) => server.tree.watch(id, readAgain)); // it may get another name
+    readAgain();
+    return () => ends.forEach((end) => end());
+  }, [read, shape, wish]);
   return states;
 }
