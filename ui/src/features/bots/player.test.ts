@@ -88,6 +88,15 @@ test('a song goes on between two news of the server, stands still while it is pa
   expect(seconds()).toBeLessThanOrEqual(1);
 });
 
+test('a broadcast that always ends now does not flood the server with questions', async () => {
+  const { told, asked } = await start();
+  const live = setInterval(() => (told.replayIndex = told.maxIndex += 1000), 1000);
+  told.replayIndex = told.maxIndex;
+  await vi.advanceTimersByTimeAsync(60_000);
+  clearInterval(live);
+  expect(asked().filter((channel) => channel === 'load').length).toBeLessThanOrEqual(12);
+});
+
 test('what is ordered shows at once; a refusal takes it back', async () => {
   const { player, told } = await start();
   const seconds = () => Math.round(player.position() / 1000);

@@ -7,6 +7,7 @@ import { botIdOf } from './bots';
 import type { BotNews, BotState } from './channels';
 
 const pause = 1000; // milliseconds between two looks at what is known
+const patience = 5000; // milliseconds between two questions to the server about a song that seems to be over
 const isNear = 1500; // milliseconds: what is told so late that the position need not jump
 
 export const isPlaying = (bot: BotState | null | undefined): boolean => bot?.playerState === 2;
@@ -17,6 +18,7 @@ export class Player {
   readonly failure = new Store('');
   private place = { index: 0, at: 0 }; // where in the song it was, and when
   private told = 0;
+  private askedAt = 0;
   private sure: { bot: BotState; place: { index: number; at: number } } | undefined; // before what is only wished
   private orders = 0; // that are on their way
   private isFollowed = false; // by the backend, which then knows every change
@@ -57,8 +59,12 @@ export class Player {
     const bot = this.bot.get();
     // A server that plays the same song again need not say so.
     const isOver = isPlaying(bot) && bot!.maxIndex > 0 && this.position() >= bot!.maxIndex;
-    const mustAsk = !this.isFollowed || isOver;
-    if (mustAsk) this.isFollowed = true;
+    // That of a live broadcast always ends now.
+    const mustAsk = !this.isFollowed || (isOver && this.now() - this.askedAt >= patience);
+    if (mustAsk) {
+      this.isFollowed = true;
+      this.askedAt = this.now();
+    }
     let now: BotNews | null = null;
     try {
       now = await request(mustAsk ? 'connection:load-bot-info' : 'connection:get-bot-info', this.of());
