@@ -22,7 +22,10 @@ async function pack(file) {
   const content = readFileSync(file);
   const packed = join(store, createHash('sha256').update(content).digest('hex'));
   if (!existsSync(packed)) {
-    writeFileSync(packed, await compress(content, { params: { [constants.BROTLI_PARAM_SIZE_HINT]: content.length } }));
+    const quality = file.endsWith('.wav') ? 5 : 11; // more would take a minute, for a sixth of their size
+    writeFileSync(packed, await compress(content, {
+      params: { [constants.BROTLI_PARAM_SIZE_HINT]: content.length, [constants.BROTLI_PARAM_QUALITY]: quality },
+    }));
   }
   return packed;
 }
