@@ -21,6 +21,7 @@
 #include "connection/server_nicknames.h"
 #include "desktop/qt/qt_desktop.h"
 #include "desktop/single_instance.h"
+#include "features/activity/activity.h"
 #include "features/admin/admin.h"
 #include "features/admin/own_nicknames.h"
 #include "features/avatars/avatars.h"
@@ -172,6 +173,7 @@ int main(int argc, char** argv) {
     add_status_bar_requests(router, runtime, events, data);
     add_status_news(router, runtime, events, std::ref(http), services, data);
     add_server_list(router, std::ref(http), services.server_list);
+    add_activity(router, tabs, std::ref(http), services.games, read_desktop_windows);
     const Reports reports{runtime,          *desktop,      std::ref(http),
                           services.reports, data / "logs", [&] { return log.path(); }};
     add_report_requests(router, reports);

@@ -3,7 +3,6 @@
 #include <pthread.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
-#include <xcb/xcb.h>
 #include <xcb/xinput.h>
 #include <xkbcommon/xkbcommon.h>
 
@@ -18,18 +17,10 @@
 
 #include "base/log.h"
 #include "platform/keyboard.h"
+#include "platform/xcb_reply.h"
 
 namespace kq {
 namespace {
-
-template <class T>
-struct Freed {
-    void operator()(T* reply) const { std::free(reply); }
-};
-template <class T>
-std::unique_ptr<T, Freed<T>> owned(T* reply) {
-    return std::unique_ptr<T, Freed<T>>(reply);
-}
 
 // Mouse buttons have numbers of their own; a key of the keyboard is its key code, at least 8.
 using Button = std::uint32_t;
@@ -240,17 +231,11 @@ class X11Keyboard : public Keyboard {
         return window && property(window, window_process, XCB_ATOM_CARDINAL) == std::uint32_t(::getpid());
     }
 
-    xcb_atom_t atom(std::string_view name) const {
-        auto reply = owned(xcb_intern_atom_reply(
-            connection, xcb_intern_atom(connection, false, std::uint16_t(name.size()), name.data()),
-            nullptr));
-        return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
-    }
-
     xcb_connection_t* const connection;
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
     const std::uint8_t extension = xcb_get_extension_data(connection, &xcb_input_id)->major_opcode;
-    const xcb_atom_t active_window = atom("_NET_ACTIVE_WINDOW"), window_process = atom("_NET_WM_PID");
+    const xcb_atom_t active_window = atom_named(connection, "_NET_ACTIVE_WINDOW"),
+                     window_process = atom_named(connection, "_NET_WM_PID");
 
     // Of the thread.
     Watch current;

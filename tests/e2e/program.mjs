@@ -42,7 +42,7 @@ export async function startProgram(
   const settings = join(home, 'kq', 'settings.json');
   if (!eventSounds && !existsSync(settings)) {
     mkdirSync(join(home, 'kq'), { recursive: true });
-    writeFileSync(settings, JSON.stringify({ view: { eventSounds } }));
+    writeFileSync(settings, JSON.stringify({ view: { eventSounds, activityExplained: true } }));
   }
   const port = await freePort();
   const environment = {

@@ -1,13 +1,11 @@
 #include "platform/keyboard.h"
 
 #include <gmock/gmock.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
-#include <xcb/xcb.h>
 
 #include <condition_variable>
 #include <mutex>
+
+#include "platform/own_screen.h"
 
 namespace kq {
 namespace {
@@ -15,37 +13,13 @@ namespace {
 using namespace std::chrono_literals;
 using Keys = std::set<KeyCode>;
 
-// A screen of our own, with real key events.
+// Real key events on a screen of our own.
 struct KeyboardTest : testing::Test {
-    pid_t server = 0;
-    std::unique_ptr<Keyboard> keyboard;
+    OwnScreen screen;
+    std::unique_ptr<Keyboard> keyboard = make_keyboard();
     std::mutex lock;
     std::condition_variable arrived;
     std::vector<PressedKeys> reports;
-
-    void SetUp() override {
-        int ends[2];
-        ASSERT_EQ(::pipe(ends), 0);
-        server = ::fork();
-        if (server == 0) {
-            auto write_end = std::to_string(ends[1]);
-            ::execlp("Xvfb", "Xvfb", "-displayfd", write_end.c_str(), "-nolisten", "tcp", nullptr);
-            ::_exit(127);
-        }
-        ::close(ends[1]);
-        std::string display;
-        for (char c; ::read(ends[0], &c, 1) == 1 && c != '\n';) display += c;
-        ::close(ends[0]);
-        ASSERT_NE(display, "") << "Xvfb does not start";
-        ::setenv("DISPLAY", (":" + display).c_str(), 1);
-        keyboard = make_keyboard();
-    }
-    void TearDown() override {
-        keyboard.reset();
-        ::kill(server, SIGTERM);
-        ::waitpid(server, nullptr, 0);
-        ::unsetenv("DISPLAY");
-    }
 
     void watch(Keys keys) {
         keyboard->watch(std::move(keys), [this](PressedKeys pressed) {
@@ -90,22 +64,12 @@ TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
 }
 
 TEST_F(KeyboardTest, KnowsWhoseWindowIsInFront) {
-    auto screen = xcb_connect(nullptr, nullptr);
-    auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
-    auto window = xcb_generate_id(screen);
-    xcb_create_window(screen, XCB_COPY_FROM_PARENT, window, root, 0, 0, 9, 9, 0,
-                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
-    auto set = [&](xcb_window_t on, std::string name, xcb_atom_t type, std::uint32_t value) {
-        auto atom =
-            xcb_intern_atom_reply(screen, xcb_intern_atom(screen, false, name.size(), name.data()), nullptr);
-        xcb_change_property(screen, XCB_PROP_MODE_REPLACE, on, atom->atom, type, 32, 1, &value);
-        free(atom);
-        xcb_flush(screen);
-    };
-    set(root, "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, window);
+    ScreenClient other;
+    auto window = other.open_window();
+    other.set(other.root, "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, {window});
     watch({'A'});
     for (std::uint32_t process : {::getpid(), ::getppid()}) {
-        set(window, "_NET_WM_PID", XCB_ATOM_CARDINAL, process);
+        other.set(window, "_NET_WM_PID", XCB_ATOM_CARDINAL, {process});
         next(1);
         type("keydown a");
         {
@@ -116,7 +80,6 @@ TEST_F(KeyboardTest, KnowsWhoseWindowIsInFront) {
         }
         type("keyup a");
     }
-    xcb_disconnect(screen);
 }
 
 }  // namespace

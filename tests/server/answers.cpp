@@ -43,7 +43,7 @@ Refusal channel_description(CommandCall& call) {
 
 Refusal client_list(CommandCall& call) {
     std::vector<PropertyMap> rows;
-    for (auto& [id, other] : call.server.world.clients) rows.push_back(other.properties);
+    for (auto& [id, other] : call.server.world.clients) rows.push_back(other.introduction());
     call.server.answer(call.client, "clientlist", rows);
     return ok;
 }

@@ -137,7 +137,7 @@ void TestServer::show_people(ClientId client, Test test) {
     std::vector<PropertyMap> rows;
     for (auto& [other, someone] : world.clients)
         if (other != client && test(someone)) {
-            rows.push_back(someone.properties);
+            rows.push_back(someone.introduction());
             rows.back().insert({{"cfid", "0"}, {"ctid", someone.properties["cid"]}, {"reasonid", "2"}});
         }
     tell_rows(client, "notifycliententerview", rows);
@@ -264,7 +264,7 @@ void TestServer::enter(ClientId id, ChannelId channel) {
     client.properties["client_channel_group_id"] =
         std::to_string(channel_group_of(*this, database_id(*this, id), channel));
     Parameters params{{"cfid", "0"}, {"ctid", std::to_string(channel)}, {"reasonid", "0"}};
-    append(params, to_parameters(client.properties));
+    append(params, to_parameters(client.introduction()));
     tell_viewers(id, build_command_text("notifycliententerview", params));
     tell_permissions(*this, id);
 }
@@ -322,7 +322,7 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
     };
     const Parameters self{{"clid", std::to_string(id)}};
     auto moved = news("notifyclientmoved", self), left = news("notifyclientleftview", self),
-         entered = news("notifycliententerview", to_parameters(client.properties));
+         entered = news("notifycliententerview", to_parameters(client.introduction()));
     if (!client.subscribes_to(channel))
         show_people(id, [&](auto& other) { return other.channel == channel; });
     for (auto& [viewer, peer] : speakers) {

@@ -48,6 +48,12 @@ std::vector<PropertyMap> read_groups(const Json& list, const std::string& id) {
 
 }  // namespace
 
+PropertyMap ServerClient::introduction() const {
+    auto row = properties;
+    row.erase("client_meta_data");
+    return row;
+}
+
 std::uint64_t number_of(const PropertyMap& map, const std::string& key) {
     auto found = map.find(key);
     return found == map.end() ? 0 : parse_integer<std::uint64_t>(found->second).value_or(0);

@@ -24,6 +24,10 @@ struct ServerClient {
     ChannelId channel = 0;
     PropertyMap properties;  // clid, client_nickname, ...
 
+    // What the others hear of him by themselves. What he is busy with they learn when it changes, or when
+    // they ask.
+    PropertyMap introduction() const;
+
     // Whose people he sees: those of his own channel, and of those to which he has subscribed.
     bool subscribes_to_all = true;
     std::set<ChannelId> exceptions;

@@ -28,7 +28,13 @@ for (const { name, hash = '', query = '', sizes, settings, act } of views) {
       hash,
       query: `label=${hash.replace(/\?.*/, '') || 'main'}&language=${language}&${query}`,
       size,
-      settings: { colorScheme, firstStartDone: !query.includes('first'), nickname: 'Mira', ...settings },
+      settings: {
+        colorScheme,
+        firstStartDone: !query.includes('first'),
+        nickname: 'Mira',
+        activityExplained: true,
+        ...settings,
+      },
       prepare(page) {
         page.on('pageerror', (error) => complain(error.stack ?? error.message));
         page.on('console', (message) => message.type() === 'error' && complain(message.text()));

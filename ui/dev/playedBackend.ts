@@ -124,6 +124,12 @@ export function playBackend({
       arch: 'x86_64',
       packages: { libopus: ['1.3.1'], Qt: ['6.4.2'] },
     }),
+    'activity:get-settings': () => ({ share: true, games: true, music: true }),
+    'activity:get-current': () => ({
+      kind: 'music',
+      name: 'Nightdrive',
+      detail: 'The Lanterns – The Long Way Home to the Harbour',
+    }),
     'app:get-status-bar-display-preferences': () => ({
       nickname: true,
       identity: false,

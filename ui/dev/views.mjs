@@ -348,6 +348,7 @@ export const views = [
   }),
   settings('nicknames'),
   settings('sounds'),
+  settings('activity'),
   settings('nicknames', { name: 'settings-nicknames-none', query: 'empty' }),
   settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),
   settings('general', { name: 'settings-choice', act: click('.select button') }),

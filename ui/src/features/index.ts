@@ -1,4 +1,5 @@
 import { about } from './about';
+import { activity } from './activity';
 import { admin } from './admin';
 import { bots } from './bots';
 import { editing } from './editing';
@@ -26,6 +27,7 @@ export const features: Feature[] = [
   permissions,
   icons,
   sounds,
+  activity,
   spatial,
   extensions,
   statusItemsFeature,

@@ -27,6 +27,7 @@ export interface Settings {
   whisperHolds: WhisperHold[];
   desktopShortcuts: boolean; // the desktop is asked to watch the keys above, where nobody else may
   recordingExplained: boolean;
+  activityExplained: boolean;
   linkPreviews: boolean;
   eventSounds: boolean;
   eventVolume: number; // percent
@@ -46,6 +47,7 @@ const defaults: Settings = {
   whisperHolds: [],
   desktopShortcuts: false,
   recordingExplained: false,
+  activityExplained: false,
   linkPreviews: true,
   eventSounds: true,
   eventVolume: 70,

@@ -17,7 +17,7 @@ import {
   VolumeX,
   Bot,
 } from 'lucide-react';
-import type { ClientFlag, ClientNode } from '../../backend/tree';
+import type { Activity, ClientFlag, ClientNode } from '../../backend/tree';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';
@@ -74,9 +74,7 @@ export function ClientBadges({ client, isMutedForMe }: { client: ClientNode; isM
   );
 }
 
-function activityText({ activity }: ClientNode['meta']): string {
-  if (!activity) return '';
-  const { kind, name, detail } = activity;
+export function activityText({ kind, name, detail }: Activity): string {
   if (kind === 'game') return t('activity.playing', { name });
   return detail ? t('activity.listeningTrack', { name, detail }) : t('activity.listening', { name });
 }
@@ -87,6 +85,6 @@ export function clientStates(client: ClientNode, isMutedForMe: boolean): string[
   const words = marks.map(({ text }) => t(text));
   if (!client.meta.canTalk) words.push(t('person.cannotTalk'));
   if (isMutedForMe) words.push(t('person.mutedForMe'));
-  const activity = activityText(client.meta);
-  return activity ? [...words, activity] : words;
+  const { activity } = client.meta;
+  return activity ? [...words, activityText(activity)] : words;
 }

@@ -7,6 +7,7 @@ import { ConnectForm } from '../../components/connect/ConnectForm';
 import { useOnFocus } from '../../components/useOnFocus';
 import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
+import { FirstShareCard } from '../../features/activity/ShareCard';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { settings } from '../../stores/settings';
@@ -38,6 +39,7 @@ export function Welcome() {
           <h2>{t('welcome.connect')}</h2>
           <ConnectForm connect={connect} />
         </section>
+        {isFirst && <FirstShareCard />}
         {saved.length > 0 && (
           <section className="kq-card">
             <h2>{t('welcome.favorites')}</h2>

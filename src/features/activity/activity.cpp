@@ -1,0 +1,217 @@
+#include "features/activity/activity.h"
+
+#include "base/build_info.h"
+#include "base/log.h"
+#include "base/moment.h"
+#include "base/settings.h"
+#include "base/text.h"
+#include "features/activity/detection.h"
+#include "protocol/link.h"
+#include "runtime/http_json.h"
+#include "session/client_kind.h"
+#include "session/publication.h"
+
+namespace kq {
+namespace {
+
+constexpr const char* entry_key = "client_meta_data";
+// Ours beside the server's properties of a client: the server was asked for his entry.
+constexpr const char* asked_mark = "kq_activity_asked";
+constexpr std::string_view catalog_file = "game-catalog.json";
+
+struct Activities {
+    TabRegistry& tabs;
+    const Http http;
+    const std::string games;
+    const std::function<std::vector<DesktopWindow>()> read_windows;
+    std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
+    int settings_changes = 0;
+};
+
+// What is on its way to the server.
+struct SentEntry {
+    std::optional<std::string> text;
+};
+
+// ---- The own activity
+
+// The entry as it has to be now.
+boost::asio::awaitable<std::string> current_entry(const Activities& activities) {
+    auto entry = co_await activities.tabs.runtime.on_pool([data_dir = activities.tabs.data_dir,
+                                                           read_windows = activities.read_windows,
+                                                           catalog = activities.catalog] {
+        auto wanted = read_activity_settings(read_json_file(data_dir, "settings.json"));
+        return build_activity_meta(wanted.share ? detect_activity(read_windows(), wanted, *catalog)
+                                                : std::nullopt);
+    });
+    co_return std::move(*entry);
+}
+
+// Sends it to all servers that tell the others something else, and waits for their answers.
+Task<> publish(TabRegistry& tabs, std::string entry) {
+    struct Update {
+        std::shared_ptr<Tab> tab;
+        ReplyReceiver<CommandReply> answer;
+    };
+    std::vector<Update> updates;
+    for (auto& tab : tabs.tabs) {
+        auto own = tab->session.clients.find(tab->session.own_clid);
+        if (!tab->session.is_connected() || !own) continue;
+        auto& sent = tab->of<SentEntry>().text;
+        if (sent.value_or(prop_text(*own, entry_key)) == entry) continue;
+        auto answer = begin_request(*tab, "clientupdate", {{entry_key, entry}});
+        if (!answer) continue;
+        sent = entry;
+        updates.push_back({tab, std::move(*answer)});
+    }
+    auto until = tabs.runtime.now() + seconds(15);
+    for (auto& [tab, answer] : updates) {
+        auto reply = co_await answer.wait(until);
+        if (reply && *reply) {
+            tab->session.clients.set(tab->session.own_clid, entry_key, entry);
+            publish_session_state(*tab);
+        } else {
+            log_debug("[activity] clientupdate failed: " + (reply ? reply->error().text : "no answer"));
+        }
+        if (auto& sent = tab->of<SentEntry>().text; sent == entry) sent.reset();
+    }
+    co_return Result<>();
+}
+
+Task<> share_activity(Activities& activities) {
+    std::string entry;
+    int changes;
+    do {  // what was seen under other settings is not for the others
+        changes = activities.settings_changes;
+        entry = co_await current_entry(activities);
+    } while (changes != activities.settings_changes);
+    co_return co_await publish(activities.tabs, std::move(entry));
+}
+
+Task<> keep_sharing(std::shared_ptr<Activities> activities) {
+    auto& tabs = activities->tabs;
+    for (;;) {
+        co_await tabs.runtime.sleep_for(seconds(10));
+        if (std::ranges::any_of(tabs.tabs, [](auto& tab) { return tab->session.is_connected(); }))
+            (void)co_await share_activity(*activities);
+    }
+}
+
+// ---- Those of the others
+
+// Later changes the server tells by itself.
+Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
+    constexpr std::size_t at_once = 15;
+    auto& clients = tab->session.clients;
+    std::vector<std::int64_t> unknown;
+    for (auto& client : clients)
+        if (client.id != tab->session.own_clid && prop_text(client.properties, "client_type") != "1" &&
+            !client.properties.contains(asked_mark) && unknown.size() < at_once)
+            unknown.push_back(client.id);
+    for (auto clid : unknown) {
+        auto rows =
+            co_await send_request(tab, "clientinfo", {{"clid", std::to_string(clid)}}, {}, seconds(5));
+        if (!tab->session.is_connected()) break;
+        clients.set(clid, asked_mark, "1");
+        if (!rows && rows.error().kind == failure::silence) break;  // the other servers do not wait for it
+        if (!rows) continue;
+        for (auto& row : *rows) {
+            auto entry = row.find(entry_key);
+            auto client = clients.find(clid);
+            if (entry == row.end() || !client || prop_text(*client, entry_key) == entry->second) continue;
+            clients.set(clid, entry_key, entry->second);
+            publish_session_state(*tab);
+        }
+    }
+    co_return Result<>();
+}
+
+Task<> keep_asking(TabRegistry& tabs) {
+    for (;;) {
+        co_await tabs.runtime.sleep_for(seconds(2));
+        for (auto& tab : std::vector(tabs.tabs))
+            if (tab->session.is_connected()) (void)co_await ask_for_entries(tab);
+    }
+}
+
+// ---- The catalog
+
+Task<> renew_catalog(Activities& activities) {
+    auto url = CO_TRY(service_url(activities.games, "/api/v9/applications/detectable"));
+    auto answer = CO_TRY(
+        co_await activities.http({.url = url,
+                                  .headers = {{"User-Agent", "Talvori-KQ/" + std::string(client_version)}},
+                                  .timeout = seconds(60),
+                                  .body_limit = 64 << 20,
+                                  .redirects = 10}));
+    if (answer.status < 200 || answer.status > 299) co_return fail(http_refusal(answer.status, url));
+    activities.catalog = CO_TRY(co_await activities.tabs.runtime.on_pool(
+        [&data_dir = activities.tabs.data_dir,
+         body = std::move(answer.body)] -> Result<std::shared_ptr<const GameCatalog>> {
+            Json answer = TRY(parse_json(valid_text(body)));
+            Json games = TRY(read_detectable_games(answer));
+            // Without a file the next start asks again.
+            (void)write_file(data_dir / catalog_file,
+                             json_text({{"fetchedAt", unix_milliseconds()}, {"games", games}}));
+            return std::make_shared<GameCatalog>(games);
+        }));
+    log_info("[activity] game catalog: " + std::to_string(activities.catalog->size()) + " executables");
+    co_return Result<>();
+}
+
+Task<> load_catalog(std::shared_ptr<Activities> activities) {
+    bool is_fresh = false;
+    auto stored = co_await activities->tabs.runtime.on_pool([&] {
+        Json stored = read_json_file(activities->tabs.data_dir, catalog_file);
+        auto fetched_at = member(stored, "fetchedAt"), games = member(stored, "games");
+        if (!fetched_at || !fetched_at->is_number_unsigned() || !games || !games->is_array())
+            return std::make_shared<GameCatalog>();
+        is_fresh = is_fresh_catalog(fetched_at->get<std::int64_t>(), unix_milliseconds());
+        return std::make_shared<GameCatalog>(*games);
+    });
+    activities->catalog = std::move(*stored);
+    if (is_fresh || activities->games.empty()) co_return Result<>();
+    if (auto renewed = co_await renew_catalog(*activities); !renewed)
+        log_warning("[activity] game catalog download failed: " + renewed.error().text);
+    co_return Result<>();
+}
+
+// ---- Requests
+
+Task<Json> set_settings(Activities& activities, const IpcRequest& request) {
+    auto change = [&payload = request.payload](Json& settings) {
+        Json& activity = settings["activity"];
+        if (!activity.is_object()) activity = Json::object();
+        for (auto key : {"share", "games", "music"})
+            if (auto wanted = member(payload, key); wanted && wanted->is_boolean()) activity[key] = *wanted;
+    };
+    auto is_settings = [](const Json& value) { return value.is_object(); };
+    CO_TRY(co_await activities.tabs.runtime.on_pool(
+        [&] { return update_json_file(activities.tabs.data_dir, "settings.json", change, is_settings); }));
+    ++activities.settings_changes;
+    CO_TRY(co_await share_activity(activities));
+    co_return nullptr;
+}
+
+}  // namespace
+
+void add_activity(Router& router, TabRegistry& tabs, Http http, std::string games,
+                  std::function<std::vector<DesktopWindow>()> read_windows) {
+    auto activities =
+        std::make_shared<Activities>(tabs, std::move(http), std::move(games), std::move(read_windows));
+    router.add("activity:get-settings", [&tabs](IpcRequest&) -> Task<Json> {
+        auto stored = CO_TRY(co_await tabs.runtime.on_pool(
+            [&] { return read_activity_settings(read_json_file(tabs.data_dir, "settings.json")); }));
+        co_return Json{{"share", stored.share}, {"games", stored.games}, {"music", stored.music}};
+    });
+    router.add("activity:set-settings",
+               [activities](IpcRequest& request) { return set_settings(*activities, request); });
+    router.add("activity:get-current", [activities](IpcRequest&) -> Task<Json> {
+        co_return parse_activity_meta(co_await current_entry(*activities));
+    });
+    tabs.runtime.spawn(load_catalog(activities));
+    tabs.runtime.spawn(keep_sharing(activities));
+    tabs.runtime.spawn(keep_asking(tabs));
+}
+
+}  // namespace kq

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "base/json.h"
+
+namespace kq {
+
+// Which game a program belongs to, by the end of its path.
+class GameCatalog {
+  public:
+    GameCatalog() = default;
+    // From a list of {"n": name, "x": [file or end of a path, ...]}.
+    explicit GameCatalog(const Json& games);
+
+    // `path` in lower case, with slashes. The longest end that fits decides; "" = no game of ours.
+    std::string_view find(std::string_view path) const;
+    std::size_t size() const { return by_file.size(); }
+
+  private:
+    struct Program {
+        std::string path;
+        std::string game;
+    };
+    std::unordered_map<std::string, std::vector<Program>> by_file;  // by the name of the file
+};
+
+// The same list out of the answer of the games service. An error when it is too short to be one.
+Result<Json> read_detectable_games(const Json& answer);
+
+// What was stored is good for a week.
+bool is_fresh_catalog(std::int64_t fetched_at, std::int64_t now);  // Unix milliseconds
+
+}  // namespace kq

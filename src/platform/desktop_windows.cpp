@@ -1,0 +1,89 @@
+#include "platform/desktop_windows.h"
+
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <ranges>
+#include <span>
+#include <unordered_map>
+
+#include "base/text.h"
+#include "platform/xcb_reply.h"
+
+namespace kq {
+namespace {
+
+constexpr std::uint32_t longest_list = 4096, longest_title = 1024;  // in units of 4 bytes
+
+using Connection = std::unique_ptr<xcb_connection_t, decltype([](auto* c) { xcb_disconnect(c); })>;
+
+// A Windows program has the file of its loader; its own path is among the arguments.
+std::string windows_program(const std::string& process) {
+    std::ifstream arguments(process + "/cmdline", std::ios::binary);
+    for (std::string argument; std::getline(arguments, argument, '\0');)
+        if (ascii_lower(argument).ends_with(".exe")) return argument;
+    return "";
+}
+
+// Empty when it cannot be known: the process has ended, or belongs to somebody else.
+std::string program_of(std::uint32_t process) {
+    auto folder = "/proc/" + std::to_string(process);
+    std::error_code unreadable;
+    auto file = std::filesystem::read_symlink(folder + "/exe", unreadable);
+    if (file.filename().string().starts_with("wine"))
+        if (auto program = windows_program(folder); !program.empty()) return program;
+    std::string path = file;
+    constexpr std::string_view replaced = " (deleted)";  // by an update, while it runs
+    if (path.ends_with(replaced)) path.resize(path.size() - replaced.size());
+    return path;
+}
+
+template <class T>
+std::span<const T> items(const xcb_get_property_reply_t* reply) {
+    if (!reply || reply->format != 8 * sizeof(T)) return {};
+    return {static_cast<const T*>(xcb_get_property_value(reply)), reply->value_len};
+}
+
+}  // namespace
+
+std::vector<DesktopWindow> read_desktop_windows() {
+    Connection opened(xcb_connect(nullptr, nullptr));
+    auto* screen = opened.get();
+    if (xcb_connection_has_error(screen)) return {};
+    auto stack = atom_named(screen, "_NET_CLIENT_LIST_STACKING"), name = atom_named(screen, "_NET_WM_NAME"),
+         process = atom_named(screen, "_NET_WM_PID");
+
+    auto ask = [&](xcb_window_t window, xcb_atom_t property, std::uint32_t length) {
+        return xcb_get_property(screen, false, window, property, XCB_ATOM_ANY, 0, length);
+    };
+    auto answer = [&](auto asked) { return owned(xcb_get_property_reply(screen, asked, nullptr)); };
+    auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
+    auto list = answer(ask(root, stack, longest_list));
+
+    // All questions leave before the first answer is waited for.
+    struct Asked {
+        xcb_get_property_cookie_t name, old_name, process;
+    };
+    std::vector<Asked> asked;
+    for (auto window : items<xcb_window_t>(list.get()) | std::views::reverse)
+        asked.push_back({ask(window, name, longest_title), ask(window, XCB_ATOM_WM_NAME, longest_title),
+                         ask(window, process, 1)});
+
+    std::vector<DesktopWindow> windows;
+    std::unordered_map<std::uint32_t, std::string> programs;  // by process
+    for (auto& each : asked) {
+        auto new_title = answer(each.name), old_title = answer(each.old_name), owner = answer(each.process);
+        auto title = items<char>(new_title.get());
+        if (title.empty()) title = items<char>(old_title.get());
+        auto id = items<std::uint32_t>(owner.get());
+        if (title.empty() || id.empty() || id[0] == 0 || id[0] == std::uint32_t(::getpid())) continue;
+        auto [program, is_new] = programs.try_emplace(id[0]);
+        if (is_new) program->second = program_of(id[0]);
+        if (!program->second.empty())
+            windows.push_back({program->second, valid_text({title.begin(), title.end()})});
+    }
+    return windows;
+}
+
+}  // namespace kq

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace kq {
+
+struct DesktopWindow {
+    std::string program;  // the path of its file; that of a Windows program as Windows writes it
+    std::string title;
+    bool operator==(const DesktopWindow&) const = default;
+};
+
+// The titled windows of other programs, the topmost first, minimised ones too. Each call reads them anew, on
+// any thread, and costs nothing afterwards. Empty without an X server; Wayland shows only windows that use X.
+std::vector<DesktopWindow> read_desktop_windows();
+
+}  // namespace kq

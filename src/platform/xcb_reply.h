@@ -1,0 +1,26 @@
+#pragma once
+
+#include <xcb/xcb.h>
+
+#include <cstdlib>
+#include <memory>
+#include <string_view>
+
+namespace kq {
+
+// What the X server answers comes from malloc.
+struct XcbFreed {
+    void operator()(void* reply) const { std::free(reply); }
+};
+template <class T>
+std::unique_ptr<T, XcbFreed> owned(T* reply) {
+    return std::unique_ptr<T, XcbFreed>(reply);
+}
+
+inline xcb_atom_t atom_named(xcb_connection_t* connection, std::string_view name) {
+    auto asked = xcb_intern_atom(connection, false, std::uint16_t(name.size()), name.data());
+    auto reply = owned(xcb_intern_atom_reply(connection, asked, nullptr));
+    return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
+}
+
+}  // namespace kq

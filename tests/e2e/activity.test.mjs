@@ -1,0 +1,76 @@
+// Others see what somebody plays and hears, until he switches it off.
+import assert from 'node:assert/strict';
+import { execFileSync, spawn } from 'node:child_process';
+import { copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+import { startServices } from './services.mjs';
+
+// A program of this name with a window of this title; `argv0` is what it calls itself.
+async function play(t, name, title, argv0 = name) {
+  const file = join(mkdtempSync(join(tmpdir(), 'kq-e2e-')), name);
+  copyFileSync('/usr/bin/xmessage', file);
+  const program = spawn(file, ['-title', title, 'x'], { argv0 });
+  t.after(() => program.kill());
+  const listed = () => execFileSync('wmctrl', ['-l'], { encoding: 'utf8' }).split('\n').find((each) => each.endsWith(title));
+  const window = (await until(title, listed)).split(' ')[0];
+  execFileSync('xprop', ['-id', window, '-f', '_NET_WM_PID', '32c', '-set', '_NET_WM_PID', String(program.pid)]);
+  return { window, end: () => program.kill() };
+}
+
+async function startPerson(t, settings) {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  mkdirSync(join(home, 'kq'));
+  writeFileSync(join(home, 'kq/settings.json'), JSON.stringify(settings));
+  const program = await startProgram(t, { ...english, home });
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  return { program, page };
+}
+
+test('one shows what the other plays and hears', async (t) => {
+  const server = await startServer(t);
+  const list = Array.from({ length: 100 }, (_, i) => ({
+    name: `Harbour ${i}`,
+    executables: [{ os: 'linux', name: `harbour-${i}` }],
+  }));
+  const { services, asked } = await startServices(t, { '/api/v9/applications/detectable': list });
+  const ana = await startPerson(t, { services });
+  const mira = await startPerson(t, { activity: { share: false } });
+
+  await shows(ana.page, '.welcome', 'Others see what I play and listen to');
+  await ipc(ana.page, 'connection:connect', { address: server.address, nickname: 'Ana' });
+  const song = await play(t, 'spotify', 'The Lanterns - Nightdrive');
+  await shows(ana.page, '.info-panel-shell', 'Listening to Spotify: The Lanterns - Nightdrive');
+
+  // Who comes later sees it, too.
+  await ipc(mira.page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await mira.page.locator('::-p-text(Ana)').click();
+  const sees = (text) => shows(mira.page, '.info-panel-shell', text);
+  await sees('Listening to Spotify: The Lanterns - Nightdrive');
+
+  const game = await play(t, 'wine64-preloader', 'Half Life', String.raw`Z:\Steam\steamapps\common\Half_Life\hl.exe`);
+  await sees('Playing Half Life');
+  const listed = await play(t, 'harbour-7', 'In front');
+  await sees('Playing Harbour 7');
+  assert.equal(asked.filter((each) => each.includes('/detectable')).length, 1);
+  execFileSync('xdotool', ['windowminimize', listed.window]);
+  game.end();
+  song.end();
+  assert.equal((await ipc(ana.page, 'activity:get-current')).name, 'Harbour 7', 'minimised');
+
+  // Switched off, it is gone before he could look away.
+  await ipc(ana.page, 'app:open-settings-window', { page: 'activity' });
+  const settings = await ana.program.page('settings');
+  await shows(settings, '.settings-page', 'Playing Harbour 7');
+  await settings.locator('[role=switch]').click();
+  const gone = () => mira.page.$eval('.info-panel-shell', (panel) => !panel.textContent.includes('Playing'));
+  await until('nothing about it', gone, 1500);
+  await shows(settings, '.settings-page', 'Nothing');
+  const everybody = await ipc(mira.page, 'connection:get-tree');
+  assert.ok(!JSON.stringify(everybody).includes('"kind":"game"'), 'Mira shares nothing');
+});

@@ -1,0 +1,15 @@
+import type { Activity } from '../../backend/tree';
+
+export interface ActivitySettings {
+  share: boolean;
+  games: boolean;
+  music: boolean;
+}
+
+declare module '../../backend/channels' {
+  interface Requests {
+    'activity:get-settings': [null, ActivitySettings];
+    'activity:set-settings': [Partial<ActivitySettings>, null];
+    'activity:get-current': [null, Activity | null]; // as the others see it
+  }
+}

@@ -1,0 +1,17 @@
+import { useState } from 'react';
+import { quietly, request } from '../../backend/backend';
+import { useOnFocus } from '../../components/useOnFocus';
+import { run } from '../../stores/dialogs';
+import type { ActivitySettings } from './channels';
+
+// Null until the backend has told.
+export function useActivitySettings() {
+  const [wanted, setWanted] = useState<ActivitySettings | null>(null);
+  const read = () => quietly(request('activity:get-settings').then(setWanted));
+  useOnFocus(read);
+  const change = (part: Partial<ActivitySettings>) => {
+    setWanted((before) => before && { ...before, ...part });
+    run(request('activity:set-settings', part).finally(read)); // answered when all servers know
+  };
+  return { wanted, change };
+}
