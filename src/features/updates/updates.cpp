@@ -65,6 +65,7 @@ Task<Json> refresh(Updates& updates) {
 
 struct Archive {
     std::string bytes;
+    bool is_too_large = false;
     std::uint64_t announced = 0;  // 0 = nobody knows
     QCryptographicHash hash{QCryptographicHash::Sha256};
     Time told;  // to the pages
@@ -73,7 +74,9 @@ struct Archive {
 // On another thread than the runtime's.
 bool take_piece(Archive& archive, std::string_view piece, std::uint64_t total, Events& events) {
     archive.announced = total;
-    if (std::max<std::uint64_t>(total, archive.bytes.size() + piece.size()) > largest_archive) return false;
+    archive.is_too_large =
+        std::max<std::uint64_t>(total, archive.bytes.size() + piece.size()) > largest_archive;
+    if (archive.is_too_large) return false;
     archive.bytes.reserve(total);
     archive.bytes += piece;
     archive.hash.addData({piece.data(), qsizetype(piece.size())});
@@ -98,7 +101,7 @@ Task<std::shared_ptr<Archive>> download(Updates& updates, const std::string& add
                                    return take_piece(*archive, piece, total, events);
                                }});
     const auto received = archive->bytes.size(), announced = archive->announced;
-    if (!answer && announced > largest_archive) co_return fail("Das Update-Archiv ist zu groß");
+    if (archive->is_too_large) co_return fail("Das Update-Archiv ist zu groß");
     if (received < announced)
         co_return fail("Download unvollständig (" + std::to_string(received) + "/" +
                        std::to_string(announced) + " Bytes). Bitte erneut versuchen.");
