@@ -7,6 +7,7 @@
 
 #include "base/clean_text.h"
 #include "base/numbers.h"
+#include "base/text.h"
 #include "features/info/properties.h"
 #include "session/client_kind.h"
 
@@ -14,7 +15,7 @@ namespace kq {
 namespace {
 
 // No honest server has more.
-constexpr std::size_t most_songs = 20'000, most_entries = 2'000;
+constexpr std::size_t most_songs = 20'000, most_entries = 2'000, most_properties = 256;
 
 // Of a client, what belongs to the player.
 constexpr std::array player_track_keys = {"player_state",
@@ -64,17 +65,22 @@ auto* entry_of(Map& map, std::int64_t id) {
 }
 
 void write_over(PropertyMap& map, const PropertyMap& news) {
-    for (auto& [key, value] : news) map.insert_or_assign(key, limited_text(value));
+    for (auto& [key, value] : news)
+        if (map.contains(key) || map.size() < most_properties) map.insert_or_assign(key, limited_text(value));
+}
+
+std::string song_text(const std::string& text) {
+    return first_characters(text, 2000);
 }
 
 Song song_from_row(const PropertyMap& row) {
     Song song{
         .id = integer_of(row, "song_id"),
-        .title = limited_text(first_nonempty_value(row, {"song_metadata_title", "song_title", "song_url"})),
-        .description = limited_text(
+        .title = song_text(first_nonempty_value(row, {"song_metadata_title", "song_title", "song_url"})),
+        .description = song_text(
             first_nonempty_value(row, {"song_metadata_description", "song_description", "song_url_loader"})),
-        .url = limited_text(prop_text(row, "song_url")),
-        .thumbnail_url = limited_text(prop_text(row, "song_metadata_thumbnail_url")),
+        .url = song_text(prop_text(row, "song_url")),
+        .thumbnail_url = song_text(prop_text(row, "song_metadata_thumbnail_url")),
         .duration =
             integer_of(row, row.contains("song_metadata_length") ? "song_metadata_length" : "song_length")};
     if (song.title.empty()) song.title = number_title(song.id);
@@ -87,6 +93,12 @@ void keep_song(Songs& songs, const Song& song) {
         *known = song;
     else if (songs.size() < most_songs)
         songs.push_back(song);
+}
+
+bool is_full(const BotCache& cache) {
+    std::size_t count = 0;
+    for (auto& [playlist, songs] : cache.songs) count += songs.size();
+    return count >= most_songs;
 }
 
 // The playlist and the song that a row is about; none when it names no song.
@@ -105,7 +117,7 @@ void song_listed(Tab& tab, const Command& news) {
     auto loading = cache.loading.find(playlist);
     if (loading != cache.loading.end()) keep_song(*loading->second, song);
     if (loading == cache.loading.end() || news.name == "notifyplaylistsongadd")
-        if (auto songs = entry_of(cache.songs, playlist)) {
+        if (auto songs = entry_of(cache.songs, playlist); songs && !is_full(cache)) {
             keep_song(*songs, song);
             ++cache.song_changes;
         }

@@ -257,5 +257,19 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     EXPECT_THAT(songs(), IsEmpty());
 }
 
+TEST_F(BotsTest, AServerThatNeverStopsTellingDoesNotFillTheMemory) {
+    auto& cache = tab->of<BotCache>();
+    for (int i = 0; i < 1000; ++i) {
+        auto key = "x" + std::to_string(i);
+        hear("notifymusicplayerinfo bot_id=70 " + key);
+        hear("notifyclientupdated clid=17 " + key);
+    }
+    EXPECT_LT(cache.players[70].size(), 300);
+    EXPECT_LT(cache.clients[17].size(), 300);
+    cache.songs[6].resize(20'000);
+    hear("notifyplaylistsongadd playlist_id=5 song_id=1");
+    EXPECT_THAT(songs(), IsEmpty());
+}
+
 }  // namespace
 }  // namespace kq

@@ -11,7 +11,7 @@ import { useBot } from './useBot';
 
 export default function AddSongWindow({ params }: WindowProps) {
   const server = useServer(params);
-  const bot = useBot(server, params);
+  const bot = useBot(server, params.get('botId'));
   const [address, setAddress] = useState('');
   const url = address.trim();
   return (

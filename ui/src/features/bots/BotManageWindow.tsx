@@ -25,7 +25,7 @@ export default function BotManageWindow({ params }: WindowProps) {
 }
 
 function Manager({ server, params }: { server: Server; params: URLSearchParams }) {
-  const bot = useBot(server, params);
+  const bot = useBot(server, params.get('botId'));
   const { rows, failure, reload } = useList(server, (of) => request('bot:playlist-list', of));
   const bots = useBotStates(server, rows);
   const own = bots.find(({ clientId }) => clientId === bot?.meta.clid)?.playlistId;
@@ -62,6 +62,7 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   ];
   return (
     <FormTabs
+      key={bot ? 'bot' : 'none'} // its own settings come first, also when it is found late
       label={t('form.groups')}
       tabs={
         bot

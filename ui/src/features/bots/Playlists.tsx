@@ -39,13 +39,16 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
     [bots],
   );
 
-  const create = async (wish: Texts) => {
-    const playlistId = await request('bot:playlist-create', onServer(server));
-    try {
-      await request('bot:playlist-edit', { ...onServer(server), playlistId, ...wish });
-    } finally {
-      reload();
-    }
+  const create = () => {
+    let playlistId: number | undefined; // there already when only its texts were refused
+    askTexts(t('bot.newPlaylist'), null, t('files.create'), async (wish) => {
+      playlistId ??= await request('bot:playlist-create', onServer(server));
+      try {
+        await request('bot:playlist-edit', { ...onServer(server), playlistId, ...wish });
+      } finally {
+        reload();
+      }
+    });
   };
   const edit = async ({ id: playlistId, title }: Playlist) => {
     const now = await request('bot:playlist-info', { ...onServer(server), playlistId });
@@ -77,7 +80,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
     label: t('bot.newPlaylist'),
     Icon: ListPlus,
     takes: 'nothing',
-    run: () => askTexts(t('bot.newPlaylist'), null, t('files.create'), create),
+    run: create,
   };
   const editing: TableAction<Playlist> = {
     label: t('common.edit'),

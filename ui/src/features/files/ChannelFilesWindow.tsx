@@ -19,6 +19,9 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { formatDate, t } from '../../texts';
+import { useServer } from '../admin/ServerWindow';
+import { botIdOf } from '../bots/bots';
+import { useBot } from '../bots/useBot';
 import type { WindowProps } from '../feature';
 import { bytes } from '../info/words';
 import type { FileEntry } from './channels';
@@ -35,7 +38,9 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     () => new FileBrowser(params.get('connectionId') ?? '', params.get('channelId') ?? '', channelName),
   );
   const { folder, entries, failure, isReading } = useStore(browser.state);
-  const botId = params.get('pickAudioForBotId');
+  const isForBot = params.has('pickAudioForBotId');
+  const server = useServer(params);
+  const bot = useBot(server, params.get('pickAudioForBotId'));
   const [isAdding, setAdding] = useState(false);
   const [order, setOrder] = useState<Order>({ column: 'name', isDescending: false });
   const [selected, setSelected] = useState<Set<string>>(new Set());
@@ -51,7 +56,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     if (document.activeElement === document.body) body.current!.focus();
   }, [entries]);
 
-  const rows = sorted(botId ? entries.filter(isPlayable) : entries, order);
+  const rows = sorted(isForBot ? entries.filter(isPlayable) : entries, order);
   const chosen = rows.filter(({ name }) => selected.has(name));
   const files = chosen.filter(({ type }) => type === 'file');
   const [only] = chosen.length === 1 ? chosen : [];
@@ -61,14 +66,14 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   function open(name: string): void {
     const entry = rows.find((each) => each.name === name);
     if (entry?.type === 'directory') run(browser.open(inFolder(folder, name)));
-    else if (entry && botId) addSongs([entry]);
+    else if (entry && isForBot) addSongs([entry]);
     else if (entry) run(browser.download([entry]));
   }
   // The window has done its work then.
   function addSongs(songs: FileEntry[]): void {
-    if (isAdding || !botId) return;
+    if (isAdding || !server || !bot) return;
     setAdding(true);
-    const adding = browser.addSongs(botId, songs).finally(() => setAdding(false));
+    const adding = browser.addSongs(() => botIdOf(server, bot), songs).finally(() => setAdding(false));
     run(adding.then(() => tellWindow('plugin:window|close')));
   }
   function onKeyDown(event: KeyboardEvent): void {
@@ -106,7 +111,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
 
   return (
     <WindowFrame
-      title={t(botId ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channelName })}
+      title={t(isForBot ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channelName })}
       className="channel-files"
     >
       <div
@@ -157,13 +162,13 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
             </button>
           ))}
           <button
-            className={botId ? 'kq-btn' : 'kq-btn kq-btn-primary'}
+            className={isForBot ? 'kq-btn' : 'kq-btn kq-btn-primary'}
             onClick={() => run(browser.pickUploads())}
           >
             <Upload size={15} />
             {t('files.upload')}
           </button>
-          {botId && (
+          {isForBot && (
             <button
               className="kq-btn kq-btn-primary"
               disabled={files.length === 0 || isAdding}
@@ -211,7 +216,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
                       ? t('form.loading')
                       : failure
                         ? ''
-                        : t(botId ? 'files.noSongs' : 'files.empty')}
+                        : t(isForBot ? 'files.noSongs' : 'files.empty')}
                   </p>
                 )}
               >

@@ -207,12 +207,12 @@ export class FileBrowser {
   }
 
   // Into the playlist of a music bot, in the order in which they are listed.
-  async addSongs(botId: string, songs: FileEntry[]): Promise<void> {
+  async addSongs(botId: () => string, songs: FileEntry[]): Promise<void> {
     const { connectionId, channelId, path } = this.in();
     await oneByOne(
       songs,
       ({ name }) => name,
-      ({ name }) => request('bot:add-file-song', { connectionId, botId, channelId, path, name }),
+      ({ name }) => request('bot:add-file-song', { connectionId, botId: botId(), channelId, path, name }),
     )();
   }
 
