@@ -19,6 +19,7 @@ const windows = [
   ['profiles', 'app:open-profiles-window', null, '.editor'],
   ['profile-create', 'app:open-profile-create-window', null, 'form'],
   ['connect', 'app:open-connect-window', null, '.check'],
+  ['server-list', 'app:open-server-list-window', null, '.failure'],
   ['channel-edit', 'app:open-channel-edit-window', { mode: 'create' }, 'form'],
   ['server-edit', 'app:open-server-edit-window', {}, '[role=tabpanel]'],
   ['channel-description', 'app:open-channel-description-window', { channelId: 'ch-1' }, '.markup-preview'],

@@ -137,6 +137,9 @@ export function playBackend({
       connectionQuality: true,
       serverAddress: false,
     }),
+    'app:refresh-status-news': () => (isEmpty ? [] : world.news),
+    'weblist:has-service': () => false,
+    'weblist:list-servers': () => ({ ok: !isEmpty, servers: isEmpty ? [] : world.publicServers }),
     'app:can-send-reports': () => true,
     'app:list-client-logs': () => ({
       dir: '/home/mira/logs',

@@ -306,6 +306,7 @@ export const views = [
       await click('.chat-picture')(page);
     },
   }),
+  main('news', { act: click('.news-count') }),
   main('person', { act: click('#row-u-2') }),
   main('person-asks', { act: click('#row-u-9') }),
   main('one-channel', { act: click('#row-ch-2') }),
@@ -386,6 +387,8 @@ export const views = [
   ...bots,
   ...administration,
   ...permissionViews,
+  view('server-list', 'server-list', [980, 620], [720, 420]),
+  { ...view('server-list-none', 'server-list', [980, 620], [720, 420]), query: 'empty' },
   view('client-log', 'dialog/client-log', [980, 660], [640, 420]),
   view('problem-report', 'dialog/problem-report', [700, 680], [560, 480]),
   view('feature-request', 'dialog/feature-request', [660, 600], [540, 440]),

@@ -461,3 +461,22 @@ export const catalog = [
   { type: 'theme' as const, name: 'Nordlicht', sizeBytes: 48_000 },
   { type: 'soundpack' as const, name: 'Werkstatt', sizeBytes: 3_400_000 },
 ].map((item, i) => ({ ...item, catalogId: String(i), downloadUrl: `https://example.org/${i}` }));
+
+export const news = [
+  { id: 'update', text: 'Talvori KQ 4.4.0 ist verfügbar.', action: 'open-updater' as const },
+  {
+    id: '1',
+    text: 'Sommertreffen in Husum: Die Anmeldung ist offen, es gibt noch zwölf Plätze und ein Boot.',
+    action: 'open-external' as const,
+    url: 'https://example.org/treffen',
+  },
+  { id: '2', text: 'Am Sonntag ab 8 Uhr ist das Forum für eine Stunde nicht da.', action: 'none' as const },
+];
+
+export const publicServers = Array.from({ length: 60 }, (_, i) => ({
+  name: `${['Harbour Lights', 'Donnerstagsrunde', 'Werkstattfunk', 'Kap der guten Laune'][i % 4]} ${i + 1}`,
+  host: `voice${i + 1}.example.org`,
+  port: 9987,
+  currentClients: (i * 37) % 90,
+  maxClients: 128,
+}));

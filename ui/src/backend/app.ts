@@ -101,6 +101,8 @@ declare module './channels' {
     'app:open-profiles-window': [null, Ok];
     'app:open-profile-create-window': [null, Ok];
     'app:open-connect-window': [null, null];
+    'app:open-server-list-window': [null, Ok];
+    'app:open-updater-window': [null, Ok];
     'app:open-channel-edit-window': [
       OnServer<{ mode?: 'create' | 'edit'; channelId?: string; parentChannelId?: string; name?: string }>,
       Ok,

@@ -8,10 +8,12 @@ import type { Feature } from './feature';
 import { files } from './files';
 import { icons } from './icons';
 import { info } from './info';
+import { newsFeature } from './news';
 import { permissions } from './permissions';
 import { pokes } from './pokes';
 import { sounds } from './sounds';
 import { reports } from './reports';
+import { serverList } from './serverList';
 import { spatial } from './spatial';
 import { statusItemsFeature } from './statusItems';
 import { updates } from './updates';
@@ -31,6 +33,8 @@ export const features: Feature[] = [
   spatial,
   extensions,
   statusItemsFeature,
+  newsFeature,
+  serverList,
   reports,
   updates,
   about,

@@ -53,6 +53,7 @@ export function MenuBar() {
       t('menu.connections'),
       [
         { label: t('menu.connect'), keys: 'ctrl+t', run: () => run(request('app:open-connect-window')) },
+        { label: t('menu.serverList'), run: () => run(request('app:open-server-list-window')) },
         {
           label: t('menu.disconnect'),
           keys: 'ctrl+w',

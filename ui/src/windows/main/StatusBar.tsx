@@ -1,4 +1,5 @@
 import { TransferStatus } from '../../features/files/TransferStatus';
+import { News } from '../../features/news/News';
 import { chooseItems } from '../../features/statusItems/items';
 import { StatusItems } from '../../features/statusItems/StatusItems';
 import { connections, type Server } from '../../stores/servers';
@@ -16,21 +17,26 @@ export function StatusBar() {
       }}
     >
       {active ? <ServerStatus server={active} /> : <span>{t('status.none')}</span>}
+      <News />
+      {active && <PeopleCount server={active} />}
       <TransferStatus />
     </footer>
   );
 }
 
 function ServerStatus({ server }: { server: Server }) {
-  const { state, info } = useStore(server.status);
-  const people = useStore(server.tree.shape, () => server.tree.clients().length);
+  const state = useStore(server.status, (status) => status.state);
   return (
     <>
       <span role="status">{t(`connection.${state}`)}</span>
       <StatusItems server={server} />
-      {info && state === 'connected' && (
-        <span className="status-end">{t('status.people', { count: people, max: info.maxClients })}</span>
-      )}
     </>
   );
+}
+
+function PeopleCount({ server }: { server: Server }) {
+  const { state, info } = useStore(server.status);
+  const people = useStore(server.tree.shape, () => server.tree.clients().length);
+  if (!info || state !== 'connected') return null;
+  return <span className="status-end">{t('status.people', { count: people, max: info.maxClients })}</span>;
 }

@@ -1,0 +1,4 @@
+import type { Feature } from '../feature';
+import { startNews } from './news';
+
+export const newsFeature: Feature = { start: startNews };
