@@ -13,7 +13,7 @@ import {
   X,
 } from 'lucide-react';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { Failure } from '../../components/Failure';
@@ -277,6 +277,19 @@ const Playlist = memo(function Playlist({
   });
   const inSight = virtualizer.getVirtualItems();
   const first = inSight[0]?.index ?? 0;
+  // The Tab key stops at one song only, the arrows lead to the others.
+  const [at, setAt] = useState<number>();
+  const drawn = songs.slice(first, first + inSight.length);
+  const stop = [at, current].find((id) => drawn.some((song) => song.id === id)) ?? drawn[0]?.id;
+  const onKeyDown = (event: KeyboardEvent) => {
+    const row = (event.target as Element).closest('li');
+    const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
+    const song = songs.find(({ id }) => id === stop);
+    if (next) next.querySelector<HTMLElement>('button:enabled')?.focus();
+    else if (event.key === 'Delete' && song && mayWith('song_remove')) askRemoval(song);
+    else return;
+    event.preventDefault();
+  };
   const askRemoval = (song: Song) =>
     openDialog({
       title: t('bot.removeSongTitle', { name: nameOf(song) }),
@@ -315,15 +328,21 @@ const Playlist = memo(function Playlist({
         )}
       </div>
       {songs.length === 0 && <p className="hint">{t(hasNone ? 'bot.noPlaylist' : 'bot.noSongs')}</p>}
-      <ol ref={list} style={{ height: songs.length * songHeight, paddingTop: first * songHeight }}>
-        {songs.slice(first, first + inSight.length).map((song) => (
+      <ol
+        ref={list}
+        style={{ height: songs.length * songHeight, paddingTop: first * songHeight }}
+        onKeyDown={onKeyDown}
+      >
+        {drawn.map((song) => (
           <li
             key={song.id}
             className={song.id === current ? 'music-playlist-item active' : 'music-playlist-item'}
+            onFocus={() => setAt(song.id)}
           >
             <button
               className="song"
               aria-current={song.id === current}
+              tabIndex={song.id === stop ? 0 : -1}
               title={nameOf(song)}
               disabled={!mayPlay}
               onClick={() =>
@@ -338,6 +357,7 @@ const Playlist = memo(function Playlist({
                 className="icon-btn small"
                 aria-label={t('bot.removeNamed', { name: nameOf(song) })}
                 title={t('bot.removeSong')}
+                tabIndex={song.id === stop ? 0 : -1}
                 onClick={() => askRemoval(song)}
               >
                 <X size={14} />
