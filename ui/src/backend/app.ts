@@ -102,7 +102,6 @@ declare module './channels' {
     'app:open-profile-create-window': [null, Ok];
     'app:open-connect-window': [null, null];
     'app:open-server-list-window': [null, Ok];
-    'app:open-updater-window': [null, Ok];
     'app:open-channel-edit-window': [
       OnServer<{ mode?: 'create' | 'edit'; channelId?: string; parentChannelId?: string; name?: string }>,
       Ok,
