@@ -66,7 +66,9 @@ Result<> start_setup(const fs::path& setup, bool as_administrator) {
     if (::pipe2(pipe, O_CLOEXEC) != 0) return system_error();
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    // Nothing of ours, which would be gone in the middle of its work.
+    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
     if (as_administrator) posix_spawn_file_actions_adddup2(&files, pipe[1], pipe[1]);  // inherited, then
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
