@@ -78,7 +78,8 @@ void set_tab_state(Tab& tab, std::string state, Error error) {
     session.state = std::move(state);
     session.error = std::move(error);
     if (tab.closed) return;  // another tab may have its id by now
-    if (session.state == "error" || session.state == "disconnected") {
+    // Also before the next login: who speaks then may count his packets from anywhere.
+    if (session.state != "connected") {
         session.talking.clear();
         session.whispering.clear();
         tab.registry.voice.remove_connection(session.id);

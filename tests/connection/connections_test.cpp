@@ -179,10 +179,14 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     first->session.away = true;
     first->session.away_message = "Tea";
 
+    std::set<std::string> silenced;  // whoever talks after the next login is heard from his first word
+    registry.voice.remove_connection = [&](const std::string& id) { silenced.insert(id); };
     server->silent = true;
     server->restart();
     runtime.run_for(2min);
     EXPECT_EQ(first->session.state, "reconnecting");
+    EXPECT_EQ(silenced.size(), 2u);
+    registry.voice.remove_connection = [](const std::string&) {};
     EXPECT_EQ(events_named("connection:on-disconnect-notice").size(), 2u);
     EXPECT_TRUE(events_named("connection:on-disconnect-notice").front()["reconnecting"]);
 
