@@ -30,22 +30,22 @@ test('news in the status bar', async (t) => {
   const program = await startProgram(t, { home: homeWith(services), env: { ...english.env, ...opener.env } });
   const main = await program.page('main');
 
-  await shows(main, '.status-news', '9.1.0');
-  await press(main, '1/2, All news');
+  await main.locator('.news-count').click();
   await shows(main, '.news-popover', '<b>Party</b> on Sunday');
   await press(main, party.text);
   await until('the page about it', () => opener.opened().includes(party.url));
-  await main.keyboard.press('Escape');
-  await main.locator('.status-news .link-btn').click();
-  await program.page('updater');
+  await main.locator('.news-popover .link-btn').click();
+  // Each new window asks for the language: only then can it change.
+  await (await program.page('updater')).waitForSelector('.kq-window-body');
 
   // A service that fails takes nothing away.
   answers['/api/news-ticker'] = { ok: false, items: [] };
   const before = asked.length;
   await ipc(main, 'app:sync-application-language', { language: 'de' });
   await until('the question in German', () => asked.slice(before).includes('GET /api/news-ticker?lang=de'));
-  await shows(main, '.status-news', '9.1.0 ist');
-  await shows(main, '.status-news', '1/2');
+  if (!(await main.$('.news-popover'))) await main.locator('.news-count').click();
+  await shows(main, '.news-popover', '9.1.0 ist');
+  await shows(main, '.news-popover', party.text);
 });
 
 test('the server list', async (t) => {

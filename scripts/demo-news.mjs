@@ -1,0 +1,16 @@
+// News for `./run demo`, at the address that this prints.
+import { startServices } from '../tests/e2e/services.mjs';
+
+const german = ['Das ist die Probe: Hier wiederholen alle, was du sagst.', 'Im Kanal „Music“ spielt ein Musikbot.'];
+const english = ['This is the demo: everybody here repeats what you say.', 'A bot plays in the channel “Music”.'];
+
+const { address } = await startServices(
+  { after() {} },
+  {
+    '/api/news-ticker'({ url }, answer) {
+      const texts = url.endsWith('=en') ? english : german;
+      answer.end(JSON.stringify({ ok: true, items: texts.map((text, id) => ({ id, text, sort_order: id })) }));
+    },
+  },
+);
+console.log(address);
