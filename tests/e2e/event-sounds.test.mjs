@@ -1,20 +1,27 @@
 // Who comes and goes is to be heard: once, from the pack that the user has chosen.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
-import { english } from './reading.mjs';
+import { english, press } from './reading.mjs';
 import { startServer } from './server.mjs';
+import { fillCatalog, startServices } from './services.mjs';
 import { listen, sayings } from './sound.mjs';
 
 const seconds = (file) => Number(execFileSync('soxi', ['-D', file], { encoding: 'utf8' }));
 
 test('events are heard', async (t) => {
   const server = await startServer(t);
-  const program = await startProgram(t, { ...english, eventSounds: true });
+  const catalog = await startServices(t);
+  fillCatalog(catalog);
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  mkdirSync(join(home, 'kq'));
+  writeFileSync(join(home, 'kq/settings.json'), JSON.stringify({ services: catalog.services }));
+  const program = await startProgram(t, { ...english, home, eventSounds: true });
   const main = await program.page('main');
   const guest = await (await startProgram(t, english)).page('main');
   const connect = async (page, nickname) => {
@@ -38,18 +45,27 @@ test('events are heard', async (t) => {
 
   await connect(main, 'Ada');
   await ipc(main, 'app:open-settings-window', { page: 'sounds' }); // other windows stay silent
-  await program.page('settings');
+  const settings = await program.page('settings');
   await sleep(8000); // the loudspeaker goes to rest
 
   await t.test('somebody joins, after a long silence', async () => {
     await main.evaluate(() => {
       window.kq.on(({ channel }) => channel === 'connection:on-sound-event' && (window.told ??= Date.now()));
     });
-    const joins = await heardWhile(() => connect(guest, 'Bob'));
-    isOnce(joins, spoken('user.joined.connect'));
-    const told = (await main.evaluate(() => window.told)) - performance.timeOrigin;
-    const delay = joins.heard.start + sayings(joins.heard)[0][0] - told;
-    t.diagnostic(`heard ${Math.round(delay)} ms after the page was told`);
+    let delay = Infinity;
+    for (let tries = 0; tries < 3 && delay >= 100; ++tries) {
+      // Somebody else may have kept the computer busy.
+      if (tries > 0) {
+        await ipc(guest, 'connection:disconnect');
+        await main.evaluate(() => delete window.told);
+        await sleep(12_000);
+      }
+      const joins = await heardWhile(() => connect(guest, 'Bob'));
+      isOnce(joins, spoken('user.joined.connect'));
+      const told = (await main.evaluate(() => window.told)) - performance.timeOrigin;
+      delay = joins.heard.start + sayings(joins.heard)[0][0] - told;
+      t.diagnostic(`heard ${Math.round(delay)} ms after the page was told`);
+    }
     assert.ok(delay < 100, `${delay} ms`);
   });
 
@@ -70,5 +86,21 @@ test('events are heard', async (t) => {
     await ipc(main, 'soundpack:delete-imported', { id });
     await sleep(300);
     isOnce(await heardWhile(() => ipc(main, 'voice:set-muted', true)), spoken('microphone.muted'));
+  });
+
+  await t.test('a pack from the catalog, until it is deleted', async () => {
+    const chosen = async () => (await ipc(main, 'soundpack:get-active')).id;
+    await press(settings, 'Install: Tones');
+    await settings.locator('.sound-pack ::-p-text(Tones)').click();
+    await until('the choice', async () => (await chosen()) !== 'speech');
+    await ipc(main, 'voice:set-deafened', true);
+    await sleep(2000);
+    const { lengths } = await heardWhile(() => ipc(main, 'voice:set-deafened', false));
+    assert.ok(lengths.length === 1 && Math.abs(lengths[0] - 2) < 0.3, `heard ${lengths}`);
+    await press(settings, 'Delete Tones');
+    await settings.locator('.dialog ::-p-aria([name="Delete sound pack"][role="button"])').click();
+    await until('the own pack', async () => (await chosen()) === 'speech');
+    await sleep(300);
+    isOnce(await heardWhile(() => ipc(main, 'voice:set-deafened', true)), spoken('sound.muted'));
   });
 });

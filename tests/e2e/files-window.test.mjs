@@ -56,7 +56,7 @@ test('files and pictures', async (t) => {
     };
     await press(files, 'Upload…');
     await answer('Choose files to upload', letter);
-    await shows(files, '.files-table', 'letter.txt');
+    await shows(files, '.file-browser-list', 'letter.txt');
     await shows(files, '.transfers', 'letter.txt');
 
     await press(files, 'Upload…');
@@ -72,9 +72,9 @@ test('files and pictures', async (t) => {
     await files.keyboard.up('Control');
     await files.keyboard.type('note.txt');
     await files.keyboard.press('Enter');
-    await shows(files, '.files-table', 'note.txt');
+    await shows(files, '.file-browser-list', 'note.txt');
 
-    await files.locator('.files-table ::-p-text(note.txt)').click();
+    await files.locator('.file-browser-list ::-p-text(note.txt)').click();
     const copy = join(miras.home, 'copy.txt');
     await press(files, 'Download');
     await answer('Download', copy);

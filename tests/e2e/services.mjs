@@ -1,6 +1,10 @@
 // The maker's services on this computer: one server answers for all of them, well or badly, as a test wants it.
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 
 // `answers` holds what is said at each path: a value, sent as JSON, or a function of the request and the response.
 // It may be changed at any time. `asked` lists what the program wanted, "GET /api.php?type=update-info".
@@ -27,4 +31,38 @@ export async function startServices(test, answers = {}) {
     // For "settings.json": each service lives here.
     services: Object.fromEntries(names.map((name) => [name, address])),
   };
+}
+
+// Fills the catalog with what people make: the theme "Lake", the sound pack "Tones" with one long tone for two events, and
+// sound packs that are none.
+export function fillCatalog({ address, answers }) {
+  const archive = (make) => {
+    const folder = mkdtempSync(join(tmpdir(), 'kq-offer-'));
+    make(folder);
+    const bytes = execFileSync('tar', ['-cf', '-', '-C', folder, '.']);
+    rmSync(folder, { recursive: true });
+    return bytes;
+  };
+  const theme = archive((folder) => writeFileSync(join(folder, 'theme.css'), ':root { --kq-accent: #224466; }'));
+  const pack = archive((folder) => {
+    execFileSync('sox', ['-n', '-r', '44100', join(folder, 'tone.wav'), 'synth', '2', 'sine', '440', 'gain', '-10']);
+    const files = ['sound.test', 'sound.activated'].map((key) => ({ key, file: 'tone.wav' }));
+    writeFileSync(join(folder, 'mapping.json'), JSON.stringify(files));
+    writeFileSync(join(folder, 'pack.json'), '{"name":"Tones"}');
+  });
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"><rect width="8" height="8" fill="teal"/></svg>';
+  const send = (type, body) => (_, response) => response.setHeader('Content-Type', type).end(body);
+  const offers = [
+    ['theme', 'Lake', send('application/zip', theme), send('image/svg+xml', picture)],
+    ['soundpack', 'Tones', send('application/zip', pack), send('image/svg+xml', picture)],
+    ['soundpack', 'Page', send('text/html', '<p>Please log in</p>'), send('text/html', '<p>Please log in</p>')],
+    ['soundpack', 'Gone', undefined, undefined],
+    ['soundpack', 'Half', (_, response) => response.writeHead(200, { 'Content-Length': 2 * pack.length }).write(pack, () => response.destroy())],
+  ];
+  const items = offers.map(([type, name, file, image], id) => {
+    answers[`/${name}`] = file;
+    answers[`/${name}.image`] = image;
+    return { id, type, name, download_url: `${address}/${name}`, image_url: `${address}/${name}.image`, size_bytes: 2_000_000 };
+  });
+  answers['/api/packs.php'] = { ok: true, items };
 }

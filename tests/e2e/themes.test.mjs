@@ -1,14 +1,13 @@
 // A theme changes every window of the program at once, and can do nothing else.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
-import { english } from './reading.mjs';
-import { startServices } from './services.mjs';
+import { english, press } from './reading.mjs';
+import { fillCatalog, startServices } from './services.mjs';
 
 function themeFolder(css, about = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-theme-'));
@@ -52,6 +51,19 @@ test('themes', async (t) => {
     await bothShow('#00aa55 dark');
   });
 
+  await t.test('can be read on fills that they make dark or light', async () => {
+    const onFills = () =>
+      main.evaluate(() => {
+        const style = getComputedStyle(document.documentElement);
+        return ['--kq-on-accent', '--tkq-menu-on-hover'].map((name) => style.getPropertyValue(name).trim()).join(' ');
+      });
+    const css = ':root { --kq-accent: #123456; --tkq-menu-hover: #ffd166; }';
+    await ipc(main, 'theme:import', { path: themeFolder(css, { name: 'Night' }) });
+    await until('readable fills', async () => (await onFills()) === '#ffffff #06101f');
+    await ipc(main, 'theme:import', { path: themeFolder(`${css} :root { --kq-on-accent: red; }`, { name: 'Own' }) });
+    await until("the theme's own text", async () => (await onFills()) === 'red #06101f');
+  });
+
   await t.test('load nothing from outside and run nothing', async () => {
     const visits = [];
     const web = createServer(({ url }, answer) => (visits.push(url), answer.end())).listen(0, '127.0.0.1');
@@ -77,21 +89,32 @@ test('themes', async (t) => {
 });
 
 test('the catalog', async (t) => {
-  const folder = themeFolder(':root { --kq-accent: #224466; }');
-  const archive = execFileSync('tar', ['-cf', '-', '-C', folder, '.']);
-  const { address, answers, services } = await startServices(t, { '/lake': (_, answer) => answer.end(archive) });
-  const offer = { id: 3, type: 'theme', name: 'Lake', download_url: `${address}/lake`, size: 9 };
-  answers['/api/packs.php'] = { ok: true, items: [offer] };
+  const catalog = await startServices(t);
+  fillCatalog(catalog);
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   mkdirSync(join(home, 'kq'));
-  writeFileSync(join(home, 'kq/settings.json'), JSON.stringify({ services }));
+  writeFileSync(join(home, 'kq/settings.json'), JSON.stringify({ services: catalog.services }));
 
   const program = await startProgram(t, { ...english, home });
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
   await ipc(main, 'app:open-settings-window', { page: 'extensions' });
   const settings = await program.page('settings');
-  await settings.locator('.catalog-item .kq-btn').click();
-  await until('the theme', async () => (await seen(main)) === '#224466 dark');
-  await settings.waitForSelector('.catalog-item .kq-btn:disabled');
+
+  await t.test('a theme is installed and shown', async () => {
+    await press(settings, 'Install: Lake');
+    await until('the theme', async () => (await seen(main)) === '#224466 dark');
+    await settings.waitForSelector('.catalog-item .kq-btn:disabled');
+  });
+
+  await t.test('what is no sound pack is refused and leaves nothing behind', async () => {
+    await settings.click('#tab-sounds');
+    for (const name of ['Page', 'Gone', 'Half']) {
+      await press(settings, `Install: ${name}`);
+      await settings.locator('.notice.failed .notice-close').click();
+      await settings.waitForSelector('.notice', { hidden: true });
+    }
+    assert.deepEqual(await ipc(main, 'soundpack:list-imported'), []);
+    assert.equal(await settings.$$eval('.catalog-item img', (images) => images.length), 1, 'pictures that are some');
+  });
 });

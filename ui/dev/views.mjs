@@ -376,7 +376,7 @@ export const views = [
   view('icons-choice', 'icon-viewer?select=1&iconId=4000007&source=x', [720, 480], [560, 360]),
   channelFiles('files-empty', 'ch-8'),
   channelFiles('files', 'ch-2', async (page) => {
-    await click('.files-tools .kq-btn')(page);
+    await click('.file-browser-tools .kq-btn')(page);
     await new Promise((done) => setTimeout(done, 1500));
   }),
   view('poke', 'poke-received', [420, 148], [320, 120]),

@@ -12,6 +12,7 @@ import { hasUnsaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
 import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './route';
+import { keepFillsReadable } from './stores/colors';
 import { openDialog } from './stores/dialogs';
 import { settings, startSettings } from './stores/settings';
 import { colorScheme, startTheme, theme } from './stores/theme';
@@ -94,6 +95,7 @@ async function showLanguage(code: string): Promise<void> {
 
 function showColorScheme(): void {
   document.documentElement.dataset.scheme = colorScheme();
+  keepFillsReadable();
 }
 
 // The main window tells the backend which language holds; the others only ask when nothing is chosen.

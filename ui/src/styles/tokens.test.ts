@@ -22,3 +22,14 @@ test('colours, radii and gaps are tokens, and every token in use is there', () =
     ).toEqual([]);
   }
 });
+
+test('the classes that authors of themes are told about are there', () => {
+  const pages = readdirSync('src', { recursive: true, encoding: 'utf8' })
+    .filter((path) => path.endsWith('.tsx'))
+    .map((path) => readFileSync(`src/${path}`, 'utf8'))
+    .join();
+  const readme = readFileSync('../src/features/content/template/README.txt', 'utf8');
+  const [, classes] = /WO WAS IST([^]*)GRENZEN/.exec(readme)!;
+  const missing = [...classes!.matchAll(/\.([a-z-]+)/g)].filter(([, name]) => !pages.includes(name!));
+  expect(missing.map(([name]) => name)).toEqual([]);
+});

@@ -1,36 +1,30 @@
 import { Download, Package } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { errorKind, errorText, onEvent, quietly, request } from '../../backend/backend';
+import { errorKind, errorText, onEvent, request } from '../../backend/backend';
 import { type CatalogItem, programAddress } from '../../backend/catalog';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
-import { useStore } from '../../stores/store';
-import { theme } from '../../stores/theme';
 import { t } from '../../texts';
 
+interface Props {
+  type: 'theme' | 'soundpack';
+  installed: { catalogId?: string }[];
+  onInstalled?: () => void;
+}
+
 // What others have made, to download. Without a catalog there is still the import.
-export function Catalog() {
+export function Catalog({ type, installed, onInstalled }: Props) {
   const [items, setItems] = useState<CatalogItem[] | null>(null);
   const [failure, setFailure] = useState('');
   const [isMissing, setMissing] = useState(false);
-  const [installed, setInstalled] = useState(new Set<string>());
-  const activeTheme = useStore(theme);
 
   useEffect(() => {
-    request('soundpack:list-available', {}).then(
-      (found) => setItems(found.filter(({ type }) => type !== 'plugin')),
+    request('soundpack:list-available', { type }).then(
+      (found) => setItems(found.filter((item) => item.type === type)),
       (error: unknown) =>
         errorKind(error) === 'no-catalog' ? setMissing(true) : setFailure(errorText(error)),
     );
-  }, []);
-  const lookWhatIsThere = () =>
-    quietly(
-      Promise.all<{ id: string; catalogId?: string }[]>([
-        request('theme:list'),
-        request('soundpack:list-imported'),
-      ]).then((lists) => setInstalled(new Set(lists.flat().flatMap(({ catalogId }) => catalogId ?? [])))),
-    );
-  useEffect(lookWhatIsThere, [activeTheme]);
+  }, [type]);
 
   return (
     <section className="kq-card" aria-labelledby="catalog-title">
@@ -41,10 +35,10 @@ export function Catalog() {
       {items?.length === 0 && <p className="hint">{t('catalog.empty')}</p>}
       {items?.map((item) => (
         <Offer
-          key={`${item.type} ${item.catalogId}`}
+          key={item.catalogId}
           item={item}
-          isInstalled={installed.has(item.catalogId)}
-          onInstalled={lookWhatIsThere}
+          isInstalled={installed.some(({ catalogId }) => catalogId === item.catalogId)}
+          onInstalled={onInstalled}
         />
       ))}
     </section>
@@ -54,13 +48,13 @@ export function Catalog() {
 interface OfferProps {
   item: CatalogItem;
   isInstalled: boolean;
-  onInstalled: () => void;
+  onInstalled?: () => void;
 }
 
 function Offer({ item, isInstalled, onInstalled }: OfferProps) {
-  const { catalogId, type, name, sizeBytes, imageUrl } = item;
+  const { catalogId, name, sizeBytes, imageUrl } = item;
   const [isLoading, setLoading] = useState(false);
-  const size = sizeBytes > 0 && t('catalog.size', { size: Math.max(0.1, sizeBytes / 1e6).toFixed(1) });
+  const [hasPicture, setHasPicture] = useState(true);
 
   function install(): void {
     setLoading(true);
@@ -72,8 +66,8 @@ function Offer({ item, isInstalled, onInstalled }: OfferProps) {
   }
   return (
     <div className="setting catalog-item">
-      {imageUrl ? (
-        <img src={programAddress(imageUrl)} alt="" loading="lazy" />
+      {imageUrl && hasPicture ? (
+        <img src={programAddress(imageUrl)} alt="" loading="lazy" onError={() => setHasPicture(false)} />
       ) : (
         <Package size={28} aria-hidden />
       )}
@@ -81,9 +75,9 @@ function Offer({ item, isInstalled, onInstalled }: OfferProps) {
         <div>
           <bdi>{name}</bdi>
         </div>
-        <div className="hint">
-          {[t(type === 'theme' ? 'catalog.theme' : 'catalog.soundpack'), size].filter(Boolean).join(' · ')}
-        </div>
+        {sizeBytes > 0 && (
+          <div className="hint">{t('catalog.size', { size: Math.max(0.1, sizeBytes / 1e6).toFixed(1) })}</div>
+        )}
       </div>
       {isLoading ? (
         <Progress catalogId={catalogId} name={name} />

@@ -1,11 +1,101 @@
+import { FolderOpen, RotateCw, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { errorKind, quietly, request } from '../../backend/backend';
+import type { Theme } from '../../backend/theme';
+import { openDialog, run } from '../../stores/dialogs';
+import { useStore } from '../../stores/store';
+import { theme } from '../../stores/theme';
+import { t } from '../../texts';
 import { Catalog } from './Catalog';
-import { Themes } from './Themes';
 
+const choose = (id: string) => run(request('theme:set-active', { id }));
+
+// The looks: the program's own, and those that the user has.
 export default function ExtensionsPage() {
+  const active = useStore(theme);
+  const [themes, setThemes] = useState<Theme[]>([]);
+  // Whatever changes the list tells the pages the active theme anew.
+  useEffect(() => quietly(request('theme:list').then(setThemes)), [active]);
+
   return (
     <>
-      <Themes />
-      <Catalog />
+      <section className="kq-card" aria-labelledby="themes-title">
+        <h3 id="themes-title">{t('themes.title')}</h3>
+        <div role="radiogroup" aria-labelledby="themes-title">
+          {[{ id: '', name: t('themes.own') }, ...themes].map((each: Theme) => (
+            <ThemeLine key={each.id} theme={each} isActive={each.id === active.id} />
+          ))}
+        </div>
+        <div className="button-row start">
+          <button className="kq-btn" onClick={() => run(importTheme())}>
+            {t('themes.import')}
+          </button>
+          <button className="kq-btn" onClick={askName}>
+            {t('themes.fromTemplate')}
+          </button>
+          <button className="kq-btn" onClick={() => run(request('theme:open-folder', {}))}>
+            <FolderOpen size={15} aria-hidden />
+            {t('themes.folder')}
+          </button>
+        </div>
+      </section>
+      <Catalog type="theme" installed={themes} />
     </>
   );
+}
+
+function ThemeLine({ theme: { id, name, author, version }, isActive }: { theme: Theme; isActive: boolean }) {
+  const about = [author, version].filter(Boolean).join(' · ');
+  const tool = (label: string, Icon: typeof Trash2, onClick: () => void) => (
+    <button className="icon-btn" title={label} aria-label={`${label}: ${name}`} onClick={onClick}>
+      <Icon size={15} />
+    </button>
+  );
+  return (
+    <div className="theme-line">
+      <label className="choice">
+        <input type="radio" name="theme" checked={isActive} onChange={() => choose(id)} />
+        <bdi>{name}</bdi>
+        {about && <span className="hint">{about}</span>}
+      </label>
+      {id && isActive && tool(t('themes.reload'), RotateCw, () => choose(id))}
+      {id && tool(t('themes.folder'), FolderOpen, () => run(request('theme:open-folder', { id })))}
+      {id && tool(t('common.delete'), Trash2, () => askDelete(id, name))}
+    </div>
+  );
+}
+
+async function importTheme(): Promise<void> {
+  try {
+    await request('theme:import');
+  } catch (error) {
+    if (errorKind(error) !== 'import-cancelled') throw error;
+  }
+}
+
+function askName(): void {
+  openDialog({
+    title: t('themes.newTitle'),
+    text: t('themes.newText'),
+    input: { label: t('themes.name'), initial: t('themes.newName'), required: true, maxLength: 60 },
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('themes.create'),
+        kind: 'primary',
+        run: (name) => request('theme:create-from-template', name),
+      },
+    ],
+  });
+}
+
+function askDelete(id: string, name: string): void {
+  openDialog({
+    title: t('themes.deleteTitle', { name }),
+    text: t('themes.deleteText'),
+    buttons: [
+      { label: t('common.cancel') },
+      { label: t('common.delete'), kind: 'danger', run: () => request('theme:delete', { id }) },
+    ],
+  });
 }

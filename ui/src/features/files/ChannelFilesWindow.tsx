@@ -117,7 +117,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
       <div
         ref={body}
         tabIndex={-1}
-        className={isTarget ? 'files-body drop-target' : 'files-body'}
+        className={isTarget ? 'file-browser-body drop-target' : 'file-browser-body'}
         onKeyDown={onKeyDown}
         onPaste={({ clipboardData }) => run(browser.uploadBytes([...clipboardData.files]))}
         onDragOver={(event) => {
@@ -130,8 +130,8 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
         }
         onDrop={onDrop}
       >
-        <div className="files-tools file-browser-tools">
-          <nav aria-label={t('files.where')}>
+        <div className="file-browser-tools">
+          <nav className="file-browser-path" aria-label={t('files.where')}>
             {['', ...steps].map((step, i) => {
               const path = `/${steps.slice(0, i).join('/')}`;
               return (
@@ -180,7 +180,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
           )}
         </div>
         <Failure text={failure} />
-        <div className="files-table file-browser-list">
+        <div className="file-browser-list">
           <Virtualizer layout={TableLayout} layoutOptions={{ rowHeight: 32, headingHeight: 30 }}>
             <Table
               aria-label={t('channelFiles.windowTitle', { channel: channelName })}
@@ -235,7 +235,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
 function FileRow({ id, entry: { name, type, size, datetime } }: { id: string; entry: FileEntry }) {
   const Icon = type === 'directory' ? Folder : File;
   return (
-    <Row id={id} textValue={name}>
+    <Row id={id} textValue={name} className={`file-browser-row ${type}`}>
       <Cell>
         <Icon size={16} className={type} aria-hidden />
         <span title={plainName(name)}>

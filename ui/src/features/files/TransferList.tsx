@@ -18,7 +18,7 @@ export function TransferList() {
   if (list.length === 0) return null;
   const rows = [...list].sort((a, b) => ranks[a.status] - ranks[b.status]);
   return (
-    <section className="transfers" aria-label={t('transfers.label')}>
+    <section className="transfers file-browser-transfers" aria-label={t('transfers.label')}>
       <header>
         <h2>{t('transfers.label')}</h2>
         {list.some(({ ended }) => ended > 0) && (

@@ -8,6 +8,7 @@ import { openDialog, run } from '../../stores/dialogs';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
+import { Catalog } from '../extensions/Catalog';
 import type { SoundPack } from './channels';
 import { playSound, spokenPacks } from './play';
 
@@ -133,6 +134,7 @@ export default function SoundsPage() {
           {t('sounds.openFolder')}
         </button>
       </div>
+      <Catalog type="soundpack" installed={installed} onInstalled={read} />
     </>
   );
 }

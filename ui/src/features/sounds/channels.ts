@@ -3,6 +3,7 @@ export interface SoundPack {
   name: string;
   author?: string;
   version?: string;
+  catalogId?: string;
   files: Record<string, string>; // by event: 'channel.joined'
 }
 

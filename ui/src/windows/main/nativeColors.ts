@@ -1,22 +1,10 @@
 import type { NativeColors } from '../../backend/app';
 import { send } from '../../backend/backend';
+import { colorReader } from '../../stores/colors';
 import { settings } from '../../stores/settings';
 import { colorScheme, theme } from '../../stores/theme';
 
-// As seen on the window's background; the system's menus cannot be translucent.
-function colorReader() {
-  const style = getComputedStyle(document.documentElement);
-  const canvas = document.createElement('canvas').getContext('2d')!;
-  return (token: string, below = '--kq-bg') => {
-    for (const layer of ['--kq-bg', below, token]) {
-      canvas.fillStyle = style.getPropertyValue(layer).trim();
-      canvas.fillRect(0, 0, 1, 1);
-    }
-    const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
-    return `#${((red! << 16) | (green! << 8) | blue!).toString(16).padStart(6, '0')}`;
-  };
-}
-
+// The system's menus cannot be translucent.
 function seenColors(): NativeColors {
   const seen = colorReader();
   return {
