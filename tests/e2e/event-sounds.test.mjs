@@ -57,8 +57,8 @@ test('events are heard', async (t) => {
       // Somebody else may have kept the computer busy.
       if (tries > 0) {
         await ipc(guest, 'connection:disconnect');
-        await main.evaluate(() => delete window.told);
         await sleep(12_000);
+        await main.evaluate(() => delete window.told);
       }
       const joins = await heardWhile(() => connect(guest, 'Bob'));
       isOnce(joins, spoken('user.joined.connect'));
