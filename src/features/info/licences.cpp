@@ -50,7 +50,7 @@ Task<> look_up(std::shared_ptr<Licences> licences, std::shared_ptr<Tab> tab) {
     if (answer)
         licences->known[lower(trim(address))] = {*answer, tab->registry.runtime.now()};
     else
-        log_warning("[license] check for " + address + " failed: " + answer.error().text);
+        log_warning("[license] check failed (input=" + address + "): " + answer.error().text);
     tab->session.license_class = answer.value_or(0);
     tab->session.license = license_class_code(tab->session.license_class);
     publish_session_state(*tab);

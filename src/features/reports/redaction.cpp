@@ -20,16 +20,18 @@ constexpr std::string_view shortened_mark = "[log shortened: only the end of thi
 #define TOP_LEVEL                                                                                          \
     "com|net|org|info|biz|xyz|dev|io|gg|me|tv|cc|eu|online|site|club|pro|live|cloud|host|network|tech|lan" \
     "|local|internal|fun|games|icu|top|vip|store|shop|space|website|world|de|at|ch|nl|be|fr|uk|us|ca|au|"  \
-    "ru|ua|by|pl|cz|sk|hu|ro|bg|hr|si|tr|ir|es|pt|it|se|dk|fi|br|ar|mx|jp|kr|cn|co"
-#define QUOTED R"("[^"]*(?:"|$)|'[^']*(?:'|$))"
+    "ru|ua|by|pl|cz|sk|hu|ro|bg|hr|si|tr|ir|es|pt|it|se|dk|fi|br|ar|mx|jp|kr|cn|co|app|chat|li|lu|rocks|"  \
+    "team|zone|berlin|hamburg|koeln|cologne|bayern|nrw|ruhr|saarland|wien|swiss"
+#define QUOTED R"("(?:[^"\\]|\\.)*+(?:"|\\?$)|'(?:[^'\\]|\\.)*+(?:'|\\?$))"
 
 struct RedactionRules {
     using Rule = QRegularExpression;
     Rule time_prefix{R"(^\[\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}(?:\.\d+)?\] )"};
-    Rule domain{"(?i)(?<![" W R"(.\\/-])(?:[a-z0-9](?:[a-z0-9-]*[a-z0-9])?\.)+(?:)" TOP_LEVEL ")(?![" W
-                R"(-]|\.[)" W "])"};
+    Rule domain{"(?i)(?<![" W R"(\p{L}.\\/-])(?:[\p{L}\d](?:[\p{L}\d-]*[\p{L}\d])?\.)+(?:)" TOP_LEVEL
+                ")(?![" W R"(-]|\.[)" W "])"};
     Rule url{R"re((?i)\b([a-z][a-z0-9+.-]*)://(?:[^\s/@]+@)?(\[[^\]]+\]|[^\s/:?#'"),;]+))re"};
-    Rule connect_target{R"((?i)\b(connect target|connecting to|DNS)\s+(\[[^\]]+\]|[^\s:()\],]+)(:\d+)?)"};
+    Rule connect_target{R"((?i)\b(connect target|connecting to|connect to|resolve host:|DNS)\s+)"
+                        R"((\[[^\]]+\]|[^\s:()\],]+)(:\d+)?)"};
     Rule host_key{R"re((?i)\b(host|hostname|address|addr|server|serverAddress|remote))re"
                   R"re((?:=(['"]?)([^\s'",;)}\]]+)\2|:\s*(['"])([^'"]+)\4))re"};
     Rule placeholder_value{R"((?i)^(?:\?|\d+|unknown|undefined|null|none)$)"};
@@ -41,10 +43,13 @@ struct RedactionRules {
     // Two numbers, with a comma between them.
     Rule hwid_value{R"re((?i)[ \t]*\bhwid["']?\s*[=:]\s*(?:)re" QUOTED
                     R"re(|[^\s,;)]*(?:,[0-9a-f]+)?)|\b[0-9a-f]{32},[0-9a-f]{32}\b)re"};
+    // Of one headset, one microphone: "bluez_output.AA_BB_CC_DD_EE_FF.1", "usb-Maker_Model_3E0DE5AF-00".
+    Rule device_number{R"((?i)\b(?:bluez_\w+\.\K[\da-f]{2}(?:[_:][\da-f]{2}){5}|)"
+                       R"(usb-\S*_\K(?=[a-z]*\d)[\da-z]+(?=-\d\d\b)))"};
     Rule ipv6{"(?i)(?<![" W ":.])[0-9a-f]*:[0-9a-f:.]*[0-9a-f](?:%[" W ".-]+)?(?![" W ":])"};
     Rule ipv4{"(?<![" W R"(.])(?:\d{1,3}\.){3}\d{1,3}(?![)" W R"(]|\.\d))"};
     Rule windows_home{R"re((?i)\b[a-z]:[\\/]+Users[\\/]+[^\\/\r\n'"<>|?*:]+)re"};
-    Rule unix_home{"(?:(?<=file://)|(?<![" W R"re(.:/\\-]))/(?:home|Users)/[^/\s'"]+)re"};
+    Rule unix_home{"(?:(?<=file://)|(?<![" W R"re(.:/\\-]))/(?:home|Users|(?:run/)?media)/[^/\s'"]+)re"};
     Rule input_paren{R"re(\(input=([^)]*)\))re"};
     Rule input_value{R"re(\binput=("[^"]*"|'[^']*'|(?!<server-)[^\s,;)]+))re"};
     Rule host_port{R"(^(.*?)(:\d+)?$)"};
@@ -182,6 +187,7 @@ bool redact_line(RedactionContext& context, QString& text) {
            replace_matches(text, rule.unix_home, by("<home>")) &&
            replace_matches(text, rule.secret_value, secret) &&
            replace_matches(text, rule.hwid_value, by("")) &&
+           replace_matches(text, rule.device_number, by("<removed>")) &&
            replace_matches(text, rule.input_paren, input_paren) &&
            replace_matches(text, rule.input_value, input_value) && replace_matches(text, rule.url, url) &&
            replace_matches(text, rule.connect_target, connect_target) &&
