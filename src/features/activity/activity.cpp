@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* entry_key = "client_meta_data";
 // Ours beside the server's properties of a client: the server was asked for his entry.
-constexpr const char* asked_mark = "kq_activity_asked";
+constexpr const char* asked_mark = "kq_asked";
 constexpr std::string_view catalog_file = "game-catalog.json";
 
 struct Activities {
@@ -105,8 +105,8 @@ Task<> ask_for_entries(std::shared_ptr<Tab> tab) {
     auto& clients = tab->session.clients;
     std::vector<std::int64_t> unknown;
     for (auto& client : clients)
-        if (client.id != tab->session.own_clid && prop_text(client.properties, "client_type") != "1" &&
-            !client.properties.contains(asked_mark) && unknown.size() < at_once)
+        if (!client.properties.contains(asked_mark) && unknown.size() < at_once &&
+            client.id != tab->session.own_clid && prop_text(client.properties, "client_type") != "1")
             unknown.push_back(client.id);
     for (auto clid : unknown) {
         auto rows =
