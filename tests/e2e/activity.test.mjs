@@ -1,7 +1,7 @@
 // Others see what somebody plays and hears, until he switches it off.
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
-import { copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -12,10 +12,14 @@ import { startServices } from './services.mjs';
 
 // A program of this name with a window of this title; `argv0` is what it calls itself.
 async function play(t, name, title, argv0 = name) {
-  const file = join(mkdtempSync(join(tmpdir(), 'kq-e2e-')), name);
+  const folder = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const file = join(folder, name);
   copyFileSync('/usr/bin/xmessage', file);
   const program = spawn(file, ['-title', title, 'x'], { argv0 });
-  t.after(() => program.kill());
+  t.after(() => {
+    program.kill();
+    rmSync(folder, { recursive: true });
+  });
   const listed = () => execFileSync('wmctrl', ['-l'], { encoding: 'utf8' }).split('\n').find((each) => each.endsWith(title));
   const window = (await until(title, listed)).split(' ')[0];
   execFileSync('xprop', ['-id', window, '-f', '_NET_WM_PID', '32c', '-set', '_NET_WM_PID', String(program.pid)]);
