@@ -21,7 +21,11 @@ export function TransferStatus() {
       : t('transfers.done');
   return (
     <DialogTrigger>
-      <Button className={!isBusy && failures > 0 ? 'transfer-status failed' : 'transfer-status'}>
+      <Button
+        className={
+          !isBusy && failures > 0 ? 'status-button transfer-status failed' : 'status-button transfer-status'
+        }
+      >
         <Icon size={13} aria-hidden />
         <span className="transfer-status-name">{t('transfers.label')}: </span>
         {text}

@@ -33,7 +33,7 @@ export function News() {
       <Entry entry={entry} />
       {hasTurns && (
         <DialogTrigger>
-          <Button className="news-count" aria-label={`${place}, ${t('news.all')}`}>
+          <Button className="status-button news-count" aria-label={`${place}, ${t('news.all')}`}>
             {place}
           </Button>
           <Popover className="menu-popover news-popover" placement="top">
