@@ -1,15 +1,22 @@
 #include "features/news/news_answer.h"
 
 #include <map>
+#include <ranges>
 
 #include "base/numbers.h"
+#include "base/text.h"
 #include "base/web_address.h"
 
 namespace kq {
 namespace {
 
+// More nobody reads in a status bar, and the pages would be busy with it for minutes.
+constexpr std::size_t most_entries = 100, longest_text = 500;
+
 Json news_entry(const Json& item, std::int64_t id, const std::string& text) {
-    Json entry{{"id", "fnm2-news:" + std::to_string(id)}, {"text", text}, {"action", "none"}};
+    Json entry{{"id", "fnm2-news:" + std::to_string(id)},
+               {"text", first_characters(text, longest_text)},
+               {"action", "none"}};
     auto url = trimmed_text_at(item, "url");
     if (auto scheme = address_scheme(url); scheme == "http" || scheme == "https") {
         entry["action"] = "open-external";
@@ -35,7 +42,7 @@ Result<Json> read_news(const Json& answer) {
         if (!text.empty()) found.emplace(std::pair(*place, id), news_entry(item, id, text));
     }
     Json entries = Json::array();
-    for (auto& [place, entry] : found) entries.push_back(std::move(entry));
+    for (auto& [place, entry] : found | std::views::take(most_entries)) entries.push_back(std::move(entry));
     return entries;
 }
 

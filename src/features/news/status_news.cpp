@@ -54,6 +54,7 @@ Task<Json> fetch_news(const StatusNews& news, std::string_view language) {
         co_await news.http({.url = url,
                             .headers = {{"Accept", "application/json"}, {"User-Agent", "TalvoriKQ-Client"}},
                             .timeout = patience,
+                            .body_limit = 1 << 20,
                             .redirects = 10});
     if (!answer && answer.error() == http_timeout)
         co_return fail("News-Ticker-Timeout nach " + std::to_string(patience.count()) + "s (" + url + ")");

@@ -100,6 +100,17 @@ TEST_F(StatusNewsTest, ABrokenAnswerLeavesWhatWasThere) {
     }
 }
 
+TEST_F(StatusNewsTest, NobodyIsFloodedWithNews) {
+    Json items = Json::array();
+    for (int i = 0; i < 200; ++i)
+        items.push_back({{"id", i}, {"sort_order", i}, {"text", std::string(1000, 'x')}});
+    news = json_text({{"ok", true}, {"items", items}});
+    begin();
+    auto texts = refresh();
+    EXPECT_EQ(texts.size(), 100);
+    EXPECT_EQ(texts[0].size(), 500);
+}
+
 TEST_F(StatusNewsTest, AServiceThatFailsIsLeftInPeace) {
     news = "";
     begin({.news = "https://n.example"});

@@ -39,8 +39,8 @@ export function News() {
           <Popover className="menu-popover news-popover" placement="top">
             <Dialog aria-label={t('news.label')}>
               <ul>
-                {list.map((each) => (
-                  <li key={each.id}>
+                {list.map((each, index) => (
+                  <li key={index}>
                     <Entry entry={each} />
                   </li>
                 ))}
