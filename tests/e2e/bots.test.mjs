@@ -85,6 +85,11 @@ test('music for a channel', async (t) => {
   });
 
   await t.test('nobody hears a bot that was deleted', async () => {
+    await mira.page.focus('.song');
+    await mira.page.keyboard.press('Delete');
+    await shows(mira.page, '.dialog', 'Remove');
+    await press(mira.page, 'Remove');
+    await until('the next song to be at hand', () => mira.page.$('.music-playlist ol li:only-child .song:focus'));
     await choose(mira, 'MusicBot', 'Delete…');
     await shows(mira.page, '.dialog', 'Delete the music bot');
     await press(mira.page, 'Delete');

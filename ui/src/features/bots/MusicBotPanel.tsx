@@ -278,14 +278,15 @@ const Playlist = memo(function Playlist({
   const inSight = virtualizer.getVirtualItems();
   const first = inSight[0]?.index ?? 0;
   // The Tab key stops at one song only, the arrows lead to the others.
-  const [at, setAt] = useState<number>();
+  const [at, setAt] = useState<{ id: number; index: number }>();
   const drawn = songs.slice(first, first + inSight.length);
-  const stop = [at, current].find((id) => drawn.some((song) => song.id === id)) ?? drawn[0]?.id;
+  const next = at && songs[Math.min(at.index, songs.length - 1)]?.id; // in place of one that is gone
+  const stop = [at?.id, next, current].find((id) => drawn.some((song) => song.id === id)) ?? drawn[0]?.id;
   const onKeyDown = (event: KeyboardEvent) => {
     const row = (event.target as Element).closest('li');
-    const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
+    const neighbour = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
     const song = songs.find(({ id }) => id === stop);
-    if (next) next.querySelector<HTMLElement>('button:enabled')?.focus();
+    if (neighbour) neighbour.querySelector<HTMLElement>('button:enabled')?.focus();
     else if (event.key === 'Delete' && song && mayWith('song_remove')) askRemoval(song);
     else return;
     event.preventDefault();
@@ -333,11 +334,11 @@ const Playlist = memo(function Playlist({
         style={{ height: songs.length * songHeight, paddingTop: first * songHeight }}
         onKeyDown={onKeyDown}
       >
-        {drawn.map((song) => (
+        {drawn.map((song, index) => (
           <li
-            key={song.id}
+            key={first + index} // keeps the focus when its song is taken out
             className={song.id === current ? 'music-playlist-item active' : 'music-playlist-item'}
-            onFocus={() => setAt(song.id)}
+            onFocus={() => setAt({ id: song.id, index: first + index })}
           >
             <button
               className="song"
