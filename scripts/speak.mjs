@@ -22,9 +22,19 @@ const packs = {
 const languages = { de: 'de-DE', en: 'en-GB', es: 'es-ES', it: 'it-IT' };
 const spelling = { de: { Channel: 'Tschännel', Server: 'Sörwer' } }; // of words that would be read as German ones
 
+// Not every system offers it.
+const hasVoice = await run('pico2wave', ['--usage']).then(
+  () => true,
+  ({ code }) => code !== 'ENOENT',
+);
+
 async function speak(text, language, { size, pitch }, file) {
   const raw = `${file}.raw.wav`;
   for (const [word, sound] of Object.entries(spelling[language] ?? {})) text = text.replaceAll(word, sound);
+  if (!hasVoice) {
+    await run('espeak-ng', ['-v', language, '-p', 50 * pitch, '-s', 155 * size, '-w', raw, text]);
+    return master(raw, size, file);
+  }
   const spoken = `<pitch level="${Math.round(100 * size * pitch)}"><speed level="${Math.round(108 * size)}">${text}</speed></pitch>`;
   await run('pico2wave', ['-l', languages[language], '-w', raw, spoken]);
   await master(raw, size, file);
@@ -67,7 +77,7 @@ const read = (file) => {
     return {};
   }
 };
-const script = readFileSync(new URL(import.meta.url), 'utf8');
+const script = readFileSync(new URL(import.meta.url), 'utf8') + hasVoice;
 const before = read(manifest);
 const known = before.script === script ? before.spoken : {};
 const spoken = {};
