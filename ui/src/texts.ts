@@ -95,6 +95,10 @@ export function formatDate(at: number, style: keyof typeof dateStyles): string {
   )).format(at);
 }
 
+// Without what turns the letters around it: a name must not seem to end otherwise than it does.
+export const plainName = (name: string): string =>
+  name.replace(/[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu, '');
+
 const mostNames = 12;
 
 export function namesText(names: string[]): string {

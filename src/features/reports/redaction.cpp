@@ -43,9 +43,6 @@ struct RedactionRules {
     // Two numbers, with a comma between them.
     Rule hwid_value{R"re((?i)[ \t]*\bhwid["']?\s*[=:]\s*(?:)re" QUOTED
                     R"re(|[^\s,;)]*(?:,[0-9a-f]+)?)|\b[0-9a-f]{32},[0-9a-f]{32}\b)re"};
-    // Of one headset, one microphone: "bluez_output.AA_BB_CC_DD_EE_FF.1", "usb-Maker_Model_3E0DE5AF-00".
-    Rule device_number{R"((?i)\b(?:bluez_\w+\.\K[\da-f]{2}(?:[_:][\da-f]{2}){5}|)"
-                       R"(usb-\S*_\K(?=[a-z]*\d)[\da-z]+(?=-\d\d\b)))"};
     Rule ipv6{"(?i)(?<![" W ":.])[0-9a-f]*:[0-9a-f:.]*[0-9a-f](?:%[" W ".-]+)?(?![" W ":])"};
     Rule ipv4{"(?<![" W R"(.])(?:\d{1,3}\.){3}\d{1,3}(?![)" W R"(]|\.\d))"};
     Rule windows_home{R"re((?i)\b[a-z]:[\\/]+Users[\\/]+[^\\/\r\n'"<>|?*:]+)re"};
@@ -187,7 +184,6 @@ bool redact_line(RedactionContext& context, QString& text) {
            replace_matches(text, rule.unix_home, by("<home>")) &&
            replace_matches(text, rule.secret_value, secret) &&
            replace_matches(text, rule.hwid_value, by("")) &&
-           replace_matches(text, rule.device_number, by("<removed>")) &&
            replace_matches(text, rule.input_paren, input_paren) &&
            replace_matches(text, rule.input_value, input_value) && replace_matches(text, rule.url, url) &&
            replace_matches(text, rule.connect_target, connect_target) &&

@@ -20,7 +20,7 @@ import {
 import type { Activity, ClientFlag, ClientNode } from '../../backend/tree';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
-import { t, type TextKey } from '../../texts';
+import { plainName, t, type TextKey } from '../../texts';
 
 type Icon = typeof Circle;
 interface Mark {
@@ -75,8 +75,9 @@ export function ClientBadges({ client, isMutedForMe }: { client: ClientNode; isM
 }
 
 export function activityText({ kind, name, detail }: Activity): string {
-  if (kind === 'game') return t('activity.playing', { name });
-  return detail ? t('activity.listeningTrack', { name, detail }) : t('activity.listening', { name });
+  const what = { name: plainName(name), detail: plainName(detail ?? '') };
+  if (kind === 'game') return t('activity.playing', what);
+  return t(what.detail ? 'activity.listeningTrack' : 'activity.listening', what);
 }
 
 // Everything the icons say, in words.

@@ -18,7 +18,7 @@ import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
-import { formatDate, t } from '../../texts';
+import { formatDate, plainName, t } from '../../texts';
 import { useServer } from '../admin/ServerWindow';
 import { botIdOf } from '../bots/bots';
 import { useBot } from '../bots/useBot';
@@ -27,7 +27,7 @@ import { bytes } from '../info/words';
 import type { FileEntry } from './channels';
 import { followDrops } from './droppedPaths';
 import { FileBrowser } from './fileBrowser';
-import { type Column as ColumnName, inFolder, isPlayable, type Order, plainName, sorted } from './listing';
+import { type Column as ColumnName, inFolder, isPlayable, type Order, sorted } from './listing';
 import { TransferList } from './TransferList';
 import { followTransfers } from './transfers';
 

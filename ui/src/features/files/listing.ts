@@ -1,3 +1,4 @@
+import { plainName } from '../../texts';
 import type { FileEntry } from './channels';
 
 export type Column = 'name' | 'size' | 'datetime';
@@ -27,10 +28,6 @@ export const inFolder = (folder: string, name: string): string => `${folder === 
 
 // Of a path of this computer.
 export const baseName = (path: string): string => path.split(/[\\/]/).filter(Boolean).at(-1) ?? '';
-
-// Without what turns the letters around it: a name must not seem to end otherwise than it does.
-export const plainName = (name: string): string =>
-  name.replace(/[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu, '');
 
 // Names that others have chosen, as names of files here: all different, in no other folder, and none hidden, since a
 // hidden file may be one that the system runs.
