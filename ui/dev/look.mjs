@@ -3,6 +3,7 @@
 //
 //   npm run look            all windows; pictures go to ui/look/
 //   npm run look connect    only those whose name holds "connect"
+//   LANGUAGES='hu fa' npm run look    in these languages instead
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { seriousFindings } from './axe.mjs';
@@ -13,15 +14,13 @@ const pictures = join(here, 'look');
 mkdirSync(pictures, { recursive: true });
 
 const wanted = process.argv.slice(2);
+const languages = process.env.LANGUAGES?.split(' ') ?? ['de', 'en'];
 let findings = 0;
 for (const { name, hash = '', query = '', sizes, settings, act } of views) {
   if (wanted.length && !wanted.some((each) => name.includes(each))) continue;
-  for (const [size, language, colorScheme] of [
-    [sizes[0], 'de', 'dark'],
-    [sizes[1], 'de', 'dark'],
-    [sizes[0], 'en', 'light'],
-    [sizes[1], 'en', 'light'],
-  ]) {
+  for (const [size, language, colorScheme] of languages.flatMap((language, i) =>
+    sizes.map((size) => [size, language, i % 2 ? 'light' : 'dark']),
+  )) {
     const at = `${name}-${size.join('x')}-${language}-${colorScheme}`;
     const complain = (text) => (findings++, console.log(`${at}: ${text}`));
     const page = await openPage({

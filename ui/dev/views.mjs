@@ -1,9 +1,12 @@
 // What `look.mjs` looks at: each window with its first and its smallest size, in the states that matter.
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 
-const texts = (language) =>
-  JSON.parse(readFileSync(new URL(`../../locales/${language}.json`, import.meta.url), 'utf8'));
-const [german, english] = [texts('de'), texts('en')];
+const locales = new URL('../../locales/', import.meta.url);
+const texts = (file) => JSON.parse(readFileSync(new URL(file, locales), 'utf8'));
+const german = texts('de.json');
+const languages = readdirSync(locales)
+  .filter((file) => file.endsWith('.json'))
+  .map(texts);
 const shown = () => new Promise((done) => setTimeout(done, 400));
 const emit = (event, value) => async (page) => {
   await page.evaluate((...args) => window.played.emit(...args), event, value);
@@ -24,7 +27,7 @@ const choose = (row, key) => async (page) => {
       window.played.answers['context-menu:show'] = ({ items }) =>
         items.find(({ label }) => labels.includes(label)).id;
     },
-    [german[key], english[key]],
+    languages.map((each) => each[key]),
   );
   await page.click(`#row-${row}`, { button: 'right' });
   await shown();

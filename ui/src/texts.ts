@@ -43,9 +43,12 @@ export function currentLanguage(): string {
   return language;
 }
 
+// Persian numbers take the digits that the versions, addresses and counts beside them have.
+const locales: Record<string, string> = { en: 'en-GB', fa: 'fa-u-nu-latn' };
+
 // For dates and numbers.
 export function locale(): string {
-  return language === 'en' ? 'en-GB' : language;
+  return locales[language] ?? language;
 }
 
 export function fillPlaceholders(text: string, values: Record<string, string | number>): string {
@@ -98,6 +101,19 @@ export function formatDate(at: number, style: keyof typeof dateStyles): string {
 // Without what turns the letters around it: a name must not seem to end otherwise than it does.
 export const plainName = (name: string): string =>
   name.replace(/[\p{Cc}\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/gu, '');
+
+const numberFormats: Record<string, Intl.NumberFormat> = {};
+
+export function formatNumber(value: number, options: Intl.NumberFormatOptions): string {
+  return (numberFormats[language + JSON.stringify(options)] ??= new Intl.NumberFormat(
+    locale(),
+    options,
+  )).format(value);
+}
+
+// Below 0 is what nobody has told.
+export const percent = (value: number): string =>
+  value < 0 ? '–' : formatNumber(value / 100, { style: 'percent', maximumFractionDigits: 1 });
 
 const mostNames = 12;
 

@@ -8,7 +8,7 @@ import { isClient } from '../stores/channelTree';
 import { run } from '../stores/dialogs';
 import { type Server } from '../stores/servers';
 import { settings } from '../stores/settings';
-import { t } from '../texts';
+import { percent, t } from '../texts';
 import { editChannel, editDescription, moveEntries } from './channels';
 import { disconnect } from './connect';
 import {
@@ -73,7 +73,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
       label: t('context.volume'),
       disabled: !uid,
       submenu: [25, 50, 75, 100, 125, 150, 200].map((volume) => ({
-        label: `${volume} %`,
+        label: percent(volume),
         checked: audio.volume === volume,
         run: () => uid && setLocalAudio(uid, { volume }),
       })),

@@ -1,5 +1,6 @@
 import './setting.css';
 import { type ReactNode, useId } from 'react';
+import { percent } from '../texts';
 
 interface SettingProps {
   title: string;
@@ -60,11 +61,11 @@ interface SliderProps {
   value: number;
   min?: number;
   max: number;
-  unit?: string;
+  format?: (value: number) => string;
   onChange: (value: number) => void;
 }
 
-export function Slider({ title, hint, value, min = 0, max, unit = ' %', onChange }: SliderProps) {
+export function Slider({ title, hint, value, min = 0, max, format = percent, onChange }: SliderProps) {
   return (
     <Setting title={title} hint={hint}>
       <span className="slider">
@@ -76,10 +77,7 @@ export function Slider({ title, hint, value, min = 0, max, unit = ' %', onChange
           aria-label={title}
           onChange={(event) => onChange(event.target.valueAsNumber)}
         />
-        <output>
-          {Math.round(value)}
-          {unit}
-        </output>
+        <output>{format(Math.round(value))}</output>
       </span>
     </Setting>
   );

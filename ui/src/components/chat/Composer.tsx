@@ -74,7 +74,7 @@ export function Composer({ server, conversation }: { server: Server; conversatio
           <textarea
             ref={box}
             rows={1}
-            dir="auto"
+            dir={text ? 'auto' : undefined}
             value={text}
             // Whoever is typing when the connection is lost goes on, and sends it when it is back.
             disabled={!connected && state !== 'reconnecting'}

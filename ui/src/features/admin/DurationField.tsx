@@ -2,7 +2,7 @@ import './admin.css';
 import { useState } from 'react';
 import { Choice } from '../../components/Choice';
 import { NumberField } from '../../components/Fields';
-import { t } from '../../texts';
+import { formatNumber, t } from '../../texts';
 
 const units = { minutes: 60, hours: 3600, days: 86_400, weeks: 604_800 };
 type Unit = keyof typeof units;
@@ -56,10 +56,10 @@ const names = { minutes: 'minute', hours: 'hour', days: 'day', weeks: 'week' } a
 export function durationText(seconds: number): string {
   if (seconds === 0) return t('duration.forever');
   const unit = unitOf(seconds);
-  return new Intl.NumberFormat(document.documentElement.lang, {
+  return formatNumber(seconds / units[unit], {
     style: 'unit',
     unit: names[unit],
     unitDisplay: 'long',
     maximumFractionDigits: 0,
-  }).format(seconds / units[unit]);
+  });
 }

@@ -22,7 +22,7 @@ import { useNode } from '../../components/tree/TreeRowView';
 import { openDialog, run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
-import { t, type TextKey } from '../../texts';
+import { percent, t, type TextKey } from '../../texts';
 import { type May, useMay } from '../permissions/own';
 import { openManager, openSongFiles, openSongForm, rights } from './bots';
 import type { BotState, Song } from './channels';
@@ -240,7 +240,7 @@ function Volume({ player, volume, isOff }: { player: Player; volume: number; isO
         aria-label={t('bot.volume')}
         {...handlers}
       />
-      <output>{chosen ?? volume} %</output>
+      <output>{percent(chosen ?? volume)}</output>
     </label>
   );
 }

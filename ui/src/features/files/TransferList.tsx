@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
-import { t } from '../../texts';
+import { percent, t } from '../../texts';
 import { bytes } from '../info/words';
 import { type Journey, pace, type Transfer, transfers } from './transfers';
 
@@ -48,7 +48,7 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
       </span>
       {status === 'running' && (
         <progress max={Math.max(1, total)} value={done} aria-label={name}>
-          {Math.round((done / Math.max(1, total)) * 100)} %
+          {percent(Math.round((done / Math.max(1, total)) * 100))}
         </progress>
       )}
       <span className={status === 'error' ? 'failure' : 'hint'}>

@@ -1,8 +1,8 @@
 import { ArrowDownUp, Check, TriangleAlert } from 'lucide-react';
 import { Button, Dialog, DialogTrigger, Popover } from 'react-aria-components';
 import { useStore } from '../../stores/store';
-import { t } from '../../texts';
-import { bytes, percent } from '../info/words';
+import { percent, t } from '../../texts';
+import { bytes } from '../info/words';
 import { summary, transfers } from './transfers';
 import { TransferList, useSeconds } from './TransferList';
 

@@ -1,10 +1,10 @@
 import { request } from '../../backend/backend';
 import { WindowFrame } from '../../components/WindowFrame';
-import { t } from '../../texts';
+import { percent, t } from '../../texts';
 import type { WindowProps } from '../feature';
 import type { ClientConnectionInfo } from './channels';
 import { AllFigures, counterRows, Curves, Facts, Row, TrafficTable, useFigures } from './Connection';
-import { bytes, percent, span } from './words';
+import { bytes, span } from './words';
 
 const quota = (used: number, limit: number | 'unlimited'): string =>
   limit === 'unlimited' ? bytes(used) : t('info.peopleOf', { count: bytes(used), max: bytes(limit) });

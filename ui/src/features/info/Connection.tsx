@@ -1,10 +1,10 @@
 import './connection.css';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Failure } from '../../components/Failure';
-import { t } from '../../texts';
+import { percent, t } from '../../texts';
 import type { TrafficCounters } from './channels';
 import { addSample, curve, mostSamples, poll } from './figures';
-import { bytes, ms, percent, whole } from './words';
+import { bytes, ms, whole } from './words';
 
 interface Sample {
   ping: number;

@@ -15,7 +15,7 @@ import type { Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
-import { formatDate, t } from '../../texts';
+import { formatDate, percent, t } from '../../texts';
 import { MusicBotPanel } from '../bots/MusicBotPanel';
 import { Avatar } from '../icons/Avatar';
 import { OwnAvatar } from '../icons/OwnAvatar';
@@ -360,7 +360,7 @@ function LocalVolume({ uid }: { uid: string }) {
         title={t('context.volume')}
         onChange={({ target }) => setLocalAudio(uid, { volume: target.valueAsNumber })}
       />
-      <output>{volume} %</output>
+      <output>{percent(volume)}</output>
     </div>
   );
 }

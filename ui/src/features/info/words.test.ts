@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
-import { loadLanguage } from '../../texts';
-import { bytes, codecText, percent, shortVersion, span, uptime } from './words';
+import { loadLanguage, percent } from '../../texts';
+import { bytes, codecText, shortVersion, span, uptime } from './words';
 
 beforeAll(async () => {
   Object.assign(globalThis, { document: { documentElement: {} } });
@@ -25,6 +25,6 @@ test('figures are short, and say when they are not known', () => {
     '48.3 MB',
   ]);
   expect(bytes(5300, true)).toBe('5.3 kB/s');
-  expect([percent(0), percent(-1)]).toEqual(['0 %', '–']);
+  expect([percent(0), percent(-1)]).toEqual(['0%', '–']);
   expect([59_999, 90_061_000, 200_000_000].map(span)).toEqual(['0 min 59 s', '25 h 1 min', '2 days, 7 h']);
 });

@@ -1,4 +1,4 @@
-import { locale, t, type TextKey } from '../../texts';
+import { formatNumber, locale, t, type TextKey } from '../../texts';
 import type { ChannelInfo } from './channels';
 
 // The backend words some things in German, whatever the language.
@@ -44,9 +44,6 @@ export const countryName = (code: string): string =>
 export const shortVersion = (version: string): string => known(version).replace(/\s*\[.*\]$/, '');
 
 const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'];
-const formats: Record<string, Intl.NumberFormat> = {};
-const format = (value: number, options: Intl.NumberFormatOptions): string =>
-  (formats[locale() + JSON.stringify(options)] ??= new Intl.NumberFormat(locale(), options)).format(value);
 
 // Below 0 is what nobody has told.
 export function bytes(count: number, perSecond = false): string {
@@ -54,7 +51,7 @@ export function bytes(count: number, perSecond = false): string {
   let step = 0;
   for (; count >= 999.95 && step < units.length - 1; step++) count /= 1000;
   const digits = step === 0 || count >= 99.95 ? 0 : 1;
-  const text = format(count, {
+  const text = formatNumber(count, {
     style: 'unit',
     unit: units[step],
     minimumFractionDigits: digits,
@@ -63,7 +60,6 @@ export function bytes(count: number, perSecond = false): string {
   return perSecond ? `${text}/s` : text;
 }
 export const whole = (count: number): string =>
-  count < 0 ? '–' : format(count, { maximumFractionDigits: 0 });
-export const percent = (share: number): string =>
-  share < 0 ? '–' : `${format(share, { maximumFractionDigits: 1 })} %`;
-export const ms = (time: number): string => (time < 0 ? '–' : `${whole(time)} ms`);
+  count < 0 ? '–' : formatNumber(count, { maximumFractionDigits: 0 });
+export const ms = (time: number): string =>
+  time < 0 ? '–' : formatNumber(time, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 0 });

@@ -22,7 +22,7 @@ import { connections } from '../../stores/servers';
 import { recording, startRecording, stopRecording } from '../../stores/recording';
 import { useStore } from '../../stores/store';
 import { popTreeOut, view } from '../../stores/view';
-import { t } from '../../texts';
+import { percent, t } from '../../texts';
 
 export function Toolbar() {
   const { active } = useStore(connections);
@@ -116,7 +116,7 @@ function MasterVolume() {
           change({ masterVolume }, request('voice:set-master-volume', masterVolume))
         }
       />
-      <span>{volume} %</span>
+      <span>{percent(volume)}</span>
     </label>
   );
 }

@@ -90,7 +90,7 @@ export function MicrophonePage() {
             value={activationThreshold}
             min={1}
             max={100}
-            unit=""
+            format={String}
             onChange={(threshold) =>
               change({ activationThreshold: threshold }, request('voice:set-voice-activation', { threshold }))
             }
