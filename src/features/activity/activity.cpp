@@ -1,5 +1,7 @@
 #include "features/activity/activity.h"
 
+#include <malloc.h>
+
 #include "base/build_info.h"
 #include "base/log.h"
 #include "base/moment.h"
@@ -170,9 +172,11 @@ Task<> load_catalog(std::shared_ptr<Activities> activities) {
         return std::make_shared<GameCatalog>(*games);
     });
     activities->catalog = std::move(*stored);
-    if (is_fresh || activities->games.empty()) co_return Result<>();
-    if (auto renewed = co_await renew_catalog(*activities); !renewed)
-        log_warning("[activity] game catalog download failed: " + renewed.error().text);
+    if (!is_fresh && !activities->games.empty())
+        if (auto renewed = co_await renew_catalog(*activities); !renewed)
+            log_warning("[activity] game catalog download failed: " + renewed.error().text);
+    // Reading took twenty times the room of what is kept, and would hold it for days.
+    co_await activities->tabs.runtime.on_pool([] { ::malloc_trim(0); });
     co_return Result<>();
 }
 
