@@ -117,6 +117,11 @@ void add_application_requests(Router& router, Windows& windows, Quit& quit, Conn
            [started = std::make_shared<bool>(false)](IpcRequest& request) {
                return Json(request.window == "main" && !std::exchange(*started, true));
            });
+    router.add("app:install-from-portable", [](IpcRequest&) -> Task<Json> {
+        co_return fail(
+            "Der Installer wurde nicht gefunden. Bitte TalvoriKQ-Setup.exe neben die portable Version "
+            "legen.");
+    });
     answer("app:get-system-locale", [](auto&) { return Json(system_locale()); });
     answer("app:sync-application-language", [&windows](IpcRequest& request) {
         auto language = request.text("language");
