@@ -17,14 +17,14 @@ export default function ClientLogWindow() {
   const { error, work } = useWork();
   const end = useRef<HTMLPreElement>(null);
 
-  const read = (name: string) =>
+  // One that is gone gives way to the newest.
+  const read = (wanted: string) =>
     void work(async () => {
       const found = await request('app:list-client-logs');
+      const file = found.files.find(({ name }) => name === wanted) ?? found.files[0];
       setFiles(found.files);
-      const file = name || found.files[0]?.name;
-      if (!file) return;
-      setChosen(file);
-      setLog(await request('app:read-client-log', { name: file }));
+      setChosen(file?.name ?? '');
+      setLog(file ? await request('app:read-client-log', { name: file.name }) : null);
     });
   useEffect(() => read(''), []);
   // What has just happened stands at the end.
