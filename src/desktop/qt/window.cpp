@@ -109,12 +109,20 @@ class Window::Page : public QWebEnginePage {
                     else
                         report_link(address.toString(QUrl::FullyEncoded));
                 });
+#if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
         connect(this, &QWebEnginePage::featurePermissionRequested, window,
                 [this](const QUrl& origin, Feature feature) {
                     bool allowed = is_own_page(origin) && feature != Geolocation;
                     setFeaturePermission(origin, feature,
                                          allowed ? PermissionGrantedByUser : PermissionDeniedByUser);
                 });
+#else
+        connect(this, &QWebEnginePage::permissionRequested, window, [](QWebEnginePermission permission) {
+            bool allowed = is_own_page(permission.origin()) &&
+                           permission.permissionType() != QWebEnginePermission::PermissionType::Geolocation;
+            allowed ? permission.grant() : permission.deny();
+        });
+#endif
         connect(this, &QWebEnginePage::fullScreenRequested, window,
                 [window](QWebEngineFullScreenRequest request) {
                     if (window->wanted.outside) return request.reject();
