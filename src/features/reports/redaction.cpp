@@ -110,7 +110,9 @@ bool replace_matches(QString& text, const QRegularExpression& rule,
     QString result;
     qsizetype done = 0, from = 0;
     while (from <= text.size()) {
-        Match match = rule.match(text, from);
+        // Looking for halves of characters, of which there are none, would take most of the time.
+        Match match = rule.match(text, from, QRegularExpression::NormalMatch,
+                                 QRegularExpression::DontCheckSubjectStringMatchOption);
         if (!match.isValid()) return false;
         if (!match.hasMatch()) break;
         if (auto now = replacement(match)) {

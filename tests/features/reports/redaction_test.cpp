@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 namespace kq {
 namespace {
 
@@ -74,6 +76,15 @@ TEST(Redaction, LeavesOutWholeEntries) {
                               context),
               entry("one <server-1>") + entry("[voip-blacklist] loaded 3 entries") + "  and <server-1>");
     EXPECT_EQ(redact_log_text(entry("kept"), context), entry("kept"));
+}
+
+TEST(Redaction, ReadsAnEndlessLineInNoTime) {
+    std::string line;
+    while (line.size() < 1'000'000) line += "a://";
+    RedactionContext context = new_redaction_context("");
+    auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(redact_text(context, line));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));  // it was minutes
 }
 
 TEST(Redaction, KeepsTheEndOfALongLog) {
