@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import de from '../../locales/de.json';
 import en from '../../locales/en.json';
-import { fillPlaceholders, formatDate, loadLanguage, translateFailure } from './texts';
+import { fillPlaceholders, formatDate, loadLanguage, t, translateFailure } from './texts';
 
 const locales = import.meta.glob<Record<string, string>>('../../locales/*.json', {
   import: 'default',
@@ -27,6 +27,14 @@ test.each([
   ['{{name}}', '{Ana}'],
 ])('placeholders of %s', (text, filled) => {
   expect(fillPlaceholders(text, { name: 'Ana' })).toBe(filled);
+});
+
+test('names and figures keep their direction among words from right to left', async () => {
+  vi.stubGlobal('document', { documentElement: {} });
+  await loadLanguage('fa');
+  expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('\u20684.9 MB\u2069 از \u20687\u2069');
+  await loadLanguage('en');
+  expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('4.9 MB of 7');
 });
 
 test.each([

@@ -29,6 +29,7 @@ export const languages = Object.entries(names)
 let tables: Table[] = [];
 let german: Table = {};
 let language = 'de';
+let isRightToLeft = false;
 
 export async function loadLanguage(code: string): Promise<void> {
   // English and German hold every text; the others fall back to English.
@@ -36,7 +37,8 @@ export async function loadLanguage(code: string): Promise<void> {
   german = await load('de');
   language = code;
   document.documentElement.lang = code;
-  document.documentElement.dir = code === 'fa' ? 'rtl' : 'ltr';
+  isRightToLeft = code === 'fa';
+  document.documentElement.dir = isRightToLeft ? 'rtl' : 'ltr';
 }
 
 export function currentLanguage(): string {
@@ -55,8 +57,12 @@ export function fillPlaceholders(text: string, values: Record<string, string | n
   return text.replace(/\{([\p{L}\p{N}_]+)\}/gu, (whole, name: string) => String(values[name] ?? whole));
 }
 
+// Names, addresses and figures run in their own direction among words from right to left.
+const isolated = (value: string | number): string => (isRightToLeft ? `\u2068${value}\u2069` : String(value));
+
 export function t(key: TextKey, values: Record<string, string | number> = {}): string {
-  return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, values);
+  const shown = Object.entries(values).map(([name, value]) => [name, isolated(value)]);
+  return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, Object.fromEntries(shown));
 }
 
 const literally = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
@@ -105,10 +111,11 @@ export const plainName = (name: string): string =>
 const numberFormats: Record<string, Intl.NumberFormat> = {};
 
 export function formatNumber(value: number, options: Intl.NumberFormatOptions): string {
-  return (numberFormats[language + JSON.stringify(options)] ??= new Intl.NumberFormat(
+  const format = (numberFormats[language + JSON.stringify(options)] ??= new Intl.NumberFormat(
     locale(),
     options,
-  )).format(value);
+  ));
+  return isolated(format.format(value));
 }
 
 // Below 0 is what nobody has told.

@@ -284,8 +284,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
                   {inSight.map(({ title, text, look }) => {
                     const content = text(row);
                     return (
-                      <div key={title} role="gridcell" className={look?.(row)} title={content}>
-                        <bdi>{content}</bdi>
+                      <div key={title} role="gridcell" className={look?.(row)} title={content} dir="auto">
+                        {content}
                       </div>
                     );
                   })}

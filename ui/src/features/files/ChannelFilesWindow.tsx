@@ -238,8 +238,8 @@ function FileRow({ id, entry: { name, type, size, datetime } }: { id: string; en
     <Row id={id} textValue={name} className={`file-browser-row ${type}`}>
       <Cell>
         <Icon size={16} className={type} aria-hidden />
-        <span title={plainName(name)}>
-          <bdi>{plainName(name)}</bdi>
+        <span title={plainName(name)} dir="auto">
+          {plainName(name)}
         </span>
       </Cell>
       <Cell>{type === 'file' && bytes(size)}</Cell>

@@ -43,8 +43,8 @@ function TransferRow({ transfer, now }: { transfer: Transfer; now: number }) {
   return (
     <li className={status}>
       <Icon size={15} role="img" aria-label={t(direction === 'upload' ? 'transfers.up' : 'transfers.down')} />
-      <span className="transfer-name" title={name}>
-        <bdi>{name}</bdi>
+      <span className="transfer-name" title={name} dir="auto">
+        {name}
       </span>
       {status === 'running' && (
         <progress max={Math.max(1, total)} value={done} aria-label={name}>

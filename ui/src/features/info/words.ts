@@ -51,13 +51,12 @@ export function bytes(count: number, perSecond = false): string {
   let step = 0;
   for (; count >= 999.95 && step < units.length - 1; step++) count /= 1000;
   const digits = step === 0 || count >= 99.95 ? 0 : 1;
-  const text = formatNumber(count, {
+  return formatNumber(count, {
     style: 'unit',
-    unit: units[step],
+    unit: units[step] + (perSecond ? '-per-second' : ''),
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
   });
-  return perSecond ? `${text}/s` : text;
 }
 export const whole = (count: number): string =>
   count < 0 ? '–' : formatNumber(count, { maximumFractionDigits: 0 });

@@ -117,7 +117,7 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
         {effective && nameSource ? (
           <Reason permission={permission} effective={effective} nameSource={nameSource} />
         ) : (
-          <small>{name}</small>
+          <small dir="auto">{name}</small>
         )}
       </div>
       {isSwitch ? (

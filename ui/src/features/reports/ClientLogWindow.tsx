@@ -55,7 +55,7 @@ export default function ClientLogWindow() {
       {files?.length === 0 && <p className="hint">{t('clientLog.none')}</p>}
       {log?.truncated && <p className="hint">{t('clientLog.truncated')}</p>}
       {log && (
-        <pre ref={end} className="log-text" tabIndex={0} aria-label={t('window.clientLog')}>
+        <pre ref={end} dir="ltr" className="log-text" tabIndex={0} aria-label={t('window.clientLog')}>
           {log.text}
         </pre>
       )}

@@ -52,7 +52,7 @@ export default function ProblemReportWindow() {
       {logs.map(({ name, content }) => (
         <details key={name}>
           <summary>{name}</summary>
-          <pre className="log-text" tabIndex={0}>
+          <pre dir="ltr" className="log-text" tabIndex={0}>
             {content}
           </pre>
         </details>

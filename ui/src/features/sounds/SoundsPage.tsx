@@ -95,8 +95,12 @@ export default function SoundsPage() {
             <label>
               <input type="radio" name="pack" checked={id === active} onChange={() => run(choose(id))} />
               <span>
-                {name}
-                {pack?.author && <span className="hint">{pack.author}</span>}
+                <bdi>{name}</bdi>
+                {pack?.author && (
+                  <span className="hint">
+                    <bdi>{pack.author}</bdi>
+                  </span>
+                )}
               </span>
             </label>
             <button

@@ -107,6 +107,7 @@ function Plane({ server }: { server: Server }) {
             className={unplaced.includes(client) ? 'speaker unplaced' : 'speaker'}
             disabled={isLocked}
             title={client.nickname ?? ''}
+            dir="auto"
             style={position(client)}
             aria-label={t('spatial.place', {
               name: client.nickname ?? '',

@@ -100,7 +100,7 @@ export default function UpdaterWindow() {
       {log.length > 0 && (
         <details>
           <summary>{t('updater.log')}</summary>
-          <pre className="log-text" tabIndex={0}>
+          <pre dir="ltr" className="log-text" tabIndex={0}>
             {log.join('\n')}
           </pre>
         </details>

@@ -48,7 +48,7 @@ export default function FavoritesWindow() {
                 onDoubleClick={() => run(connect(list.find((each) => each.id === id)!))}
               >
                 <Star size={15} aria-hidden />
-                <span>
+                <span dir="auto">
                   {label}
                   <small>{address}</small>
                 </span>

@@ -72,7 +72,7 @@ function ServerTab({ summary, isActive }: ServerTabProps) {
         onClick={() => run(activateServer(id))}
       >
         <Icon size={14} role="img" aria-label={status} />
-        <span>{label}</span>
+        <span dir="auto">{label}</span>
         {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
         <UnreadCount count={isActive ? 0 : unread} />
       </button>

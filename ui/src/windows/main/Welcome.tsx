@@ -90,7 +90,7 @@ function FavoriteButton({ bookmark }: { bookmark: Bookmark }) {
   return (
     <button className="kq-btn" title={bookmark.address} onClick={() => run(connect(bookmark))}>
       <Star size={14} />
-      <span>{bookmark.label}</span>
+      <span dir="auto">{bookmark.label}</span>
     </button>
   );
 }

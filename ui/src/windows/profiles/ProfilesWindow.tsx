@@ -60,7 +60,7 @@ export default function ProfilesWindow() {
             <li key={id}>
               <button className="side-item" aria-current={id === identity?.id} onClick={() => setChosen(id)}>
                 <KeyRound size={15} aria-hidden />
-                <span>{name}</span>
+                <span dir="auto">{name}</span>
                 {id === activeId && <Check size={15} role="img" aria-label={t('profiles.active')} />}
               </button>
             </li>
@@ -153,7 +153,9 @@ function Details({ identity, isActive, isLast, refresh }: DetailsProps) {
           <div className="field">
             <span>{t('profiles.uniqueId')}</span>
             <span className="field-with-button">
-              <code className="unique-id">{uniqueId}</code>
+              <code className="unique-id" dir="auto">
+                {uniqueId}
+              </code>
               <button
                 className="icon-btn"
                 title={t('profiles.copy')}

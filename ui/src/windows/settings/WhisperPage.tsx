@@ -177,7 +177,7 @@ function Targets({ server, uids, channels, toggleUid, toggleChannel }: TargetsPr
         {people.slice(0, 100).map(({ id, meta }) => (
           <label key={id} className="check">
             <input type="checkbox" checked={uids.includes(meta.uid!)} onChange={() => toggleUid(meta.uid!)} />
-            <span>{meta.nickname}</span>
+            <span dir="auto">{meta.nickname}</span>
           </label>
         ))}
         {rooms.slice(0, 100).map(({ id, name, meta }) => (
@@ -187,7 +187,7 @@ function Targets({ server, uids, channels, toggleUid, toggleChannel }: TargetsPr
               checked={channels.includes(Number(meta.cid))}
               onChange={() => toggleChannel(Number(meta.cid))}
             />
-            <span># {name}</span>
+            <span dir="auto"># {name}</span>
           </label>
         ))}
         {people.length + rooms.length === 0 && <p className="hint">{t('whisper.nobody')}</p>}
