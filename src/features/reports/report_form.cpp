@@ -10,6 +10,7 @@
 
 #include "base/build_info.h"
 #include "base/text.h"
+#include "features/link_previews/page_head.h"
 
 namespace kq {
 namespace {
@@ -25,7 +26,8 @@ std::optional<std::string> extract_div_text(const QString& page, const QString& 
     QRegularExpression box("(?is)<div class=\"" + name + "\"[^>]*>(.*?)</div>");
     auto found = box.match(page);
     if (!found.hasMatch()) return {};
-    return found.captured(1).remove(QRegularExpression("<[^>]+>")).trimmed().toStdString();
+    auto text = found.captured(1).remove(QRegularExpression("<[^>]+>")).trimmed();
+    return decode_html_entities(text.toStdString());
 }
 
 std::string body_text(const HttpAnswer& answer) {

@@ -112,7 +112,7 @@ TEST_F(ReportsTest, WhatTheSiteDoesNotTakeCanBeSentByHand) {
     };
     for (const Case& each : std::vector<Case>{
              {0, "", "network", "no network"},
-             {200, "<div class=\"fr-error\">Wrong <b>captcha</b></div>", "server", "Wrong captcha"},
+             {200, "<div class=\"fr-error\">Don&#039;t <b>hurry</b></div>", "server", "Don't hurry"},
              {200, "<div class=\"fr-error big\">Thank you</div>", "unknown", "HTTP 200"},
              {200, "<p>Welcome</p>", "unknown", "HTTP 200"},
              {500, thanks, "unknown", "HTTP 500"},
