@@ -17,6 +17,7 @@ Reach reach_of_four(std::uint32_t number) {
         int bits;
         Reach reach;
     };
+    // 198.18.0.0 is none of them: some VPN programs have the whole internet there.
     constexpr Range near[] = {{0x00000000, 8, Reach::this_computer},  // 0.0.0.0
                               {0x7f000000, 8, Reach::this_computer},  // 127.0.0.0
                               {0x0a000000, 8, Reach::own_network},    // 10.0.0.0
@@ -25,7 +26,6 @@ Reach reach_of_four(std::uint32_t number) {
                               {0xac100000, 12, Reach::own_network},   // 172.16.0.0
                               {0xc0000000, 24, Reach::own_network},   // 192.0.0.0
                               {0xc0a80000, 16, Reach::own_network},   // 192.168.0.0
-                              {0xc6120000, 15, Reach::own_network},   // 198.18.0.0, for measurements
                               {0xe0000000, 3, Reach::own_network}};   // 224.0.0.0 and above, for groups
     for (auto [first, bits, reach] : near)
         if (number >> (32 - bits) == first >> (32 - bits)) return reach;

@@ -15,7 +15,8 @@ constexpr milliseconds pause(5);                      // while the pages are beh
 constexpr milliseconds farewell(2500);                // how long a good-bye may take to arrive
 constexpr std::size_t most_waiting_bytes = 16 << 20;  // of commands that we have not come to yet
 
-// Commands whose refusal is worth a line in the event log.
+// Commands whose refusal is worth a line in the event log, and a sound: what the user does. The pages ask for
+// much by themselves, and guests are refused half of it.
 const std::set<std::string_view> logged_commands = {"banadd",
                                                     "banclient",
                                                     "channelcreate",
@@ -170,6 +171,7 @@ void LiveLink::log_refusal(const Command& error) {
     if (permission > 0 && connections.permission_name) name = connections.permission_name(*tab, permission);
     if (name.empty()) name = permission > 0 ? "#" + std::to_string(permission) : "?";
     log_event(*tab, lookup_translation("log.permissionError", {{"permission", name}}), "error");
+    emit_tab_event(*tab, "connection:on-sound-event", {{"key", "error.insufficient_permissions"}});
 }
 
 void LiveLink::send(Request request) {

@@ -82,8 +82,6 @@ struct Sounds {
 std::string_view sound_event_key(const Session& session, const Command& notification, bool suppressed) {
     const std::string& name = notification.name;
     Sounds sounds{session, notification.params, suppressed};
-    if (name == "error")
-        return sounds.number("id") == insufficient_permissions ? "error.insufficient_permissions" : "";
     if (name == "notifyclientmoved") return sounds.client_moved();
     if (name == "notifyclientleftview") return sounds.client_left();
     if (name == "notifycliententerview") return sounds.client_entered();

@@ -460,9 +460,13 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_THAT(rows, ElementsAre(2, 4, 2));
 
     server->refusals["clientpoke"] = {2568, "insufficient client permissions", "", 12};
+    server->refusals["channelinfo"] = {2568, "insufficient client permissions"};
+    EXPECT_FALSE(request(tab, "channelinfo", {{"cid", "1"}}));
+    EXPECT_TRUE(events_named("connection:on-sound-event").empty()) << "the user has not done anything";
     EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}),
               std::unexpected(Error{"insufficient client permissions", 2568}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
+    EXPECT_EQ(events_named("connection:on-sound-event").size(), 1);
     connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_poke_power" : ""; };
     EXPECT_FALSE(request(tab, "clientpoke", {{"clid", "1"}}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("i_client_poke_power")));

@@ -74,7 +74,6 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         {"notifyserveredited virtualserver_name=Homely invokerid=11",
          {"sound server.edited", "tree server-root", "server info"}},
         {"notifyserverupdated virtualserver_maxclients=12a", {}},
-        {"error id=2568 msg=no", {"sound error.insufficient_permissions"}},
         {"notifysomethingnew clid=11", {}},
 
         // People talk to the user.

@@ -58,7 +58,7 @@ struct CatalogImages::Record {
     std::string bytes;  // "" = the picture is not there
 
     bool is_fresh() const {
-        auto fetched = integer_at(about, "fetchedAt").value_or(0);
+        auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
         return !bytes.empty() && fetched > 0 && unix_milliseconds() - fetched < a_week;
     }
     Result<PageFile> file() const {

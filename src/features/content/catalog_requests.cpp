@@ -38,6 +38,7 @@ Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
     auto picture = CO_TRY(co_await door.images.load(std::move(address)));
     // A drawing is called ".png", too: whoever hands out the pack's files looks into it.
     auto ending = picture.type == "image/svg+xml" ? "png" : picture.type.substr(picture.type.find('/') + 1);
+    if (ending == "jpeg") ending = "jpg";
     co_return co_await door.runtime.on_pool([&]() -> Result<> {
         const auto name = "pack-image." + ending;
         TRY(write_file(pack / name, picture.content));

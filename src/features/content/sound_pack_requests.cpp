@@ -108,7 +108,9 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
                 file = packs->find_sound(request.text("packId"), request.text("file")).value_or("");
             if (file.empty()) return fail("Sounddatei nicht gefunden");
             if (!(volume > 0) || !std::isfinite(volume)) return {};
-            return play(file, std::min(volume, 1.0) * 100);
+            auto percent = std::min(volume, 1.0) * 100;
+            log_debug("[sound] play " + file.string() + " (" + std::to_string(std::lround(percent)) + " %)");
+            return play(file, percent);
         }));
         co_return Json{{"ok", true}};
     });

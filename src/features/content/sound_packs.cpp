@@ -152,7 +152,7 @@ ActiveSoundPack SoundPacks::active() const {
     ActiveSoundPack active{
         .id = id, .catalog_id = trimmed_text_at(stored, "catalogId"), .updated_at = {}, .is_stored = true};
     if (auto time = member(stored, "updatedAt"); time && time->is_number())
-        active.updated_at = integer_at(stored, "updatedAt");
+        active.updated_at = lenient_integer_at(stored, "updatedAt");
     if (exists(id)) return active;
     // The same pack may have come back under another name.
     auto again = active.catalog_id.empty() ? std::nullopt : find_by_catalog_id(active.catalog_id);
@@ -261,7 +261,8 @@ Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string
 }
 
 Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
-    const auto root = find_pack_root(source.empty() ? "." : source);
+    std::error_code error;
+    const auto root = find_pack_root(fs::canonical(source.empty() ? "." : source, error));
     auto found = read_pack(root, PackOrigin::elsewhere);
     if (!found) return fail("Kein gültiges Soundpack (settings.ini, pack.json oder .wav-Dateien fehlen)");
     SoundPack& pack = found->pack;

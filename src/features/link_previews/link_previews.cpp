@@ -48,8 +48,8 @@ Task<Json> read_page(const Http& http, std::string link) {
             if (!is_web(address)) co_return nullptr;
             continue;
         }
-        bool is_page = answer.status >= 200 && answer.status < 300 &&
-                       answer.header("content-type").find("html") != std::string::npos;
+        auto type = answer.header("content-type");
+        bool is_page = answer.status >= 200 && answer.status < 300 && (type.empty() || type.contains("html"));
         if (!is_page) co_return nullptr;
         auto preview =
             scan_link_preview(valid_text(std::move(answer.body)), address.toEncoded().toStdString());

@@ -96,6 +96,8 @@ TEST_F(LinkPreviewsTest, AreNullForWhatIsNoPage) {
     for (auto& [link, answer] : web) EXPECT_EQ(preview(link), Json()) << link;
     EXPECT_EQ(std::ranges::count(asked, "http://a.example/loop", &HttpRequest::url), 5);
     EXPECT_EQ(preview("http://nobody.example/"), Json());
+    web["http://a.example/untyped"] = {.status = 200, .headers = {}, .body = "<title>A page</title>"};
+    EXPECT_EQ(text_at(*preview("http://a.example/untyped"), "title"), "A page");
     EXPECT_EQ(preview("no address"), fail("Ungültige URL"));
     EXPECT_EQ(preview("http://"), fail("Ungültige URL"));
     EXPECT_EQ(preview("ftp://a.example/"), fail("Nur http(s)-Links"));

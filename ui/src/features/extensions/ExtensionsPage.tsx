@@ -2,6 +2,7 @@ import { FolderOpen, RotateCw, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { errorKind, quietly, request } from '../../backend/backend';
 import type { Theme } from '../../backend/theme';
+import { useOnFocus } from '../../components/useOnFocus';
 import { openDialog, run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { theme } from '../../stores/theme';
@@ -14,8 +15,10 @@ const choose = (id: string) => run(request('theme:set-active', { id }));
 export default function ExtensionsPage() {
   const active = useStore(theme);
   const [themes, setThemes] = useState<Theme[]>([]);
-  // Whatever changes the list tells the pages the active theme anew.
-  useEffect(() => quietly(request('theme:list').then(setThemes)), [active]);
+  const read = () => quietly(request('theme:list').then(setThemes));
+  useOnFocus(read); // files may have come into the folder
+  // Whatever else changes the list tells the pages the active theme anew.
+  useEffect(read, [active]);
 
   return (
     <>

@@ -10,7 +10,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { Catalog } from '../extensions/Catalog';
 import type { SoundPack } from './channels';
-import { playSound, spokenPacks } from './play';
+import { playSound, soundFile, spokenPacks } from './play';
 
 const spokenNames = {
   speech: 'sounds.speech',
@@ -18,10 +18,14 @@ const spokenNames = {
   speech_male: 'sounds.speechMale',
 } as const;
 
+// What lets the user hear what a pack is like; '' when it is still empty.
+const exampleOf = (pack?: SoundPack): string =>
+  soundFile(pack, 'sound.test') ? 'sound.test' : (Object.keys(pack?.files ?? {})[0] ?? '');
+
 export default function SoundsPage() {
   const { eventSounds, eventVolume } = useStore(settings);
   const [active, setActive] = useState('');
-  const [installed, setInstalled] = useState<SoundPack[]>([]);
+  const [installed, setInstalled] = useState<SoundPack[]>();
 
   const read = () => quietly(request('soundpack:list-imported').then((packs) => setInstalled(packs ?? [])));
   useOnFocus(read); // files may have come into the folder
@@ -71,8 +75,10 @@ export default function SoundsPage() {
 
   const packs = [
     ...spokenPacks.map((id) => ({ id, name: t(spokenNames[id]), pack: undefined })),
-    ...installed.map((pack) => ({ id: pack.id, name: pack.name, pack })),
+    ...(installed ?? []).map((pack) => ({ id: pack.id, name: pack.name, pack })),
   ];
+  // In place of a pack that is gone the first one speaks.
+  const heard = !installed || packs.some(({ id }) => id === active) ? active : spokenPacks[0];
   return (
     <>
       <section className="kq-card">
@@ -93,7 +99,7 @@ export default function SoundsPage() {
         {packs.map(({ id, name, pack }) => (
           <div key={id} className="sound-pack">
             <label>
-              <input type="radio" name="pack" checked={id === active} onChange={() => run(choose(id))} />
+              <input type="radio" name="pack" checked={id === heard} onChange={() => run(choose(id))} />
               <span>
                 <bdi>{name}</bdi>
                 {pack?.author && (
@@ -107,7 +113,8 @@ export default function SoundsPage() {
               className="icon-btn"
               aria-label={t('sounds.try', { name })}
               title={t('sounds.try', { name })}
-              onClick={() => run(playSound(id, pack, 'sound.test'))}
+              disabled={!exampleOf(pack)}
+              onClick={() => run(playSound(id, pack, exampleOf(pack)))}
             >
               <Volume2 size={16} aria-hidden />
             </button>
@@ -138,7 +145,7 @@ export default function SoundsPage() {
           {t('sounds.openFolder')}
         </button>
       </div>
-      <Catalog type="soundpack" installed={installed} onInstalled={read} />
+      <Catalog type="soundpack" installed={installed ?? []} onInstalled={read} />
     </>
   );
 }

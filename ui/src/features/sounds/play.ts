@@ -37,6 +37,16 @@ export async function playSound(id: string, installed: SoundPack | undefined, ke
   }
 }
 
+// What comes with something else that is heard: two words at once are none.
+const causes: Record<string, string[]> = {
+  'sound.muted': ['away_activated'],
+  'microphone.muted': ['away_activated'],
+  'sound.activated': ['away_deactivated'],
+  'microphone.activated': ['away_deactivated'],
+  'channel.joined': ['channel.created'],
+  'group.channel.changed.self': ['channel.created', 'channel.joined', 'channel.kicked', 'user.moved.self'],
+};
+
 // Gives the function that lets the user hear an event with the pack that he has chosen.
 export function startEventSounds(): (key: string) => void {
   let pack: { id: string; installed?: SoundPack } = { id: spokenPacks[0] };
@@ -44,18 +54,24 @@ export function startEventSounds(): (key: string) => void {
     const installed = await request('soundpack:list-imported');
     pack = { id, installed: installed.find((each) => each.id === id) };
   };
+  const read = () => quietly(request('soundpack:get-active').then(take));
   onEvent('soundpack:on-active-changed', (active) => quietly(take(active)));
-  quietly(request('soundpack:get-active').then(take));
+  window.addEventListener('focus', read); // the user may have put sounds into its folder, or removed it
+  read();
 
   // When fifty people leave at once, one word says it.
   const together = 1_000; // milliseconds
   const latest = new Map<string, number>();
   return (key) => {
     const now = performance.now();
-    if (!settings.get().eventSounds || now - (latest.get(key) ?? -together) < together) return;
-    latest.set(key, now);
-    playSound(pack.id, pack.installed, key).catch((error: unknown) =>
-      console.warn(`sound of ${key}:`, errorText(error)),
+    const isSaid = [key, ...(causes[key] ?? [])].some(
+      (each) => now - (latest.get(each) ?? -together) < together,
     );
+    if (!settings.get().eventSounds || isSaid) return;
+    latest.set(key, now);
+    playSound(pack.id, pack.installed, key).catch((error: unknown) => {
+      console.warn(`sound of ${key}:`, errorText(error));
+      read();
+    });
   };
 }

@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { voiceState } from '../../../dev/world';
 import type { EventRecord } from '../../backend/backend';
-import { soundFile } from './play';
+import { soundFile, startEventSounds } from './play';
 import { followSoundEvents } from './soundEvents';
 
 let emit: (record: EventRecord) => void;
+const heard: string[] = [];
 const played: string[] = [];
 const tell = (channel: string, arg: object) => {
   played.length = 0;
@@ -14,7 +15,14 @@ const tell = (channel: string, arg: object) => {
 
 beforeEach(() => {
   vi.stubGlobal('window', {
-    kq: { on: (listener: typeof emit) => (emit = listener), ipc: () => Promise.resolve(null) },
+    addEventListener: () => {},
+    kq: {
+      on: (listener: typeof emit) => (emit = listener),
+      ipc: (channel: string, payload: { file: string }) => {
+        if (channel === 'voice:play-local-sound') heard.push(payload.file);
+        return Promise.resolve(channel === 'soundpack:get-active' ? { id: 'speech' } : []);
+      },
+    },
   });
   if (!emit) followSoundEvents((key) => played.push(key));
 });
@@ -67,6 +75,15 @@ test('a whisper is announced, not every word of it', () => {
     '',
     'whisper.received',
   ]);
+});
+
+test('one step of the user is one word', () => {
+  const play = startEventSounds();
+  const steps = 'away_activated sound.muted channel.created channel.joined group.channel.changed.self';
+  for (const key of [...steps.split(' '), 'message.received', 'message.received']) play(key);
+  expect(heard).toEqual(
+    ['away_activated', 'channel.created', 'message.received'].map((key) => `de/${key}.wav`),
+  );
 });
 
 test('packs name their events in any letter case', () => {
