@@ -1,7 +1,7 @@
 // A quiet channel costs next to nothing: the window stands open all day.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readFileSync, readdirSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync } from 'node:fs';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram } from './program.mjs';
@@ -14,6 +14,10 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   await ipc(main, 'connection:connect', { address: server.address });
   await main.waitForSelector('.tree-row.self');
   await program.page('poke-received'); // waits unseen
+
+  // Without a graphics card OpenGL would only take memory.
+  if (!existsSync('/dev/dri'))
+    assert.doesNotMatch(readFileSync(`/proc/${program.child.pid}/maps`, 'utf8'), /libLLVM/);
 
   const threads = `/proc/${program.child.pid}/task`;
   const named = (name) =>

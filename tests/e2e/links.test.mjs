@@ -81,7 +81,7 @@ test('links', async (t) => {
   });
 
   await t.test("open their program with the user's settings, not those of our web engine", () => {
-    for (const name of ['QTWEBENGINE_CHROMIUM_FLAGS', 'GLIBC_TUNABLES'])
+    for (const name of ['QTWEBENGINE_CHROMIUM_FLAGS', 'GLIBC_TUNABLES', 'QT_XCB_GL_INTEGRATION'])
       assert.equal(system.variable(name), site.env[name] ?? process.env[name] ?? '', name);
   });
 

@@ -40,16 +40,29 @@ bool user_has_chosen() {
     return qEnvironmentVariableIsSet("QT_QUICK_BACKEND");
 }
 
+// The application asks on its own what OpenGL can do, and what plays it takes 90 MB. It asks only once;
+// programs that are opened later may want it.
+constexpr auto opengl_for_windows = "QT_XCB_GL_INTEGRATION";
+bool is_opengl_hidden = false;
+
+void hide_opengl() {
+    if (qEnvironmentVariableIsSet(opengl_for_windows)) return;
+    is_opengl_hidden = qputenv(opengl_for_windows, "none");
+}
+
 }  // namespace
 
 void prepare_graphics() {
-    if (has_graphics_card() || user_has_chosen())
+    if (has_graphics_card() || user_has_chosen()) {
         QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);  // the web engine draws into the windows'
-    else
-        draw_without_opengl();
+        return;
+    }
+    draw_without_opengl();
+    hide_opengl();
 }
 
 void choose_graphics() {
+    if (is_opengl_hidden) qputenv(opengl_for_windows, "");
     if (!QCoreApplication::testAttribute(Qt::AA_ShareOpenGLContexts) || user_has_chosen()) return;
     if (is_played_by_processor(QOpenGLContext::globalShareContext())) draw_without_opengl();
 }
