@@ -79,9 +79,9 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   // Whoever starts it at login has been greeted before.
   writeFileSync(join(home, 'kq/settings.json'), '{"view": {"firstStartDone": true}}');
   const program = await startProgram(t, { ...english, home, args: ['--autostart'] });
+  const panel = startPanel(t);
   const main = await program.page('main');
   await main.waitForSelector('.app-shell');
-  const panel = startPanel(t);
   await iconIsShown(program);
   await sleep(1000);
   assert.equal(await shell(main, 'window|is_visible'), false);
