@@ -88,6 +88,8 @@ bool is_placeholder_name(std::string_view text) {
 std::string lookup_translation(std::string_view key,
                                std::initializer_list<std::pair<std::string_view, std::string_view>> values) {
     std::string_view rest = find_text(key);
+    // Names and addresses run in their own direction among words from right to left.
+    const bool isolates = is_right_to_left();
     std::string result;
     for (;;) {
         auto open = rest.find('{');
@@ -100,7 +102,9 @@ std::string lookup_translation(std::string_view key,
             result += '{';
             continue;
         }
+        if (isolates) result += "\u2068";
         result += value->second;
+        if (isolates) result += "\u2069";
         rest.remove_prefix(name.size() + 1);
     }
 }
@@ -111,6 +115,10 @@ std::string current_locale() {
         if (!chosen_locale.empty()) return chosen_locale;
     }
     return normalise_language_code(system_locale());
+}
+
+bool is_right_to_left() {
+    return current_locale() == "fa";
 }
 
 void set_locale(std::string_view language) {

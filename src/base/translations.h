@@ -14,6 +14,7 @@ std::string lookup_translation(
 
 // The language code in use: the chosen one, else that of the system.
 std::string current_locale();
+bool is_right_to_left();
 void set_locale(std::string_view language);
 
 std::string system_locale();                                 // as the system names it: "en_US.UTF-8"

@@ -44,6 +44,8 @@ TEST(Translations, FillsPlaceholdersAndFallsBack) {
     EXPECT_EQ(lookup_translation("log.pokeSent"), "You poked {name}.");
     set_locale("nl");
     EXPECT_EQ(lookup_translation("tray.quit"), "Afsluiten");
+    set_locale("fa");
+    EXPECT_EQ(lookup_translation("log.quoted", {{"name", "Bo (1)"}}), "«\u2068Bo (1)\u2069»");
     set_locale("de");
     EXPECT_EQ(lookup_translation("tray.quit"), "Beenden");
     EXPECT_EQ(

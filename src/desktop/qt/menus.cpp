@@ -44,6 +44,11 @@ class RoundMenu : public QMenu {
     }
 };
 
+// Whatever draws text asks the application, not the menu.
+void follow_language() {
+    QGuiApplication::setLayoutDirection(is_right_to_left() ? Qt::RightToLeft : Qt::LeftToRight);
+}
+
 }  // namespace
 
 QPixmap picture(const std::string& png) {
@@ -63,6 +68,7 @@ QMenu* make_menu(QWidget* window) {
 
 void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
                const std::function<void(std::string)>& chosen) {
+    follow_language();
     menu.setProperty("icons", std::ranges::any_of(items, [](auto& item) { return !item.icon_png.empty(); }));
     for (const MenuItem& item : items) {
         if (item.separator) {
@@ -92,6 +98,7 @@ void fill_menu(QMenu& menu, const std::vector<MenuItem>& items,
 
 void fill_text_menu(QMenu& menu, QWebEnginePage* page, const QWebEngineContextMenuRequest& clicked,
                     const LinkChoices& link) {
+    follow_language();
     auto add = [&](const char* label, auto action) {
         return menu.addAction(text(lookup_translation(label)), std::move(action));
     };
