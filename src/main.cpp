@@ -168,7 +168,7 @@ int main(int argc, char** argv) {
                                  [&](auto& path) { return assets.read(path); });
     add_sound_packs(router, runtime, *desktop, events, sound_packs,
                     [&](auto& file, double volume) { return voice.engine.play_local_sound(file, volume); });
-    add_themes(router, runtime, *desktop, events, std::ref(http), data);
+    add_themes(router, windows, std::ref(http));
     add_catalog(router, runtime, events, std::ref(http), services.catalog, sound_packs, data);
     add_status_bar_requests(router, runtime, events, data);
     add_status_news(router, runtime, events, std::ref(http), services, data);

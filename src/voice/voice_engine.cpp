@@ -20,6 +20,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::string_view prefs_file = "audio-device-prefs.json";
 constexpr std::size_t most_recorded = longest_recording.count() * 48000;  // samples
+constexpr std::size_t longest_local_sound = 60 * 48000;                   // samples; nobody can stop it
 constexpr int long_silence = 200;                                         // chunks: 2 s
 constexpr std::size_t most_arrivals = 5000;  // packets; more only come when something floods us
 
@@ -190,6 +191,10 @@ void VoiceEngine::set_whisper_list(std::shared_ptr<const Audience> list) {
 
 Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume) {
     auto samples = TRY(read_sound(file));
+    if (samples.size() > longest_local_sound) {
+        samples.resize(longest_local_sound);
+        samples.shrink_to_fit();
+    }
     {
         std::lock_guard guard(mixer_lock);
         mixer.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100));

@@ -1,5 +1,6 @@
 #include "voice/wav.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -34,7 +35,7 @@ float read_sample(const SampleFormat& format, std::string_view bytes) {
     std::uint32_t value = little_endian(bytes);
     if (format.kind == 3) {
         auto sample = std::bit_cast<float>(value);
-        return std::isfinite(sample) ? sample : 0;
+        return std::isfinite(sample) ? std::clamp(sample, -1.0f, 1.0f) : 0;
     }
     if (format.bits == 8) return (float(value) - 128) / 128;
     // Moved up to the sign bit, so that every width has the same scale.

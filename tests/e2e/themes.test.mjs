@@ -29,11 +29,13 @@ test('themes', async (t) => {
   await ipc(main, 'app:open-settings-window', { page: 'extensions' });
   const settings = await program.page('settings');
   await settings.waitForSelector('.theme-line');
-  const bothShow = (look) =>
-    until(look, async () => (await seen(main)) === look && (await seen(settings)) === look);
+  const bothShow = (look) => until(look, async () => (await seen(main)) === look && (await seen(settings)) === look);
 
   await t.test('reach all open windows, and those that open later', async () => {
-    const path = themeFolder(':root { --kq-accent: #aa5500; --kq-bg: #fff8ee; }', { name: 'Sun', colorScheme: 'light' });
+    const path = themeFolder(':root { --kq-accent: #aa5500; --kq-bg: #fff8ee; }', {
+      name: 'Sun',
+      colorScheme: 'light',
+    });
     assert.equal((await ipc(main, 'theme:import', { path })).id, 'theme-sun');
     await bothShow('#aa5500 light');
     await ipc(main, 'app:open-dialog-window', { view: 'favorites' });
@@ -49,6 +51,17 @@ test('themes', async (t) => {
     await bothShow('#1856b4 light');
     await ipc(main, 'theme:import', { path: themeFolder(':root { --kq-accent: #00aa55; }', { name: 'Moss' }) });
     await bothShow('#00aa55 dark');
+  });
+
+  await t.test('give way to keys when they hide everything', async () => {
+    const { id } = await ipc(main, 'theme:import', {
+      path: themeFolder('* { display: none !important; }', { name: 'Void' }),
+    });
+    await until('nothing to see', () => main.evaluate(() => document.querySelector('.menu-bar').offsetWidth === 0));
+    for (const key of ['Control', 'Shift', 'F12']) await main.keyboard.down(key);
+    for (const key of ['F12', 'Shift', 'Control']) await main.keyboard.up(key);
+    await bothShow('#1856b4 light');
+    await ipc(main, 'theme:delete', { id });
   });
 
   await t.test('can be read on fills that they make dark or light', async () => {

@@ -10,6 +10,8 @@
 namespace kq {
 namespace {
 
+constexpr std::size_t most_items = 2000;  // a page has to draw them
+
 std::uint64_t size_of(const Json& item) {
     auto size = lenient_number_at(item, "size_bytes");
     if (!size) size = lenient_number_at(item, "size");
@@ -64,7 +66,8 @@ Result<std::vector<CatalogItem>> read_catalog(std::string_view body, int status)
     const Json* list = member(*answer, "items");
     if (!list || !list->is_array()) return items;
     for (const Json& each : *list) {
-        CatalogItem item{.name = trimmed_text_at(each, "name"),
+        if (items.size() == most_items) break;
+        CatalogItem item{.name = shown_text(trimmed_text_at(each, "name")),
                          .download_url = trimmed_text_at(each, "download_url"),
                          .image_url = trimmed_text_at(each, "image_url"),
                          .size = size_of(each)};

@@ -16,8 +16,10 @@ struct CatalogDoor {
     Events& events;
     const Http http;
     const std::string service;
+    const fs::path data;
     const SoundPacks packs;
     CatalogImages images;
+    bool gives_pictures = false;
 };
 
 Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string type) {
@@ -52,20 +54,24 @@ Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
     });
 }
 
-Task<> give_missing_pictures(CatalogDoor& door, const std::vector<CatalogItem>& items) {
+// Nobody waits for it: each may take as long as a server that does not answer.
+Task<> give_missing_pictures(CatalogDoor& door, std::vector<CatalogItem> items) {
     auto installed = CO_TRY(co_await door.runtime.on_pool([&] { return door.packs.installed(); }));
-    for (const auto& item : items)
-        for (const auto& pack : installed) {
-            if (item.image_url.empty() || pack.catalog_id != item.id || pack.image_file) continue;
-            if (auto given = co_await give_picture(door, pack.folder, item.image_url); !given)
-                log_warning("[soundpack] image backfill failed for " + item.id + ": " + given.error().text);
-        }
+    if (std::exchange(door.gives_pictures, true)) co_return Result<>();
+    for (const auto& pack : installed) {
+        auto item = std::ranges::find_if(
+            items, [&](auto& each) { return each.id == pack.catalog_id && !each.image_url.empty(); });
+        if (item == items.end() || pack.image_file) continue;
+        if (auto given = co_await give_picture(door, pack.folder, item->image_url); !given)
+            log_warning("[soundpack] image backfill failed for " + item->id + ": " + given.error().text);
+    }
+    door.gives_pictures = false;
     co_return Result<>();
 }
 
 Task<Json> list_available(CatalogDoor& door, IpcRequest& request) {
     auto items = CO_TRY(co_await ask_catalog(door, request.text("type")));
-    (void)co_await give_missing_pictures(door, items);
+    door.runtime.spawn(give_missing_pictures(door, items));
     Json list = Json::array();
     for (auto& item : items) {
         item.image_url = door.images.address_for_pages(item.image_url);
@@ -80,7 +86,7 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
         emit_event(events, "soundpack:on-download-progress",
                    {{"catalogId", id}, {"progress", progress}, {"message", message}});
     };
-    ScratchPath file("tkq-pack");
+    ScratchPath file(door.data, "tkq-pack");
     tell(0, "Download wird gestartet…");
     CO_TRY(co_await download_offer(door.http, offer.address, file.path, [tell](double progress) {
         tell(progress, "Soundpack wird heruntergeladen…");
@@ -101,7 +107,7 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
 void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, std::string service,
                  SoundPacks packs, const fs::path& data) {
     auto door =
-        std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), std::move(packs),
+        std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data, std::move(packs),
                                       CatalogImages(runtime, http, data / "cache" / "catalog-images"));
     router.add("soundpack:list-available",
                [door](IpcRequest& request) { return list_available(*door, request); });

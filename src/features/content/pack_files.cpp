@@ -1,9 +1,15 @@
 #include "features/content/pack_files.h"
 
+#include <fstream>
+
+#include "base/clean_text.h"
 #include "base/text.h"
 
 namespace kq {
 namespace {
+
+constexpr const char* unfinished_mark = ".kq-unfinished";
+constexpr const char* scratch = "scratch";
 
 // The entry of the folder that has this name, if need be in other letters.
 std::optional<fs::path> find_entry(const fs::path& folder, const fs::path& name) {
@@ -58,9 +64,27 @@ Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& i
     }
 }
 
+NewPackFolder::NewPackFolder(fs::path folder) : path(std::move(folder)) {
+    std::ofstream(path / unfinished_mark);
+}
+
 NewPackFolder::~NewPackFolder() {
     std::error_code ignored;
     if (!is_finished) fs::remove_all(path, ignored);
+}
+
+void NewPackFolder::finish() {
+    std::error_code ignored;
+    fs::remove(path / unfinished_mark, ignored);
+    is_finished = true;
+}
+
+void remove_unfinished_packs(const fs::path& parent) {
+    std::vector<fs::path> found;
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
+        if (fs::exists(entry->path() / unfinished_mark, ignored)) found.push_back(entry->path());
+    for (const auto& folder : found) fs::remove_all(folder, ignored);
 }
 
 std::optional<fs::path> safe_relative_path(std::string_view text) {
@@ -96,6 +120,11 @@ std::string lower_extension(const fs::path& file) {
     return lower(file.extension().string());
 }
 
+std::string shown_text(const std::string& text) {
+    constexpr std::size_t longest = 100;
+    return first_characters(without_steering(text), longest);
+}
+
 std::pair<std::string, std::string> pack_order(std::string_view name) {
     auto folded = lower(name);
     for (auto [letter, plain] : {std::pair("ä", "a"), {"ö", "o"}, {"ü", "u"}, {"ß", "ss"}})
@@ -103,12 +132,21 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
     return {folded, std::string(name)};
 }
 
-ScratchPath::ScratchPath(std::string_view name)
-    : path(fs::temp_directory_path() / (std::string(name) + "-" + random_hex(32))) {}
+// Not among the system's temporary files: those may lie in memory.
+ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
+    : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
+    std::error_code ignored;  // whoever writes there notices
+    fs::create_directories(path.parent_path(), ignored);
+}
 
 ScratchPath::~ScratchPath() {
     std::error_code ignored;
     fs::remove_all(path, ignored);
+}
+
+void remove_scratch(const fs::path& data) {
+    std::error_code ignored;
+    fs::remove_all(data / scratch, ignored);
 }
 
 }  // namespace kq

@@ -17,16 +17,22 @@ bool is_pack_id(std::string_view id);
 std::string id_from_name(std::string_view name, std::size_t longest);
 // A new folder below `parent` that nobody else gets, named `id` or, when that is taken, `id` and six digits.
 Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& id);
-// Such a folder while it is filled: gone again with the object unless it gets finished.
-struct NewPackFolder {
-    explicit NewPackFolder(fs::path folder) : path(std::move(folder)) {}
+// Such a folder while it is filled: gone again with the object unless it gets finished, and at the next start
+// when the program was killed.
+class NewPackFolder {
+  public:
+    explicit NewPackFolder(fs::path folder);
     ~NewPackFolder();
     NewPackFolder(const NewPackFolder&) = delete;
 
+    void finish();
     std::string id() const { return path.filename().string(); }
     const fs::path path;
+
+  private:
     bool is_finished = false;
 };
+void remove_unfinished_packs(const fs::path& parent);
 
 // "sounds\hit.wav" as a path below some folder; none when it would lead out of it.
 std::optional<fs::path> safe_relative_path(std::string_view text);
@@ -37,16 +43,19 @@ bool is_within(const fs::path& folder, const fs::path& place);  // both exist, a
 
 std::string lower_extension(const fs::path& file);  // ".wav"
 
+// A name, author or version as lists show it.
+std::string shown_text(const std::string& text);
 // The order of lists: "Äpfel" beside "Apfel".
 std::pair<std::string, std::string> pack_order(std::string_view name);
 
-// A place for a file or folder among the temporary ones, "NAME-" and 32 digits. Whatever has come there is
-// gone with the object.
+// A place for a file or folder that is needed for a while, "NAME-" and 32 digits. Whatever has come there is
+// gone with the object, and at the next start when the program was killed.
 struct ScratchPath {
-    explicit ScratchPath(std::string_view name);
+    ScratchPath(const fs::path& data, std::string_view name);
     ~ScratchPath();
     ScratchPath(const ScratchPath&) = delete;
     const fs::path path;
 };
+void remove_scratch(const fs::path& data);
 
 }  // namespace kq

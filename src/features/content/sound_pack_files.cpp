@@ -107,6 +107,9 @@ std::optional<PackDescription> read_pack(const fs::path& folder, PackOrigin orig
         if (pack.files.empty()) return {};
         found.format = "folder";
     }
+    pack.name = shown_text(pack.name);
+    pack.author = pack.author.transform(shown_text);
+    pack.version = pack.version.transform(shown_text);
     return found;
 }
 

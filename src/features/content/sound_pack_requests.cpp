@@ -45,6 +45,7 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
 void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events& events, SoundPacks packs_,
                      std::function<Result<>(const fs::path& file, double volume)> play) {
     auto packs = std::make_shared<const SoundPacks>(std::move(packs_));
+    packs->finish_imports();
     // Answers with what a function on the pool gives.
     auto answer = [&, packs](const char* channel, auto function) {
         router.add(channel, [&runtime, packs, function](IpcRequest& request) -> Task<Json> {

@@ -18,6 +18,8 @@ constexpr std::string_view spoken_packs[] = {"speech", "speech_male", "speech_fe
 constexpr std::string_view prefix = "imported-";
 constexpr std::size_t longest_id = 40, longest_name = 60;
 constexpr const char* choice_file = "active-soundpack.json";
+const std::string replaced = "replaced-soundpack-";  // and the id, while its new version is unpacked
+constexpr std::size_t most_missing = 200;            // sounds; each is looked for among all files
 
 bool is_spoken(std::string_view id) {
     return std::ranges::find(spoken_packs, id) != std::end(spoken_packs);
@@ -61,11 +63,17 @@ Result<> unpack_pack(const fs::path& archive, const fs::path& folder) {
 // Copies the sounds that the pack names into its new folder and leaves it with those that were there.
 Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
     SoundFiles copied;
+    std::size_t missing = 0;
+    std::uint64_t size = 0;
     for (const auto& [event, file] : pack.files) {
         auto found = find_pack_file(source, file);
+        if (!found && ++missing == most_missing) break;
         if (!found) continue;
         auto name = found->filename();
         std::error_code error;
+        // Whoever takes one sound out of a folder full of music does not want to copy that.
+        size += fs::file_size(source / *found, error);
+        if (size > ArchiveLimits().size) return fail("Der Ordner ist zu groß für ein Soundpack");
         fs::copy_file(source / *found, pack.folder / name, fs::copy_options::skip_existing, error);
         if (error) return fail(error.message());
         copied[event] = name.string();
@@ -211,7 +219,7 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
                        "# Or drop WAVs named like connection.connected.wav\n"
                        "SPECIAL_SOUND_TEST = play(\"testsound.wav\")\n"));
     TRY(write_pack(pack, "folder"));
-    made.is_finished = true;
+    made.finish();
     return pack;
 }
 
@@ -233,7 +241,7 @@ Result<SoundPack> SoundPacks::import(const fs::path& source) const {
     if (is_inside) return import_folder(source.parent_path());
     if (!ending.empty() && ending != ".zip" && ending != ".hw3_soundpack")
         return fail("Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)");
-    ScratchPath unpacked("tkq-soundpack");
+    ScratchPath unpacked(data, "tkq-soundpack");
     TRY(unpack_pack(source, unpacked.path));
     return import_folder(unpacked.path);
 }
@@ -241,7 +249,7 @@ Result<SoundPack> SoundPacks::import(const fs::path& source) const {
 Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string& catalog_id) const {
     const auto before = active().id;
     const auto old = find_by_catalog_id(catalog_id);
-    const auto aside = data / ("replaced-soundpack-" + random_hex(16));
+    const auto aside = data / (replaced + (old ? old->id : ""));
     std::error_code error;
     if (old) fs::rename(old->folder, aside, error);
     if (error) return fail(error.message());
@@ -276,7 +284,7 @@ Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
     SoundPack described = pack;
     if (!described.author) described.author = "Imported";
     TRY(write_pack(described, found->format == "fnm2" ? "fnm2" : "hw3"));
-    made.is_finished = true;
+    made.finish();
     return std::move(pack);
 }
 
@@ -301,6 +309,22 @@ std::optional<fs::path> SoundPacks::copy_from_program(const std::string& id, con
         return place;
     }
     return {};
+}
+
+void SoundPacks::finish_imports() const {
+    remove_scratch(data);
+    remove_unfinished_packs(folder());
+    std::vector<fs::path> old;
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(data, error), end; !error && entry != end; entry.increment(error))
+        if (entry->path().filename().string().starts_with(replaced)) old.push_back(entry->path());
+    for (const auto& pack : old) {
+        auto place = folder() / pack.filename().string().substr(replaced.size());
+        if (fs::exists(place, ignored))
+            fs::remove_all(pack, ignored);
+        else
+            fs::rename(pack, place, ignored);
+    }
 }
 
 void SoundPacks::remove_old_copies() const {

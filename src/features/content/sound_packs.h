@@ -56,6 +56,8 @@ class SoundPacks {
     // A sound of any pack as a file on the disk. What only lies within the program is copied once.
     std::optional<fs::path> find_sound(const std::string& id, const std::string& file) const;
     void remove_old_copies() const;  // made by other versions of the program
+    // At the start: what was under way when the program was killed is gone, and the packs are as before it.
+    void finish_imports() const;
 
   private:
     bool exists(std::string_view id) const;

@@ -2,25 +2,33 @@
 
 #include <mutex>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "features/content/downloads.h"
 #include "features/content/import_source.h"
 #include "features/content/pack_files.h"
+#include "features/content/themes.h"
 
 namespace kq {
 namespace {
+
+// A page that dies so soon after it has taken in a theme has died of it.
+constexpr seconds dangerous_time{30};
 
 struct ThemeDoor {
     Runtime& runtime;
     Desktop& desktop;
     Events& events;
     const Http http;
-    const Themes themes;
-    std::mutex telling = {};  // so that the last event has the look that holds
+    const fs::path data;
+    const Themes themes{data};
+    std::mutex telling = {};         // so that the last event has the look that holds
+    std::optional<Time> taken = {};  // when a page has last been told the look
 
     // Does something on the pool that may change the look, and tells all pages.
     template <class Function>
     auto change(Function function) {
+        taken = runtime.now();
         return runtime.on_pool([this, function]() {
             auto result = function();
             if (result) {
@@ -32,6 +40,14 @@ struct ThemeDoor {
     }
 };
 
+Task<> give_way(ThemeDoor& door) {
+    auto stopped = co_await door.runtime.on_pool([&] { return text_at(door.themes.active(), "id"); });
+    if (stopped->empty()) co_return Result<>();
+    log_warning("[theme] a window has died of " + *stopped + ": our own look takes its place");
+    CO_TRY(co_await door.change([&] { return door.themes.choose(""); }));
+    co_return Result<>();
+}
+
 Task<Json> import_theme(ThemeDoor& door, IpcRequest& request) {
     auto source =
         CO_TRY(co_await choose_import_source(door.desktop, request, "UI-Theme importieren",
@@ -41,7 +57,7 @@ Task<Json> import_theme(ThemeDoor& door, IpcRequest& request) {
 
 Task<Json> download_theme(ThemeDoor& door, IpcRequest& request) {
     auto offer = CO_TRY(read_offer(request.payload));
-    ScratchPath file("tkq-theme-dl");
+    ScratchPath file(door.data, "tkq-theme-dl");
     CO_TRY(co_await download_offer(
         door.http, offer.address, file.path, [&events = door.events, id = offer.catalog_id](double progress) {
             emit_event(events, "soundpack:on-download-progress", {{"catalogId", id}, {"progress", progress}});
@@ -68,10 +84,15 @@ Task<Json> open_folder(ThemeDoor& door, IpcRequest& request) {
 
 }  // namespace
 
-void add_themes(Router& router, Runtime& runtime, Desktop& desktop, Events& events, Http http,
-                fs::path data) {
-    auto door =
-        std::make_shared<ThemeDoor>(runtime, desktop, events, std::move(http), Themes(std::move(data)));
+void add_themes(Router& router, Windows& windows, Http http) {
+    auto door = std::make_shared<ThemeDoor>(windows.runtime, windows.desktop, windows.events, std::move(http),
+                                            windows.data_dir);
+    windows.follow([door](const WindowEvent& event) {
+        if (event.kind == WindowEvent::Kind::page_died && door->taken &&
+            door->runtime.now() - *door->taken < dangerous_time)
+            door->runtime.spawn(give_way(*door));
+    });
+    remove_unfinished_packs(door->themes.folder());
     router.add("theme:list", [door](IpcRequest&) -> Task<Json> {
         co_return co_await door->runtime.on_pool([&] {
             Json list = Json::array();
@@ -80,6 +101,7 @@ void add_themes(Router& router, Runtime& runtime, Desktop& desktop, Events& even
         });
     });
     router.add("theme:get-active", [door](IpcRequest&) -> Task<Json> {
+        door->taken = door->runtime.now();
         co_return co_await door->runtime.on_pool([&] { return door->themes.active(); });
     });
     router.add("theme:set-active", [door](IpcRequest& request) -> Task<Json> {

@@ -18,6 +18,7 @@ constexpr std::string_view template_id = "_user_template";  // in copies of the 
 constexpr std::string_view own_look = "default";
 constexpr const char* selection = "active-ui-theme.json";
 constexpr std::size_t longest_name = 60;
+constexpr std::uint64_t largest_sheet = 4 << 20;  // every window takes it in: more would stop them all
 
 std::optional<fs::path> find_one(const fs::path& folder, std::span<const char* const> names) {
     for (auto name : names)
@@ -57,14 +58,14 @@ std::optional<Theme> read_theme(const fs::path& folder) {
     auto id = valid_text(folder.filename().string());
     if (!is_pack_id(id) || id == template_id || !is_theme(folder)) return {};
     auto description = read_description(folder);
-    auto name = trimmed_text_at(description, "name");
+    auto name = shown_text(trimmed_text_at(description, "name"));
     auto scheme = optional_text_at(description, "colorScheme");
     if (scheme != "light" && scheme != "dark") scheme.reset();
     return Theme{.id = id,
                  .name = name.empty() ? id : name,
                  .folder = folder,
-                 .author = optional_text_at(description, "author"),
-                 .version = optional_text_at(description, "version"),
+                 .author = optional_text_at(description, "author").transform(shown_text),
+                 .version = optional_text_at(description, "version").transform(shown_text),
                  .color_scheme = scheme,
                  .catalog_id = optional_text_at(description, "catalogId")};
 }
@@ -168,7 +169,7 @@ Json Themes::active() const {
     auto place = folder_of(id);
     if (!place) return {{"id", ""}, {"css", ""}, {"persisted", is_stored}};
     auto sheet = find_one(*place, style_sheets);
-    auto css = sheet ? valid_text(read_file(*sheet).value_or("")) : "";
+    auto css = sheet ? valid_text(read_file(*sheet, largest_sheet).value_or("")) : "";
     Json active{{"id", id}, {"name", id}, {"css", css}, {"persisted", is_stored}};
     if (auto theme = read_theme(*place)) {
         active["name"] = theme->name;
@@ -181,8 +182,11 @@ Result<std::string> Themes::choose(std::string_view wanted) const {
     std::string id(trim(wanted));
     if (id == own_look) id.clear();
     if (!id.empty() && !is_pack_id(id)) return fail("Ungültige Theme-ID");
-    if (!id.empty() && !folder_of(id)) return fail("Theme nicht gefunden: " + id);
+    auto place = folder_of(id);
+    if (!id.empty() && !place) return fail("Theme nicht gefunden: " + id);
     std::error_code error;
+    auto sheet = place ? find_one(*place, style_sheets) : std::nullopt;
+    if (sheet && fs::file_size(*sheet, error) > largest_sheet) return fail("Das Theme ist zu groß");
     fs::create_directories(data / "settings", error);
     if (error) return fail(error.message());
     TRY(write_file(data / "settings" / selection,
@@ -224,8 +228,8 @@ Result<Theme> Themes::create(std::string_view wanted) const {
           "and the optional structural selectors."}}));
     auto theme = read_theme(made.path);
     if (!theme) return fail("Theme-Import fehlgeschlagen");
-    made.is_finished = true;
     TRY(choose(theme->id));
+    made.finish();
     return std::move(*theme);
 }
 
@@ -246,7 +250,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     if (is_inside) return import_folder(fs::absolute(source).parent_path(), catalog_id, name);
     if (!ending.empty() && ending != ".zip")
         return fail("Unsupported theme format (use folder, zip, or theme.css)");
-    ScratchPath unpacked("tkq-theme");
+    ScratchPath unpacked(data, "tkq-theme");
     if (!unpack_archive(source, unpacked.path)) return fail("Theme-ZIP konnte nicht entpackt werden.");
     return import_folder(unpacked.path, catalog_id, name);
 }
@@ -276,8 +280,8 @@ Result<Theme> Themes::import_folder(const fs::path& source, const std::string& c
     TRY(describe(made.path, members));
     auto theme = read_theme(made.path);
     if (!theme) return fail("Theme-Import fehlgeschlagen");
-    made.is_finished = true;
     TRY(choose(theme->id));
+    made.finish();
     return std::move(*theme);
 }
 

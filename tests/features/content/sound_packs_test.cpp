@@ -183,6 +183,28 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
     for (const auto& entry : fs::directory_iterator(folder.path))
         EXPECT_FALSE(entry.path().filename().string().starts_with("replaced")) << entry.path();
+
+    // The program is killed while the next one is unpacked.
+    fs::rename(store("imported-loud"), folder.path / "replaced-soundpack-imported-loud");
+    NewPackFolder half(create_pack_folder(store(""), "imported-loud").value());
+    write(half.path / "a.wav", "3");
+    packs.finish_imports();
+    EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
+    EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
+    EXPECT_FALSE(fs::exists(folder.path / "replaced-soundpack-imported-loud"));
+}
+
+TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {
+    std::vector<ArchivedFile> files;
+    Json mapping = Json::array({{{"key", "a.b"}, {"file", "1.wav"}}});
+    for (int i = 0; i < 500; ++i) files.push_back({std::to_string(i) + ".wav", "sound"});
+    for (int i = 0; i < 20'000; ++i) mapping.push_back({{"key", "x" + std::to_string(i)}, {"file", "no"}});
+    files.push_back({"mapping.json", json_text(mapping)});
+    files.push_back({"pack.json", json_text({{"name", "\u202e" + std::string(1'000'000, 'N')}})});
+    write(outside / "big.zip", make_archive(files));
+    auto pack = *ask("soundpack:import", {{"path", (outside / "big.zip").string()}});
+    EXPECT_EQ(pack["files"], Json({{"a.b", "1.wav"}}));
+    EXPECT_EQ(pack["name"], std::string(100, 'N'));
 }
 
 TEST_F(SoundPackTest, APackMayBeWrittenByHand) {

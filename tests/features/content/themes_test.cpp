@@ -13,13 +13,13 @@ namespace {
 using testing::ElementsAre;
 
 struct ThemesTest : testing::Test, TestProgram {
-    const fs::path data = folder.path / "data", elsewhere = folder.path / "elsewhere";
+    const fs::path data = folder.path, elsewhere = folder.path / "elsewhere";
     const Themes themes{data};
     FakeWeb web;
 
     ThemesTest() {
         fs::create_directories(elsewhere);
-        add_themes(router, runtime, desktop, events, web.client(), data);
+        add_themes(router, windows, web.client());
     }
     // A folder with these files.
     fs::path put(const fs::path& place, std::initializer_list<std::pair<const char*, std::string>> files) {
@@ -71,6 +71,23 @@ TEST_F(ThemesTest, TheChosenOneIsToldToAllPages) {
         EXPECT_EQ(text_at(*ask("theme:set-active", own), "id"), "");
         EXPECT_EQ(changes().back(), Json({{"id", ""}, {"css", ""}, {"persisted", true}}));
     }
+}
+
+TEST_F(ThemesTest, OneThatStopsAWindowGivesWay) {
+    install("heavy", {{"theme.css", "*{filter:blur(40px)}"}});
+    ask("theme:set-active", "heavy");
+    auto dies = [&] { handle_window_event(windows, {WindowEvent::Kind::page_died, "settings", ""}); };
+    dies();
+    EXPECT_EQ(text_at(*ask("theme:get-active"), "id"), "heavy") << "it has done no harm for long";
+
+    runtime.spawn([&]() -> Task<> {
+        (void)co_await router.dispatch("theme:get-active", nullptr, "settings");
+        dies();
+        co_return Result<>();
+    });
+    runtime.run_for(std::chrono::minutes(1));
+    EXPECT_EQ(text_at(*ask("theme:get-active"), "id"), "");
+    EXPECT_EQ(text_at(changes().back(), "id"), "");
 }
 
 TEST_F(ThemesTest, DeletingStaysWithinTheirFolder) {
@@ -126,6 +143,7 @@ TEST_F(ThemesTest, AreImportedFromFoldersFilesAndArchives) {
 TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
     put(elsewhere, {{"a/theme.css", ""}, {"b/theme.css", ""}, {"x.rar", ""}, {"broken.zip", "PK\3\4"}});
     install("kept", {{"theme.css", ""}});
+    write_file(elsewhere / "huge.zip", make_archive({{"theme.css", std::string(5 << 20, ' ')}})).value();
     write_file(data / "themes/inside.zip", make_archive({{"readme", ""}})).value();
     put(folder.path, {{"theme.css", ""}});  // around the themes themselves
     struct {
@@ -134,6 +152,7 @@ TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
     } cases[] = {{elsewhere, "Kein gültiges UI-Theme (theme.css / theme.json fehlt)."},
                  {elsewhere / "x.rar", "Unsupported theme format (use folder, zip, or theme.css)"},
                  {elsewhere / "broken.zip", "Theme-ZIP konnte nicht entpackt werden."},
+                 {elsewhere / "huge.zip", "Das Theme ist zu groß"},
                  {elsewhere / "missing", "Pfad nicht gefunden"},
                  {data / "themes/inside.zip", "Kein gültiges UI-Theme (theme.css / theme.json fehlt)."},
                  {folder.path / "theme.css", "Der Theme-Ordner liegt selbst in diesem Ordner."}};

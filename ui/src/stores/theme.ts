@@ -1,5 +1,5 @@
 import type { ActiveTheme } from '../backend/theme';
-import { onEvent, request } from '../backend/backend';
+import { onEvent, quietly, request } from '../backend/backend';
 import { type Settings, settings } from './settings';
 import { Store } from './store';
 
@@ -25,7 +25,13 @@ export function asksForOutsidePictures(css: string): boolean {
   return /kq-picture:/i.test(plain);
 }
 
+// Whatever a theme hides or covers, these keys lead out of it.
+export const ownLookKeys = 'ctrl+shift+f12';
+
 export async function startTheme(): Promise<void> {
+  window.addEventListener('keydown', ({ ctrlKey, shiftKey, key }) => {
+    if (ctrlKey && shiftKey && key === 'F12') quietly(request('theme:set-active', { id: '' }));
+  });
   // Comes after all other style sheets, also those that are loaded later, and ignores @import.
   const shown = new CSSStyleSheet();
   document.adoptedStyleSheets = [shown];

@@ -1,11 +1,12 @@
 import { FolderOpen, RotateCw, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { bindingLabel } from '../../actions/hotkeys';
 import { errorKind, quietly, request } from '../../backend/backend';
 import type { Theme } from '../../backend/theme';
 import { useOnFocus } from '../../components/useOnFocus';
 import { openDialog, run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
-import { theme } from '../../stores/theme';
+import { ownLookKeys, theme } from '../../stores/theme';
 import { t } from '../../texts';
 import { Catalog } from './Catalog';
 
@@ -29,6 +30,7 @@ export default function ExtensionsPage() {
             <ThemeLine key={each.id} theme={each} isActive={each.id === active.id} />
           ))}
         </div>
+        <p className="hint">{t('themes.wayOut', { keys: bindingLabel(ownLookKeys) })}</p>
         <div className="button-row start">
           <button className="kq-btn" onClick={() => run(importTheme())}>
             {t('themes.import')}

@@ -7,6 +7,8 @@ import type { SoundPack } from './channels';
 export const spokenPacks = ['speech', 'speech_female', 'speech_male'] as const;
 const spokenLanguages = ['de', 'en', 'es', 'it'];
 
+const longestSound = 60_000; // milliseconds; as the engine has it for WAV files
+
 export function soundFile(installed: SoundPack | undefined, key: string): string | undefined {
   if (!installed) {
     const language = currentLanguage();
@@ -34,6 +36,7 @@ export async function playSound(id: string, installed: SoundPack | undefined, ke
     const sound = new Audio(`fnm-soundpack://localhost/imported/${path}`);
     sound.volume = volume;
     await sound.play();
+    setTimeout(() => sound.pause(), longestSound);
   }
 }
 
