@@ -178,6 +178,7 @@ SoundFiles sounds_by_name(const fs::path& folder) {
     std::ranges::sort(names);
     SoundFiles files;
     for (auto& name : names) {
+        if (files.size() == most_sounds) break;
         auto ending = ascii_lower(name.substr(name.size() - std::min<std::size_t>(name.size(), 4)));
         if (name.size() > 4 && (ending == ".wav" || ending == ".ogg" || ending == ".mp3"))
             files[name.substr(0, name.size() - 4)] = name;

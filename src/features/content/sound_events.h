@@ -11,6 +11,8 @@ namespace kq {
 
 // Which file of a sound pack's folder is heard at which event: "channel.joined" -> "moved.wav".
 using SoundFiles = std::map<std::string, std::string>;
+inline constexpr std::size_t most_sounds =
+    500;  // that are read; pages get them all, and know some sixty events
 
 // The `settings.ini` that packs of other voice clients bring.
 struct PackSettings {

@@ -46,9 +46,11 @@ Json mapping_json(const SoundFiles& files) {
 
 SoundFiles read_mapping(const Json& mapping) {
     SoundFiles files;
-    for (const Json& entry : mapping)
-        if (auto key = text_at(entry, "key"), file = text_at(entry, "file"); !key.empty() && !file.empty())
-            files[key] = file;
+    for (const Json& entry : mapping) {
+        auto key = text_at(entry, "key"), file = text_at(entry, "file");
+        if (!key.empty() && key.size() < 256 && !file.empty()) files[key] = file;
+        if (files.size() == most_sounds) break;
+    }
     return files;
 }
 

@@ -19,7 +19,6 @@ constexpr std::string_view prefix = "imported-";
 constexpr std::size_t longest_id = 40, longest_name = 60;
 constexpr const char* choice_file = "active-soundpack.json";
 const std::string replaced = "replaced-soundpack-";  // and the id, while its new version is unpacked
-constexpr std::size_t most_missing = 200;            // sounds; each is looked for among all files
 
 bool is_spoken(std::string_view id) {
     return std::ranges::find(spoken_packs, id) != std::end(spoken_packs);
@@ -63,11 +62,9 @@ Result<> unpack_pack(const fs::path& archive, const fs::path& folder) {
 // Copies the sounds that the pack names into its new folder and leaves it with those that were there.
 Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
     SoundFiles copied;
-    std::size_t missing = 0;
     std::uint64_t size = 0;
     for (const auto& [event, file] : pack.files) {
         auto found = find_pack_file(source, file);
-        if (!found && ++missing == most_missing) break;
         if (!found) continue;
         auto name = found->filename();
         std::error_code error;

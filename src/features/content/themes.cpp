@@ -32,7 +32,7 @@ bool is_theme(const fs::path& folder) {
 
 // People write these files by hand, with all kinds of editors.
 Json read_object(const fs::path& file) {
-    auto text = decode_text(read_file(file).value_or(""));
+    auto text = decode_text(read_file(file, 1 << 20).value_or(""));
     constexpr std::string_view mark = "\ufeff";
     std::string_view rest = text;
     while (rest.starts_with(mark)) rest.remove_prefix(mark.size());

@@ -196,7 +196,8 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
 
 TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {
     std::vector<ArchivedFile> files;
-    Json mapping = Json::array({{{"key", "a.b"}, {"file", "1.wav"}}});
+    Json mapping = Json::array(
+        {{{"key", std::string(1'000'000, 'k')}, {"file", "2.wav"}}, {{"key", "a.b"}, {"file", "1.wav"}}});
     for (int i = 0; i < 500; ++i) files.push_back({std::to_string(i) + ".wav", "sound"});
     for (int i = 0; i < 20'000; ++i) mapping.push_back({{"key", "x" + std::to_string(i)}, {"file", "no"}});
     files.push_back({"mapping.json", json_text(mapping)});
