@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { systemOpener } from './opener.mjs';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, press, shows } from './reading.mjs';
+import { english, press, row, shows, write } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { startServices } from './services.mjs';
 
@@ -62,8 +62,7 @@ test('the server list', async (t) => {
   });
   const program = await startProgram(t, { ...english, home: homeWith(services) });
   const main = await program.page('main');
-  await main.waitForSelector('.app-shell');
-  await ipc(main, 'app:open-server-list-window');
+  await press(main, 'Browse public servers');
   const list = await program.page('server-list');
 
   await list.locator('input[type=search]').fill('harb');
@@ -80,11 +79,34 @@ test('the server list', async (t) => {
     );
   }
   await press(list, 'Connect');
-  await main.waitForSelector('.tree-row.self');
+  // He has never said who he is.
+  await write(list, 'Your name', 'Mira');
+  await list.keyboard.press('Enter');
+  await main.waitForSelector(`${row('Mira')}.self`);
+  await until('the server in front', () => main.evaluate(() => document.hasFocus()));
 
   answers['/api/servers'] = (_, answer) => answer.writeHead(500).end('{}');
   await press(list, 'Reload');
   await shows(list, '.failure', 'cannot be reached');
+});
+
+test('a wish that has arrived is thanked for', async (t) => {
+  const { services } = await startServices(t, {
+    '/feature-requests': ({ method }, answer) =>
+      answer
+        .setHeader('Set-Cookie', 'visit=1')
+        .end(method === 'GET' ? '<input name="csrf_token" value="1">' : '<div class="fr-success">Thanks</div>'),
+  });
+  const program = await startProgram(t, { ...english, home: homeWith(services) });
+  const main = await program.page('main');
+  await ipc(main, 'app:open-dialog-window', { view: 'feature-request' });
+  const wish = await program.pageAt('kq://app/index.html#dialog/feature-request');
+  await write(wish, 'In a few words', 'Colors');
+  await write(wish, 'What do you miss, and what for?', 'More of them');
+  await press(wish, 'Send');
+  await shows(wish, '[role=status]', 'Thank you');
+  await wish.keyboard.press('Enter');
+  await until('the end of the window', () => program.windows().length === 1);
 });
 
 test('without services nothing is shown, and the window says what is missing', async (t) => {

@@ -138,7 +138,7 @@ export function playBackend({
       serverAddress: false,
     }),
     'app:refresh-status-news': () => (isEmpty ? [] : world.news),
-    'weblist:has-service': () => false,
+    'weblist:has-service': () => true,
     'weblist:list-servers': () => ({ ok: !isEmpty, servers: isEmpty ? [] : world.publicServers }),
     'app:can-send-reports': () => true,
     'app:list-client-logs': () => ({

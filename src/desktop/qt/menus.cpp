@@ -51,6 +51,11 @@ void follow_language() {
 
 }  // namespace
 
+void dress_menu(QMenu& menu, const QPalette& colours) {
+    menu.setStyleSheet(menu_style(colours));
+    menu.setPalette(colours);
+}
+
 QPixmap picture(const std::string& png) {
     QPixmap image;
     image.loadFromData(reinterpret_cast<const uchar*>(png.data()), static_cast<uint>(png.size()));
@@ -59,8 +64,7 @@ QPixmap picture(const std::string& png) {
 
 QMenu* make_menu(QWidget* window) {
     auto* menu = new RoundMenu(window);
-    menu->setStyleSheet(menu_style(window->palette()));
-    menu->setPalette(window->palette());
+    dress_menu(*menu, window->palette());
     // It hides before it tells what was chosen: whoever waits has no answer by then when nothing was.
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
     return menu;

@@ -13,6 +13,9 @@ namespace kq {
 
 QPixmap picture(const std::string& png);
 
+// Like the menus that pages draw.
+void dress_menu(QMenu& menu, const QPalette& colours);
+
 // A menu that looks like those that the window's page draws; it deletes itself when it has closed.
 QMenu* make_menu(QWidget* window);
 

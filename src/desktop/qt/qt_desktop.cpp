@@ -270,7 +270,12 @@ class QtDesktop : public Desktop {
                 event.tray = name;
                 tell_tray(std::move(event));
             };
-            trays.try_emplace(name, std::move(tell)).first->second.show(*wanted, std::move(answer));
+            auto colours = [this] {
+                Window* main = find("main");
+                return main ? main->palette() : QPalette();
+            };
+            trays.try_emplace(name, std::move(tell), std::move(colours))
+                .first->second.show(*wanted, std::move(answer));
         });
     }
 

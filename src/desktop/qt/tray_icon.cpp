@@ -84,6 +84,8 @@ void TrayIcon::show_message(const QString& title, const QString& text) {
 void TrayIcon::make_parts() {
     parts = std::make_unique<Parts>();
     parts->icon.setContextMenu(&parts->menu);
+    QObject::connect(&parts->menu, &QMenu::aboutToShow, &parts->menu,
+                     [this] { dress_menu(parts->menu, colours()); });
     // Nothing changes under the pointer: a menu that was open gets its new lines after it has told what was
     // chosen.
     QObject::connect(

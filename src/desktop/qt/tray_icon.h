@@ -13,7 +13,9 @@ namespace kq {
 // An icon in the desktop's panel, by whichever of the two protocols the panel speaks. Main thread.
 class TrayIcon {
   public:
-    explicit TrayIcon(std::function<void(TrayEvent)> tell) : tell(std::move(tell)) {}
+    // `colours` are those of the menu, asked for whenever it opens.
+    TrayIcon(std::function<void(TrayEvent)> tell, std::function<QPalette()> colours)
+        : tell(std::move(tell)), colours(std::move(colours)) {}
 
     // `answer` learns whether there is a panel that shows it.
     void show(Tray wanted, std::function<void(bool)> answer);
@@ -32,6 +34,7 @@ class TrayIcon {
     void fill();
 
     std::function<void(TrayEvent)> tell;
+    std::function<QPalette()> colours;
     std::unique_ptr<Parts> parts;
     inline static std::optional<Protocol> spoken;           // Qt keeps to the one that it has begun with
     std::shared_ptr<char> wish = std::make_shared<char>();  // gone when the icon is no longer wanted

@@ -94,13 +94,12 @@ bool take_piece(Archive& archive, std::string_view piece, std::uint64_t total, E
 
 Task<std::shared_ptr<Archive>> download(Updates& updates, const std::string& address) {
     auto archive = std::make_shared<Archive>();
-    auto answer =
-        co_await updates.http({.url = address,
-                               .redirects = 10,
-                               .receive = [archive, &events = updates.events](auto piece, auto total) {
-                                   return take_piece(*archive, piece, total, events);
-                               }});
+    auto answer = co_await updates.http(
+        {.url = address, .redirects = 10, .receive = [archive, &updates](auto piece, auto total) {
+             return !updates.is_unwanted && take_piece(*archive, piece, total, updates.events);
+         }});
     const auto received = archive->bytes.size(), announced = archive->announced;
+    if (updates.is_unwanted) co_return fail("Das Update wurde abgebrochen");
     if (archive->is_too_large) co_return fail("Das Update-Archiv ist zu groß");
     if (received < announced)
         co_return fail("Download unvollständig (" + std::to_string(received) + "/" +
@@ -171,6 +170,7 @@ Task<Json> install(Updates& updates) {
 
 Task<Json> install_once(Updates& updates) {
     if (std::exchange(updates.is_installing, true)) co_return fail("Es wird schon ein Update installiert");
+    updates.is_unwanted = false;
     auto installed = co_await install(updates);
     updates.is_installing = installed.has_value();  // the setup program is at work now
     co_return installed;
@@ -191,6 +191,10 @@ void add_update_requests(Router& router, Updates& updates) {
     router.add("updater:refresh", [&updates](IpcRequest&) { return refresh(updates); });
     for (auto channel : {"updater:install", "updater:download"})
         router.add(channel, [&updates](IpcRequest&) { return install_once(updates); });
+    router.add("updater:cancel", [&updates](IpcRequest&) -> Task<Json> {
+        updates.is_unwanted = true;
+        co_return nullptr;
+    });
     router.add("updater:get-channel",
                [&updates](IpcRequest&) -> Task<Json> { co_return co_await wanted_channel(updates); });
     router.add("updater:set-channel",

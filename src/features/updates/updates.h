@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "base/files.h"
 #include "ipc/events.h"
 #include "ipc/router.h"
@@ -16,6 +18,7 @@ struct Updates {
     fs::path data_dir;
     std::function<void()> leave;  // ends the program, to make room for the new one
     bool is_installing = false;
+    std::atomic<bool> is_unwanted = false;  // the user no longer wants what is being downloaded
 };
 
 // `updates` stays where it is for as long as the router is used.

@@ -69,5 +69,21 @@ TEST_F(UpdatesTest, AreNotInstalledTwiceAtOnceNorFromAnybodyOnTheWayNorWhenTheyA
     EXPECT_FALSE(has_left);
 }
 
+TEST_F(UpdatesTest, NobodyWantsAnyMoreAreNotInstalledAndMayBeWantedAgain) {
+    std::vector<std::string> errors;
+    for (bool is_cancelled : {true, false}) {
+        runtime.spawn([&]() -> Task<> {
+            errors.push_back((co_await router.dispatch("updater:install", nullptr, "main")).error().text);
+            co_return Result<>();
+        });
+        runtime.run_for(milliseconds(500));
+        if (is_cancelled) EXPECT_EQ(ask("updater:cancel"), nullptr);
+        runtime.run_for(minutes(1));
+    }
+    ASSERT_EQ(errors.size(), 2);
+    EXPECT_EQ(errors[0], "Das Update wurde abgebrochen");
+    EXPECT_THAT(errors[1], HasSubstr("Prüfsumme stimmt nicht"));
+}
+
 }  // namespace
 }  // namespace kq

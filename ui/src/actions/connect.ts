@@ -1,4 +1,4 @@
-import { errorKind, errorText, request } from '../backend/backend';
+import { errorKind, errorText, request, send } from '../backend/backend';
 import type { ConnectPayload, ServerKeyChange } from '../backend/connection';
 import { openDialog, run } from '../stores/dialogs';
 import { changeSettings, settings } from '../stores/settings';
@@ -16,10 +16,33 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
   const { address } = payload;
   const others = settings.get().lastAddresses.filter((each) => each !== address);
   changeSettings({ lastAddresses: [address, ...others].slice(0, 5) });
+  // The server is to be seen there, and not behind the window that led to it.
+  if (window.kq.label !== 'main') send('app:focus-main-window');
 }
 
-// Connects, and asks for the password when the server wants one.
+// Connects. Whoever has never said his name is asked for it: the others would see that of the program.
 export async function connect(payload: ConnectPayload): Promise<void> {
+  if (payload.reconnect || payload.nickname || settings.get().nickname) return connectUnasked(payload);
+  openDialog({
+    title: payload.label || payload.address,
+    input: { label: t('connect.nickname'), required: true, maxLength: 30 },
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('connect.connect'),
+        kind: 'primary',
+        run: (input) => {
+          const nickname = input.trim();
+          changeSettings({ nickname, firstStartDone: true });
+          return connectUnasked({ ...payload, nickname });
+        },
+      },
+    ],
+  });
+}
+
+// Asks for nothing but the password, when the server wants one.
+export async function connectUnasked(payload: ConnectPayload): Promise<void> {
   const named = payload.reconnect
     ? payload
     : { newTab: true, ...payload, nickname: payload.nickname || settings.get().nickname || undefined };

@@ -13,6 +13,7 @@ interface FormWindowProps {
   isReady: boolean;
   isChanged?: boolean; // when the form itself knows: there is something to lose
   submit: () => Promise<unknown>;
+  thanks?: string; // where nothing else shows that it is done
   children: ReactNode;
 }
 
@@ -24,12 +25,27 @@ export function FormWindow({
   isReady,
   isChanged,
   submit,
+  thanks,
   children,
 }: FormWindowProps) {
   const { busy, error, work } = useWork();
   const [isTouched, setTouched] = useState(false);
-  useUnsaved(isChanged ?? isTouched);
+  const [isDone, setDone] = useState(false);
+  useUnsaved(!isDone && (isChanged ?? isTouched));
   const close = () => tellWindow('plugin:window|close');
+  if (isDone)
+    return (
+      <WindowFrame title={title} onlyClose>
+        <div className="small-form">
+          <p role="status">{thanks}</p>
+          <div className="button-row">
+            <button className="kq-btn kq-btn-primary" autoFocus onClick={close}>
+              {t('common.close')}
+            </button>
+          </div>
+        </div>
+      </WindowFrame>
+    );
   return (
     <WindowFrame title={title} onlyClose>
       <form
@@ -37,7 +53,7 @@ export function FormWindow({
         onInput={() => setTouched(true)}
         onSubmit={(event) => {
           event.preventDefault();
-          if (isReady && !busy) void work(submit).then((done) => done && close());
+          if (isReady && !busy) void work(submit).then((done) => done && (thanks ? setDone(true) : close()));
         }}
       >
         <div className="form-fields">{children}</div>

@@ -18,6 +18,7 @@ export default function FeatureRequestWindow() {
       title={t('window.featureRequest')}
       action={t('report.send')}
       busyAction={t('report.sending')}
+      thanks={t('report.thanks')}
       isReady={hasService && wish.title.trim() !== '' && wish.description.trim() !== ''}
       submit={() => expectSent(request('app:send-feature-request', wish))}
     >

@@ -22,6 +22,7 @@ export default function ProblemReportWindow() {
       title={t('window.problemReport')}
       action={t('report.send')}
       busyAction={t('report.sending')}
+      thanks={t('report.thanks')}
       isReady={hasService && description.trim() !== '' && email.trim() !== '' && attachLogs}
       submit={() => expectSent(request('app:send-problem-report', { description, email, attachLogs }))}
     >

@@ -1,7 +1,7 @@
 import '../about/about.css';
 import '../reports/reports.css';
 import './updater.css';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { errorText, onEvent, quietly, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
@@ -43,12 +43,18 @@ export default function UpdaterWindow() {
     return () => clearInterval(timer);
   }, [isOld]);
 
+  const isCancelled = useRef(false);
+  const cancel = () => {
+    isCancelled.current = true;
+    run(request('updater:cancel'));
+  };
   const install = () => {
+    isCancelled.current = false;
     setFailure('');
     setLog([]);
     setOwn(true);
     request('updater:install')
-      .catch((error: unknown) => setFailure(errorText(error)))
+      .catch((error: unknown) => !isCancelled.current && setFailure(errorText(error)))
       .finally(() => setOwn(false));
   };
   const choose = (channel: string) => run(request('updater:set-channel', channel).then(refresh));
@@ -67,7 +73,7 @@ export default function UpdaterWindow() {
       <section className="kq-card" aria-live="polite">
         <Offer status={status} />
         {isOwn || isOld ? (
-          <Progress />
+          <Progress cancel={cancel} />
         ) : (
           <>
             <Failure text={failure} />
@@ -124,7 +130,8 @@ function Offer({ status: { phase, latestVersion, latestTimestamp, message } }: {
   );
 }
 
-function Progress() {
+function Progress({ cancel }: { cancel: () => void }) {
+  const [isEnding, setEnding] = useState(false);
   const [{ message, progress }, setProgress] = useState<Partial<UpdateProgress>>({});
   const [download, setDownload] = useState<Journey | null>(null);
   useEffect(
@@ -154,6 +161,21 @@ function Progress() {
               ? progressText(download, Date.now())
               : t('updater.loading')}
       </p>
+      {!isLoaded && message !== 'Install' && (
+        <div className="button-row">
+          <button
+            className="kq-btn"
+            autoFocus
+            disabled={isEnding}
+            onClick={() => {
+              setEnding(true);
+              cancel();
+            }}
+          >
+            {t('common.cancel')}
+          </button>
+        </div>
+      )}
     </>
   );
 }

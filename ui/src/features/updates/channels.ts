@@ -22,6 +22,7 @@ declare module '../../backend/channels' {
     'app:open-updater-window': [null, unknown];
     'updater:refresh': [null, UpdateStatus];
     'updater:install': [null, { ok: true; version: string }];
+    'updater:cancel': [null, null]; // while it is downloaded
     'updater:set-channel': [string, string];
   }
   interface Events {

@@ -1,7 +1,7 @@
 import { Star } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { connect } from '../../actions/connect';
-import { request } from '../../backend/backend';
+import { quietly, request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { useOnFocus } from '../../components/useOnFocus';
@@ -19,6 +19,8 @@ import { t } from '../../texts';
 export function Welcome() {
   const saved = useStore(bookmarks);
   const [isFirst] = useState(!settings.get().firstStartDone);
+  const [hasList, setHasList] = useState(false);
+  useEffect(() => quietly(request('weblist:has-service').then(setHasList)), []);
   // Favourites are changed in another window.
   useOnFocus(refreshBookmarks);
   return (
@@ -36,7 +38,14 @@ export function Welcome() {
           </section>
         )}
         <section className="kq-card">
-          <h2>{t('welcome.connect')}</h2>
+          <div className="welcome-where">
+            <h2>{t('welcome.connect')}</h2>
+            {hasList && (
+              <button className="link-btn" onClick={() => run(request('app:open-server-list-window'))}>
+                {t('welcome.serverList')}
+              </button>
+            )}
+          </div>
           <ConnectForm connect={connect} />
         </section>
         {isFirst && <FirstShareCard />}

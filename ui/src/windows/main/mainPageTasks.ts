@@ -1,5 +1,5 @@
 import { startNativeColors } from './nativeColors';
-import { askAboutServerKey, connect, reconnect } from '../../actions/connect';
+import { askAboutServerKey, connect, connectUnasked, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveTreeWindow } from '../../actions/people';
 import { onEvent, quietly, request, send } from '../../backend/backend';
@@ -189,6 +189,6 @@ async function tellDamagedFiles(): Promise<void> {
 async function connectFavorites(): Promise<void> {
   if (!(await request('app:consume-startup-auto-connect'))) return;
   for (const bookmark of await request('bookmarks:list')) {
-    if (bookmark.autoConnect) run(connect(bookmark));
+    if (bookmark.autoConnect) run(connectUnasked(bookmark));
   }
 }
