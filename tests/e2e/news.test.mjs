@@ -105,7 +105,7 @@ test('a wish that has arrived is thanked for', async (t) => {
   await write(wish, 'What do you miss, and what for?', 'More of them');
   await press(wish, 'Send');
   await shows(wish, '[role=status]', 'Thank you');
-  await wish.keyboard.press('Enter');
+  wish.keyboard.press('Enter').catch(() => {}); // the window may end before the key comes up
   await until('the end of the window', () => program.windows().length === 1);
 });
 
