@@ -1,6 +1,7 @@
 // How servers word their refusals: what stands there for people is the text "refusal.…" of the same name. A wording
 // that contains another one comes before it.
 export const refusals = {
+  packFormat: 'Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)',
   themeFormat: 'Unsupported theme format (use folder, zip, or theme.css)',
   channelFull: 'channel maxclient or maxfamily reached',
   groupDefault: 'access to default group is forbidden',

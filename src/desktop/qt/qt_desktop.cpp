@@ -205,10 +205,15 @@ class QtDesktop : public Desktop {
             QStringList filters;
             for (const FileFilter& filter : wanted.filters) {
                 QStringList patterns;
+                // Some desktops tell "a.ZIP" from "a.zip".
                 for (const std::string& extension : filter.extensions)
-                    patterns << (extension == "*" ? "*" : "*." + text(extension));
+                    if (auto ending = text(extension); ending == "*")
+                        patterns << "*";
+                    else
+                        patterns << "*." + ending << "*." + ending.toUpper();
                 filters << text(filter.name) + " (" + patterns.join(' ') + ")";
             }
+            dialog->setOption(QFileDialog::HideNameFilterDetails);
             if (!filters.isEmpty()) dialog->setNameFilters(filters);
             QObject::connect(dialog, &QFileDialog::finished, [this, dialog, answer](int result) {
                 std::vector<std::string> files;

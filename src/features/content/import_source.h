@@ -9,6 +9,6 @@ inline constexpr std::string_view import_cancelled = "import-cancelled";  // by 
 
 // What the user wants to import: the member "path" of the request, else a file that he chooses.
 Task<std::string> choose_import_source(Desktop& desktop, const IpcRequest& request, std::string title,
-                                       std::vector<FileFilter> filters);
+                                       FileFilter filter);
 
 }  // namespace kq

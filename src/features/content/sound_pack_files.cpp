@@ -1,5 +1,6 @@
 #include "features/content/sound_pack_files.h"
 
+#include "base/log.h"
 #include "base/text.h"
 #include "features/content/pack_files.h"
 
@@ -90,7 +91,10 @@ std::optional<PackDescription> read_pack(const fs::path& folder, PackOrigin orig
     const bool is_described = !stored.is_null() && mapping.is_array();
     const auto settings_file = file_named(folder, "settings.ini");
     const bool asks_settings = !settings_file.empty() && !(is_described && origin == PackOrigin::elsewhere);
-    if (auto settings = asks_settings ? read_file(settings_file) : fail("")) {
+    auto settings = asks_settings ? read_file(settings_file) : fail("");
+    if (asks_settings && !settings)
+        log_warning("[soundpack] failed to read " + settings_file.string() + ": " + settings.error().text);
+    if (settings) {
         auto text = valid_text(decode_text(*settings));
         auto read = read_pack_settings(text, folder);
         pack.name = read.name;

@@ -4,6 +4,7 @@
 #include "base/lenient_number.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "features/content/content.h"
 #include "features/content/import_source.h"
 #include "features/content/pack_files.h"
@@ -81,9 +82,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     });
     router.add("soundpack:import", [&, packs](IpcRequest& request) -> Task<Json> {
         auto source = CO_TRY(co_await choose_import_source(
-            desktop, request, "Soundpack importieren (HW3 / Talvori 2)",
-            {{"Harrowin / Soundpack", {"zip", "hw3_soundpack", "ini", "json", "wav"}},
-             {"Alle Dateien", {"*"}}}));
+            desktop, request, lookup_translation("sounds.importTitle"),
+            {"Harrowin / Soundpack", {"zip", "hw3_soundpack", "ini", "json", "wav"}}));
         auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->import(source); })).json();
         for (auto key : {"catalogId", "imageFile", "imageUrl"}) pack.erase(key);
         co_return pack;

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "features/content/downloads.h"
 #include "features/content/import_source.h"
 #include "features/content/pack_files.h"
@@ -49,9 +50,8 @@ Task<> give_way(ThemeDoor& door) {
 }
 
 Task<Json> import_theme(ThemeDoor& door, IpcRequest& request) {
-    auto source =
-        CO_TRY(co_await choose_import_source(door.desktop, request, "UI-Theme importieren",
-                                             {{"Theme", {"zip", "css", "json"}}, {"Alle Dateien", {"*"}}}));
+    auto source = CO_TRY(co_await choose_import_source(
+        door.desktop, request, lookup_translation("themes.importTitle"), {"Theme", {"zip", "css", "json"}}));
     co_return CO_TRY(co_await door.change([&] { return door.themes.import(source); })).json();
 }
 

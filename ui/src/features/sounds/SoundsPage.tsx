@@ -10,7 +10,7 @@ import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { Catalog } from '../extensions/Catalog';
 import type { SoundPack } from './channels';
-import { playSound, soundFile, spokenPacks } from './play';
+import { packFile, playSound, soundFile, spokenPacks } from './play';
 
 const spokenNames = {
   speech: 'sounds.speech',
@@ -100,6 +100,7 @@ export default function SoundsPage() {
           <div key={id} className="sound-pack">
             <label>
               <input type="radio" name="pack" checked={id === heard} onChange={() => run(choose(id))} />
+              {pack?.imageFile && <img src={packFile(id, pack.imageFile)} alt="" />}
               <span>
                 <bdi>{name}</bdi>
                 {pack?.author && (

@@ -4,6 +4,7 @@ export interface SoundPack {
   author?: string;
   version?: string;
   catalogId?: string;
+  imageFile?: string;
   files: Record<string, string>; // by event: 'channel.joined'
 }
 

@@ -21,6 +21,9 @@ export function soundFile(installed: SoundPack | undefined, key: string): string
   );
 }
 
+export const packFile = (id: string, file: string): string =>
+  `fnm-soundpack://localhost/imported/${[id, ...file.split('/')].map(encodeURIComponent).join('/')}`;
+
 export async function playSound(id: string, installed: SoundPack | undefined, key: string): Promise<void> {
   const file = soundFile(installed, key);
   const volume = settings.get().eventVolume / 100;
@@ -32,10 +35,9 @@ export async function playSound(id: string, installed: SoundPack | undefined, ke
   } catch (error) {
     if (!installed) throw error;
     // The engine of the page plays what is no WAV file.
-    const path = [id, ...file.split('/')].map(encodeURIComponent).join('/');
-    const sound = new Audio(`fnm-soundpack://localhost/imported/${path}`);
+    const sound = new Audio(packFile(id, file));
     sound.volume = volume;
-    await sound.play();
+    await sound.play().catch(() => Promise.reject(error));
     setTimeout(() => sound.pause(), longestSound);
   }
 }
