@@ -100,6 +100,14 @@ Result<> start_setup(const fs::path& setup, bool as_administrator) {
     return {};
 }
 
+bool is_at_work(const fs::path& folder) {
+    std::error_code error;
+    for (fs::directory_iterator process("/proc", error), end; !error && process != end;
+         process.increment(error))
+        if (read_file(process->path() / "cmdline").value_or("").contains(folder.string() + "/")) return true;
+    return false;
+}
+
 bool is_installed_for_all() {
     return ::access(program_file().parent_path().c_str(), W_OK) != 0;
 }

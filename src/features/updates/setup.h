@@ -15,6 +15,9 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
 // for the password. Succeeds once it runs, and it goes on when this program ends.
 Result<> start_setup(const fs::path& setup, bool as_administrator);
 
+// Something out of this folder runs, or waits for the password to do so.
+bool is_at_work(const fs::path& folder);
+
 // The user may not change the folder of the running program.
 bool is_installed_for_all();
 

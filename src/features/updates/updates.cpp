@@ -19,6 +19,7 @@ namespace {
 constexpr std::size_t largest_archive = 512 << 20;
 constexpr auto damaged =
     "Update-Download ist beschädigt oder verändert (SHA-256-Prüfsumme stimmt nicht). Update abgebrochen.";
+constexpr auto already_installing = "Es wird schon ein Update installiert";
 
 // Leads to the folder of the last installation for as long as there is one.
 fs::path work_link(const fs::path& data_dir) {
@@ -28,7 +29,8 @@ fs::path work_link(const fs::path& data_dir) {
 void remove_work_folder(const fs::path& data_dir) {
     std::error_code error;
     auto folder = fs::read_symlink(work_link(data_dir), error);
-    if (error) return;
+    // Whoever starts the program while it is being replaced must not take the rest of it away.
+    if (error || is_at_work(folder)) return;
     fs::remove_all(folder, error);
     fs::remove(work_link(data_dir), error);
 }
@@ -131,6 +133,7 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
         CO_TRY(co_await updates.runtime.on_pool([&, dir = updates.data_dir]() -> Result<fs::path> {
             remove_work_folder(dir);
             std::error_code error;
+            if (fs::is_symlink(work_link(dir), error)) return fail(already_installing);
             auto folder = fs::temp_directory_path(error) / ("talvori-kq-" + version + "-" + random_hex(8));
             if (!error) fs::create_symlink(folder, work_link(dir), error);
             if (error) return fail(error.message());
@@ -169,7 +172,7 @@ Task<Json> install(Updates& updates) {
 }
 
 Task<Json> install_once(Updates& updates) {
-    if (std::exchange(updates.is_installing, true)) co_return fail("Es wird schon ein Update installiert");
+    if (std::exchange(updates.is_installing, true)) co_return fail(already_installing);
     updates.is_unwanted = false;
     auto installed = co_await install(updates);
     updates.is_installing = installed.has_value();  // the setup program is at work now

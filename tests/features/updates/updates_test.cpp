@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
+#include "features/updates/setup.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -46,6 +49,20 @@ TEST_F(UpdatesTest, AreOfferedOnTheChannelThatTheUserHasChosen) {
     EXPECT_EQ(ask("updater:get-channel"), "beta");
     updates.service.clear();
     EXPECT_THAT(ask("updater:refresh").value()["message"].get<std::string>(), HasSubstr("services.updates"));
+}
+
+TEST_F(UpdatesTest, AreLeftInPeaceWhileTheirSetupIsAtWork) {
+    const fs::path work = folder.path / "work";
+    fs::create_directory(work);
+    fs::create_symlink(work, folder.path / "update");
+    write_file(work / "talvorikq-setup", "#!/bin/sh\nsleep 3\ntrue").value();
+    fs::permissions(work / "talvorikq-setup", fs::perms::owner_all);
+    ASSERT_TRUE(start_setup(work / "talvorikq-setup", false));
+    runtime.run_for(seconds(1));
+    EXPECT_TRUE(fs::exists(work));
+    while (is_at_work(work)) std::this_thread::sleep_for(milliseconds(100));
+    EXPECT_FALSE(ask("updater:install"));
+    EXPECT_FALSE(fs::exists(work));
 }
 
 TEST_F(UpdatesTest, AreNotInstalledTwiceAtOnceNorFromAnybodyOnTheWayNorWhenTheyAreHuge) {

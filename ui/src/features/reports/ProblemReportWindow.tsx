@@ -11,7 +11,7 @@ export default function ProblemReportWindow() {
   const [description, setDescription] = useState('');
   const [email, setEmail] = useState('');
   const [attachLogs, setAttachLogs] = useState(false);
-  const [logs, setLogs] = useState<{ name: string; content: string }[]>([]);
+  const [logs, setLogs] = useState<{ name: string; content: string }[] | null>(null);
   const hasService = useService();
   useEffect(
     () => quietly(request('app:preview-problem-report-logs').then(({ files }) => setLogs(files))),
@@ -23,7 +23,8 @@ export default function ProblemReportWindow() {
       action={t('report.send')}
       busyAction={t('report.sending')}
       thanks={t('report.thanks')}
-      isReady={hasService && description.trim() !== '' && email.trim() !== '' && attachLogs}
+      // Nothing leaves that could not be looked at.
+      isReady={hasService && !!logs && description.trim() !== '' && email.trim() !== '' && attachLogs}
       submit={() => expectSent(request('app:send-problem-report', { description, email, attachLogs }))}
     >
       {!hasService && <NoService />}
@@ -50,7 +51,7 @@ export default function ProblemReportWindow() {
         isOn={attachLogs}
         onChange={setAttachLogs}
       />
-      {logs.map(({ name, content }) => (
+      {logs?.map(({ name, content }) => (
         <details key={name}>
           <summary>{name}</summary>
           <pre dir="ltr" className="log-text" tabIndex={0}>
