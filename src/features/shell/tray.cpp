@@ -1,5 +1,6 @@
 #include "features/shell/tray.h"
 
+#include <QString>
 #include <algorithm>
 
 #include "base/log.h"
@@ -26,13 +27,15 @@ TrayIconKind tray_icon_kind(const TrayState& state) {
 }
 
 std::string build_tray_tooltip(const TrayState& state) {
+    // A server must not add a line about the microphone.
+    const auto name = first_characters(QString::fromStdString(state.name).simplified().toStdString(), 100);
     std::string text = lookup_translation("tray.tooltip.app") + "\n";
     if (!state.connected)
         text += lookup_translation("tray.tooltip.disconnected");
-    else if (state.name.empty())
+    else if (name.empty())
         text += lookup_translation("tray.tooltip.connected");
     else
-        text += lookup_translation("tray.tooltip.connectedNamed", {{"server", state.name}});
+        text += lookup_translation("tray.tooltip.connectedNamed", {{"server", name}});
     switch (tray_icon_kind(state)) {
         case TrayIconKind::idle:
             return text;

@@ -57,7 +57,7 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     registry.voice.is_transmitting = [&] { return talks; };
     auto lobby = open_tab("lobby"), other = open_tab("other");
     Session& front = lobby->session;
-    front.label = "Lobby";
+    front.label = "The\nlobby";
     other->session.input_muted = true;
     struct Case {
         bool microphone_closed, deafened, away, open_elsewhere;
@@ -75,7 +75,7 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
         front.away = now.away;
         other->session.input_muted = !now.open_elsewhere;
         runtime.run_for(milliseconds(300));
-        EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nConnected: Lobby\n" + now.line);
+        EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nConnected: The lobby\n" + now.line);
         auto voice = (now.microphone.empty() ? "" : now.microphone + "|") +
                      (now.speakers.empty() ? "" : now.speakers + "|");
         EXPECT_EQ(lines(),
@@ -91,7 +91,7 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     EXPECT_FALSE(pictures.contains(desktop.tray->icon_png));
     set_locale("de");
     runtime.run_for(milliseconds(300));
-    EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: Lobby\nSpricht");
+    EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: The lobby\nSpricht");
 }
 
 TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
