@@ -1,7 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import de from '../../locales/de.json';
-import en from '../../locales/en.json';
 import { fillPlaceholders, formatDate, loadLanguage, t, translateFailure } from './texts';
 
 const locales = import.meta.glob<Record<string, string>>('../../locales/*.json', {
@@ -11,14 +10,10 @@ const locales = import.meta.glob<Record<string, string>>('../../locales/*.json',
 
 const placeholders = (text: string) => (text.match(/\{[^}]+\}/g) ?? []).sort();
 
-test('German and English hold the same texts', () => {
-  expect(Object.keys(en)).toEqual(Object.keys(de));
-});
-
-test.each(Object.entries(locales))('%s has no other texts or placeholders than German', (_, texts) => {
-  const german: Record<string, string | undefined> = de;
-  for (const [key, text] of Object.entries(texts))
-    expect(placeholders(text), key).toEqual(placeholders(german[key]!));
+test.each(Object.entries(locales))('%s holds the same texts and placeholders as German', (_, texts) => {
+  expect(Object.keys(texts)).toEqual(Object.keys(de));
+  for (const [key, text] of Object.entries<string>(de))
+    expect(placeholders(texts[key]!), key).toEqual(placeholders(text));
 });
 
 test.each([

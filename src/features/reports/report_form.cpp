@@ -148,7 +148,7 @@ Json parse_report_answer(int status, const std::string& page, const Json& file_n
                        {"message", fmt::format("HTTP {}", status)},
                        {"files", file_names}};
     if (auto box = extract_div_text(text, "fr-error"))
-        return {{"ok", false}, {"error", "server"}, {"message", *box}};
+        return {{"ok", false}, {"error", "server"}, {"message", first_characters(*box, 300)}};
     // Whatever the page says beside it: nothing has arrived.
     if (status >= 400) return unknown;
     if (auto box = extract_div_text(text, "fr-success")) return sent(*box);
