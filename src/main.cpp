@@ -167,7 +167,7 @@ int main(int argc, char** argv) {
     const SoundPacks sound_packs(data, QCoreApplication::applicationDirPath().toStdString(),
                                  [&](auto& path) { return assets.read(path); });
     add_sound_packs(router, runtime, *desktop, events, sound_packs,
-                    [&](auto& file, double volume) { return voice.engine.play_local_sound(file, volume); });
+                    std::bind_front(&VoiceEngine::play_local_sound, &voice.engine));
     add_themes(router, windows, std::ref(http));
     add_catalog(router, runtime, events, std::ref(http), services.catalog, sound_packs, data);
     add_status_bar_requests(router, runtime, events, data);

@@ -17,9 +17,12 @@ constexpr std::size_t chunk = 480;
 constexpr int frame = 960;
 constexpr std::size_t spare = 14400;  // 300 ms beyond what is wanted in store, then the oldest goes
 constexpr std::size_t most_sounds = 16;
-constexpr std::size_t most_talkers = 128;     // at once; a server can make up any number
-constexpr std::size_t fade = 120;             // 2.5 ms, so that speech begins and ends without a click
-constexpr std::size_t enough_to_wait = 2880;  // 60 ms
+constexpr std::size_t longest_word = 120'000;  // 2.5 s; whatever is longer is a tune, and others may begin
+constexpr std::size_t longest_wait = 144'000;  // 3 s
+constexpr std::size_t between_words = 7200;    // 150 ms
+constexpr std::size_t most_talkers = 128;      // at once; a server can make up any number
+constexpr std::size_t fade = 120;              // 2.5 ms, so that speech begins and ends without a click
+constexpr std::size_t enough_to_wait = 2880;   // 60 ms
 
 // How many packets later; the counter begins anew after 65535.
 int distance(std::uint16_t from, std::uint16_t to) {
@@ -192,7 +195,12 @@ bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
             sounds_follow |= client.talker->talking || !client.talker->queue.empty();
             mix_talker(client, left, right, client.muted || connection.deafened ? 0 : gain * client.volume);
         }
+    speaking -= std::min(speaking, chunk);
     for (Sound& sound : sounds) {
+        if (sound.wait > 0) {
+            sound.wait -= std::min(sound.wait, chunk);
+            continue;
+        }
         std::size_t count = std::min(chunk, sound.samples.size() - sound.position);
         for (std::size_t i = 0; i < count; ++i) {
             float sample = sound.samples[sound.position + i] * sound.gain;
@@ -269,10 +277,25 @@ void Mixer::set_deafened(const std::vector<std::string>& connection_ids) {
     for (const std::string& id : connection_ids) connections[id].deafened = true;
 }
 
-void Mixer::play(std::vector<float> samples, float gain) {
+void Mixer::play(std::vector<float> samples, float gain, SoundTurn turn) {
+    if (turn == SoundTurn::now) cut_words_short();
+    if (turn == SoundTurn::next && speaking > longest_wait) return;
     std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
     if (sounds.size() >= most_sounds) sounds.pop_front();
-    sounds.push_back({std::move(samples), 0, gain});
+    bool is_word = turn != SoundTurn::beside;
+    std::size_t length = std::min(samples.size(), longest_word) + between_words;
+    sounds.push_back({std::move(samples), 0, gain, is_word ? speaking : 0, is_word});
+    if (is_word) speaking += length;
+}
+
+void Mixer::cut_words_short() {
+    speaking = 0;
+    std::erase_if(sounds, [](const Sound& sound) { return sound.is_word && sound.position == 0; });
+    for (auto& [samples, position, gain, wait, is_word] : sounds) {
+        if (!is_word || samples.size() - position <= fade) continue;
+        samples.resize(position + fade);
+        for (std::size_t i = 0; i < fade; ++i) samples[position + i] *= 1 - float(i) / float(fade);
+    }
 }
 
 }  // namespace kq

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "voice/sample_queue.h"
+#include "voice/sound_turn.h"
 #include "voice/voice_types.h"
 
 struct OpusDecoder;
@@ -56,7 +57,7 @@ class Mixer {
     void set_deafened(const std::vector<std::string>& connection_ids);  // all others are heard
 
     // A sound that only the user hears: mono, 48 kHz. At most 16 at once; the oldest makes way.
-    void play(std::vector<float> samples, float gain);
+    void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside);
 
   private:
     struct Talker {
@@ -94,8 +95,11 @@ class Mixer {
         std::vector<float> samples;
         std::size_t position = 0;
         float gain = 1;
+        std::size_t wait = 0;  // samples until it begins
+        bool is_word = false;
     };
 
+    void cut_words_short();
     bool make_room();
     void forget_unused();
     void settle(Client& client, bool all = false);
@@ -107,6 +111,7 @@ class Mixer {
 
     std::map<std::string, Connection> connections;
     std::deque<Sound> sounds;
+    std::size_t speaking = 0;  // samples until the last word is said
     std::vector<std::int16_t> decoded = std::vector<std::int16_t>(11520);
     std::vector<float> mono = std::vector<float>(11520);
 };

@@ -189,7 +189,7 @@ void VoiceEngine::set_whisper_list(std::shared_ptr<const Audience> list) {
 
 // --- what the user hears ---
 
-Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume) {
+Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume, SoundTurn turn) {
     auto samples = TRY(read_sound(file));
     if (samples.size() > longest_local_sound) {
         samples.resize(longest_local_sound);
@@ -197,7 +197,7 @@ Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double
     }
     {
         std::lock_guard guard(mixer_lock);
-        mixer.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100));
+        mixer.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100), turn);
     }
     wake_playback();
     return {};

@@ -61,7 +61,8 @@ class VoiceEngine {
 
     // What the user hears.
     // Reads the file; the volume is in percent.
-    Result<> play_local_sound(const std::filesystem::path& file, double volume = 100);
+    Result<> play_local_sound(const std::filesystem::path& file, double volume = 100,
+                              SoundTurn turn = SoundTurn::beside);
 
     void play_test_sound();  // two soft notes, so that the user hears where his sound goes
 

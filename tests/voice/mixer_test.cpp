@@ -1,5 +1,6 @@
 #include "voice/mixer.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "voice/microphone.h"
@@ -9,6 +10,7 @@ namespace kq {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::Contains, testing::ElementsAre, testing::Not;
 
 // Somebody who talks without a pause, packet by packet.
 std::vector<VoicePacket> packets(int count, std::uint16_t client = 7, std::uint16_t first = 0) {
@@ -158,6 +160,36 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     listener.mixer.play(std::vector<float>(480, 1.2f), 1);
     listener.hear();
     EXPECT_NEAR(listener.left, 0.8 + 0.2 * std::tanh(2), 1e-5);
+}
+
+TEST(Mixer, NeverSaysTwoWordsAtOnce) {
+    Listener listener;
+    auto say = [&](float word, std::size_t seconds, SoundTurn turn) {
+        listener.mixer.play(std::vector<float>(seconds * 48'000, word), 1, turn);
+    };
+    // What is heard one after the other.
+    auto heard = [&] {
+        std::vector<int> words;
+        for (int i = 0; i < 1200; ++i) {
+            listener.hear();
+            int word = int(std::lround(listener.left * 100));
+            if (words.empty() || words.back() != word) words.push_back(word);
+        }
+        return words;
+    };
+    for (float word : {0.1f, 0.2f, 0.3f, 0.4f, 0.5f}) say(word, 1, SoundTurn::next);
+    EXPECT_THAT(heard(), ElementsAre(10, 0, 20, 0, 30, 0)) << "the rest would come too late";
+    say(0.1f, 10, SoundTurn::next);
+    say(0.2f, 1, SoundTurn::next);
+    EXPECT_THAT(heard(), ElementsAre(10, 30, 10, 0)) << "a tune holds nobody up for long";
+    say(0.1f, 1, SoundTurn::next);
+    say(0.2f, 1, SoundTurn::next);
+    listener.hear();
+    say(0.3f, 1, SoundTurn::now);
+    say(0.4f, 1, SoundTurn::next);
+    auto words = heard();
+    EXPECT_THAT(std::vector(words.end() - 4, words.end()), ElementsAre(30, 0, 40, 0));
+    EXPECT_THAT(words, Not(Contains(20)));
 }
 
 TEST(Mixer, HearsAHundredAtOnceButNotAsManyAsAServerCanMakeUp) {

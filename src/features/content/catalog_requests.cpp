@@ -31,7 +31,10 @@ Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string 
     auto answer = co_await door.http(
         {.url = *address, .headers = std::move(headers), .timeout = seconds(20), .redirects = 10});
     if (!answer && answer.error() == http_timeout) co_return fail("Pack-Katalog antwortet zu langsam");
-    if (!answer) co_return std::unexpected(answer.error());
+    if (!answer) {
+        log_warning("[catalog] " + answer.error().text);
+        co_return fail("Der Katalog ist nicht zu erreichen");
+    }
     co_return read_catalog(answer->body, answer->status);
 }
 

@@ -3,6 +3,7 @@
 #include "desktop/desktop.h"
 #include "features/content/sound_packs.h"
 #include "runtime/runtime.h"
+#include "voice/sound_turn.h"
 
 namespace kq {
 
@@ -10,6 +11,6 @@ namespace kq {
 // fnm-soundpack://localhost/imported/ID/FILE. `play` lets the user hear a file, with a volume in percent; it
 // runs on the pool.
 void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events& events, SoundPacks packs,
-                     std::function<Result<>(const fs::path& file, double volume)> play);
+                     std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play);
 
 }  // namespace kq

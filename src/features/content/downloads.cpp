@@ -45,7 +45,8 @@ Task<> download_offer(const Http& http, std::string address, fs::path place,
     if (!answer && answer.error() == http_timeout) co_return fail("Download-Zeitüberschreitung");
     if (!answer && !*file) co_return fail("Der Download kann nicht gespeichert werden");
     if (!answer && *received > most) co_return fail("Das Archiv ist zu groß");
-    if (!answer) co_return std::unexpected(answer.error());
+    if (!answer)
+        co_return fail(*received > 0 ? "Der Download wurde unterbrochen" : "Download fehlgeschlagen");
     if (answer->status < 200 || answer->status > 299)
         co_return fail("Download fehlgeschlagen (" + std::to_string(answer->status) + ")");
     file->close();

@@ -170,6 +170,13 @@ void add_fallbacks(SoundFiles& files, const fs::path& folder) {
 
 }  // namespace
 
+std::set<std::string_view> sound_event_names() {
+    std::set<std::string_view> names;
+    for (auto& [key, name] : event_keys)
+        if (name != "user.moved") names.insert(name);  // other events borrow its file
+    return names;
+}
+
 SoundFiles sounds_by_name(const fs::path& folder) {
     std::vector<std::string> names;
     std::error_code error;

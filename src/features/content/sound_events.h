@@ -2,6 +2,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -21,6 +22,9 @@ struct PackSettings {
     SoundFiles files;  // also what follows from the folder's other files
 };
 PackSettings read_pack_settings(std::string_view text, const fs::path& folder);
+
+// All events that have a sound, in their order.
+std::set<std::string_view> sound_event_names();
 
 // Sound files right in the folder that are named after an event: "channel.joined.wav".
 SoundFiles sounds_by_name(const fs::path& folder);

@@ -44,7 +44,7 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
 }  // namespace
 
 void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events& events, SoundPacks packs_,
-                     std::function<Result<>(const fs::path& file, double volume)> play) {
+                     std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play) {
     auto packs = std::make_shared<const SoundPacks>(std::move(packs_));
     packs->finish_imports();
     // Answers with what a function on the pool gives.
@@ -103,6 +103,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     router.add("voice:play-local-sound", [&runtime, packs, play](IpcRequest& request) -> Task<Json> {
         // A fraction; whatever is no number counts as all of it.
         double volume = lenient_number_at(request.payload, "volume").value_or(1);
+        auto word = request.text("turn");
+        auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;
         CO_TRY(co_await runtime.on_pool([&]() -> Result<> {
             fs::path file = trimmed_text_at(request.payload, "path");
             if (file.empty())
@@ -111,7 +113,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
             if (!(volume > 0) || !std::isfinite(volume)) return {};
             auto percent = std::min(volume, 1.0) * 100;
             log_debug("[sound] play " + file.string() + " (" + std::to_string(std::lround(percent)) + " %)");
-            return play(file, percent);
+            return play(file, percent, turn);
         }));
         co_return Json{{"ok", true}};
     });

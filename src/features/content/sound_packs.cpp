@@ -203,6 +203,8 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
     NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));
     pack.folder = made.path;
     pack.id = made.id();
+    std::string names;
+    for (auto event : sound_event_names()) names += "#   " + std::string(event) + "\n";
     TRY(write_file(pack.folder / "settings.ini",
                    "[info]\n"
                    "name     = " +
@@ -214,7 +216,8 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
                        "[soundfiles]\n"
                        "# HW3-style: KEY = play(\"file.wav\")\n"
                        "# Or drop WAVs named like connection.connected.wav\n"
-                       "SPECIAL_SOUND_TEST = play(\"testsound.wav\")\n"));
+                       "# These events are heard:\n" +
+                       names + "SPECIAL_SOUND_TEST = play(\"testsound.wav\")\n"));
     TRY(write_pack(pack, "folder"));
     made.finish();
     return pack;

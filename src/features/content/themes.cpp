@@ -91,26 +91,38 @@ fs::path find_theme_root(const fs::path& folder) {
     return folder;
 }
 
-// Without links, which could make anything on this computer a part of the theme. Whoever takes a style sheet
-// out of a folder full of films does not want to copy those.
-Result<> copy_theme(const fs::path& source, const fs::path& target) {
-    const ArchiveLimits limits;
+// Whoever has a style sheet in a folder full of films does not want to copy those.
+bool is_full_of_other_things(const fs::path& folder) {
+    constexpr std::uint64_t much = 64 << 20;
+    constexpr int many = 1000;
     std::uint64_t size = 0;
-    std::size_t count = 0;
+    int count = 0;
     std::error_code error;
-    fs::recursive_directory_iterator entry(source, error), end;
-    for (; !error && entry != end; entry.increment(error)) {
+    for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code ignored;
+        if (fs::is_regular_file(entry->symlink_status(ignored))) size += entry->file_size(ignored);
+        if (size > much || ++count > many) return true;
+    }
+    return bool(error);
+}
+
+// Without links, which could make anything on this computer a part of the theme.
+Result<> copy_theme(const fs::path& source, const fs::path& target) {
+    std::error_code error;
+    if (is_full_of_other_things(source)) {
+        for (const auto& file : {find_one(source, style_sheets), find_one(source, descriptions)})
+            if (file && !error && !fs::is_symlink(*file, error))
+                fs::copy_file(*file, target / file->filename(), error);
+        return error ? fail(error.message()) : Result<>();
+    }
+    for (fs::recursive_directory_iterator entry(source, error), end; !error && entry != end;
+         entry.increment(error)) {
         auto status = entry->symlink_status(error);
         auto place = target / entry->path().lexically_relative(source);
-        if (fs::is_directory(status)) {
-            fs::create_directory(place, error);
-        } else if (fs::is_regular_file(status)) {
-            size += entry->file_size(error);
-            if (size <= limits.size) fs::copy_file(entry->path(), place, error);
-        }
+        if (fs::is_directory(status)) fs::create_directory(place, error);
+        if (fs::is_regular_file(status)) fs::copy_file(entry->path(), place, error);
         if (error) break;
-        if (size > limits.size || ++count > limits.entries)
-            return fail("Der Ordner ist zu groß für ein Theme");
     }
     return error ? fail(error.message()) : Result<>();
 }

@@ -24,10 +24,11 @@ struct SoundPackTest : testing::Test, TestProgram {
     std::vector<std::pair<std::string, double>> played;  // the file's content and the volume
 
     SoundPackTest() {
-        add_sound_packs(router, runtime, desktop, events, packs, [this](auto& file, double volume) {
-            played.emplace_back(read_file(file).value_or("?"), volume);
-            return Result<>();
-        });
+        add_sound_packs(router, runtime, desktop, events, packs,
+                        [this](auto& file, double volume, SoundTurn) {
+                            played.emplace_back(read_file(file).value_or("?"), volume);
+                            return Result<>();
+                        });
     }
     void write(const fs::path& file, std::string_view content = "sound") {
         fs::create_directories(file.parent_path());

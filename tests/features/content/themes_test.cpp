@@ -140,6 +140,15 @@ TEST_F(ThemesTest, AreImportedFromFoldersFilesAndArchives) {
     EXPECT_EQ(ids().size(), 2u);
 }
 
+TEST_F(ThemesTest, AStyleSheetAmongManyOtherFilesComesAlone) {
+    put(elsewhere, {{"Downloads/theme.css", "a"}, {"Downloads/film", ""}, {"Downloads/letters/tax", ""}});
+    fs::resize_file(elsewhere / "Downloads/film", 1 << 30);
+    auto theme = themes.import(elsewhere / "Downloads/theme.css").value();
+    EXPECT_TRUE(fs::exists(theme.folder / "theme.css"));
+    EXPECT_FALSE(fs::exists(theme.folder / "film"));
+    EXPECT_FALSE(fs::exists(theme.folder / "letters"));
+}
+
 TEST_F(ThemesTest, WhatIsNoThemeLeavesNothingBehind) {
     put(elsewhere, {{"a/theme.css", ""}, {"b/theme.css", ""}, {"x.rar", ""}, {"broken.zip", "PK\3\4"}});
     install("kept", {{"theme.css", ""}});

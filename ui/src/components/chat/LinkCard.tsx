@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { LinkPreview } from '../../backend/chat';
+import { showNotice } from '../../stores/dialogs';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -57,7 +58,10 @@ function Card({ url }: { url: string }) {
             tabIndex={-1}
             title={t('linkPreview.off')}
             aria-label={t('linkPreview.off')}
-            onClick={() => changeSettings({ linkPreviews: false })}
+            onClick={() => {
+              changeSettings({ linkPreviews: false });
+              showNotice(t('linkPreview.isOff'));
+            }}
           >
             <X size={13} />
           </button>

@@ -4,32 +4,46 @@ import { errorKind, errorText, onEvent, request } from '../../backend/backend';
 import { type CatalogItem, programAddress } from '../../backend/catalog';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
-import { t } from '../../texts';
+import { Store, useStore } from '../../stores/store';
+import { formatNumber, t } from '../../texts';
+
+const oneDigit = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
+
+// What is being downloaded, by its id in the catalog; it goes on while the user looks at another page.
+export const downloads = new Store<string[]>([]);
 
 interface Props {
   type: 'theme' | 'soundpack';
   installed: { catalogId?: string }[];
-  onInstalled?: () => void;
 }
 
 // What others have made, to download. Without a catalog there is still the import.
-export function Catalog({ type, installed, onInstalled }: Props) {
+export function Catalog({ type, installed }: Props) {
   const [items, setItems] = useState<CatalogItem[] | null>(null);
   const [failure, setFailure] = useState('');
   const [isMissing, setMissing] = useState(false);
+  const [tries, setTries] = useState(1);
 
   useEffect(() => {
+    setFailure('');
     request('soundpack:list-available', { type }).then(
       (found) => setItems(found.filter((item) => item.type === type)),
       (error: unknown) =>
         errorKind(error) === 'no-catalog' ? setMissing(true) : setFailure(errorText(error)),
     );
-  }, [type]);
+  }, [type, tries]);
 
   return (
     <section className="kq-card" aria-labelledby="catalog-title">
       <h3 id="catalog-title">{t('catalog.title')}</h3>
-      <Failure text={failure} />
+      {failure && (
+        <div className="setting">
+          <Failure text={failure} />
+          <button className="kq-btn" onClick={() => setTries(tries + 1)}>
+            {t('common.tryAgain')}
+          </button>
+        </div>
+      )}
       {isMissing && <p className="hint">{t('catalog.none')}</p>}
       {!items && !failure && !isMissing && <p className="hint">{t('catalog.loading')}</p>}
       {items?.length === 0 && <p className="hint">{t('catalog.empty')}</p>}
@@ -38,7 +52,6 @@ export function Catalog({ type, installed, onInstalled }: Props) {
           key={item.catalogId}
           item={item}
           isInstalled={installed.some(({ catalogId }) => catalogId === item.catalogId)}
-          onInstalled={onInstalled}
         />
       ))}
     </section>
@@ -48,21 +61,16 @@ export function Catalog({ type, installed, onInstalled }: Props) {
 interface OfferProps {
   item: CatalogItem;
   isInstalled: boolean;
-  onInstalled?: () => void;
 }
 
-function Offer({ item, isInstalled, onInstalled }: OfferProps) {
+function Offer({ item, isInstalled }: OfferProps) {
   const { catalogId, name, sizeBytes, imageUrl } = item;
-  const [isLoading, setLoading] = useState(false);
+  const isLoading = useStore(downloads).includes(catalogId);
   const [hasPicture, setHasPicture] = useState(true);
 
   function install(): void {
-    setLoading(true);
-    run(
-      download(item)
-        .then(onInstalled)
-        .finally(() => setLoading(false)),
-    );
+    downloads.set([...downloads.get(), catalogId]);
+    run(download(item).finally(() => downloads.set(downloads.get().filter((each) => each !== catalogId))));
   }
   return (
     <div className="setting catalog-item">
@@ -76,7 +84,9 @@ function Offer({ item, isInstalled, onInstalled }: OfferProps) {
           <bdi>{name}</bdi>
         </div>
         {sizeBytes > 0 && (
-          <div className="hint">{t('catalog.size', { size: Math.max(0.1, sizeBytes / 1e6).toFixed(1) })}</div>
+          <div className="hint">
+            {t('catalog.size', { size: formatNumber(Math.max(0.1, sizeBytes / 1e6), oneDigit) })}
+          </div>
         )}
       </div>
       {isLoading ? (

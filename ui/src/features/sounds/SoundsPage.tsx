@@ -8,7 +8,8 @@ import { openDialog, run } from '../../stores/dialogs';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { Catalog } from '../extensions/Catalog';
+import { Catalog, downloads } from '../extensions/Catalog';
+import { useFocusAfterDelete } from '../extensions/useFocusAfterDelete';
 import type { SoundPack } from './channels';
 import { packFile, playSound, soundFile, spokenPacks } from './play';
 
@@ -17,6 +18,8 @@ const spokenNames = {
   speech_female: 'sounds.speechFemale',
   speech_male: 'sounds.speechMale',
 } as const;
+
+const nobody = 'Imported'; // stands in packs whose maker did not say his name
 
 // What lets the user hear what a pack is like; '' when it is still empty.
 const exampleOf = (pack?: SoundPack): string =>
@@ -27,6 +30,7 @@ export default function SoundsPage() {
   const [active, setActive] = useState('');
   const [installed, setInstalled] = useState<SoundPack[]>();
 
+  const list = useFocusAfterDelete(installed?.length ?? 0);
   const read = () => quietly(request('soundpack:list-imported').then((packs) => setInstalled(packs ?? [])));
   useOnFocus(read); // files may have come into the folder
   useEffect(() => {
@@ -36,6 +40,9 @@ export default function SoundsPage() {
       read();
     });
   }, []);
+
+  const underWay = useStore(downloads);
+  useEffect(read, [underWay]);
 
   async function choose(id: string): Promise<void> {
     await request('soundpack:set-active', { id });
@@ -54,7 +61,7 @@ export default function SoundsPage() {
 
   const askName = () =>
     openDialog({
-      title: t('sounds.create'),
+      title: t('sounds.createTitle'),
       text: t('sounds.createHint'),
       input: { label: t('sounds.name'), initial: t('sounds.newName'), required: true, maxLength: 60 },
       buttons: [{ label: t('common.cancel') }, { label: t('sounds.createDo'), kind: 'primary', run: create }],
@@ -95,58 +102,61 @@ export default function SoundsPage() {
           onChange={(value) => changeSettings({ eventVolume: value })}
         />
       </section>
-      <section className="kq-card" role="radiogroup" aria-label={t('sounds.packs')}>
-        {packs.map(({ id, name, pack }) => (
-          <div key={id} className="sound-pack">
-            <label>
-              <input type="radio" name="pack" checked={id === heard} onChange={() => run(choose(id))} />
-              {pack?.imageFile && <img src={packFile(id, pack.imageFile)} alt="" />}
-              <span>
-                <bdi>{name}</bdi>
-                {pack?.author && (
-                  <span className="hint">
-                    <bdi>{pack.author}</bdi>
-                  </span>
-                )}
-              </span>
-            </label>
-            <button
-              className="icon-btn"
-              aria-label={t('sounds.try', { name })}
-              title={t('sounds.try', { name })}
-              disabled={!exampleOf(pack)}
-              onClick={() => run(playSound(id, pack, exampleOf(pack)))}
-            >
-              <Volume2 size={16} aria-hidden />
-            </button>
-            {pack && (
+      <section className="kq-card" aria-labelledby="packs-title">
+        <h3 id="packs-title">{t('sounds.packs')}</h3>
+        <div ref={list} role="radiogroup" aria-labelledby="packs-title">
+          {packs.map(({ id, name, pack }) => (
+            <div key={id} className="sound-pack">
+              <label>
+                <input type="radio" name="pack" checked={id === heard} onChange={() => run(choose(id))} />
+                {pack?.imageFile && <img src={packFile(id, pack.imageFile)} alt="" />}
+                <span>
+                  <bdi>{name}</bdi>
+                  {pack?.author && pack.author !== nobody && (
+                    <span className="hint">
+                      <bdi>{pack.author}</bdi>
+                    </span>
+                  )}
+                </span>
+              </label>
               <button
                 className="icon-btn"
-                aria-label={t('sounds.deleteOne', { name })}
-                title={t('sounds.deleteOne', { name })}
-                onClick={() => askDelete(pack)}
+                aria-label={t('sounds.try', { name })}
+                title={t('sounds.try', { name })}
+                disabled={!exampleOf(pack)}
+                onClick={() => run(playSound(id, pack, exampleOf(pack)))}
               >
-                <Trash2 size={16} aria-hidden />
+                <Volume2 size={16} aria-hidden />
               </button>
-            )}
-          </div>
-        ))}
+              {pack && (
+                <button
+                  className="icon-btn"
+                  aria-label={t('sounds.deleteOne', { name })}
+                  title={t('sounds.deleteOne', { name })}
+                  onClick={() => askDelete(pack)}
+                >
+                  <Trash2 size={16} aria-hidden />
+                </button>
+              )}
+            </div>
+          ))}
+        </div>
+        <div className="button-row start">
+          <button className="kq-btn" onClick={() => run(importPack())}>
+            <Import size={15} aria-hidden />
+            {t('sounds.import')}
+          </button>
+          <button className="kq-btn" onClick={askName}>
+            <FilePlus2 size={15} aria-hidden />
+            {t('sounds.create')}
+          </button>
+          <button className="kq-btn" onClick={() => run(request('soundpack:open-folder'))}>
+            <FolderOpen size={15} aria-hidden />
+            {t('sounds.openFolder')}
+          </button>
+        </div>
       </section>
-      <div className="sound-pack-actions">
-        <button className="kq-btn" onClick={() => run(importPack())}>
-          <Import size={15} aria-hidden />
-          {t('sounds.import')}
-        </button>
-        <button className="kq-btn" onClick={askName}>
-          <FilePlus2 size={15} aria-hidden />
-          {t('sounds.create')}
-        </button>
-        <button className="kq-btn" onClick={() => run(request('soundpack:open-folder'))}>
-          <FolderOpen size={15} aria-hidden />
-          {t('sounds.openFolder')}
-        </button>
-      </div>
-      <Catalog type="soundpack" installed={installed ?? []} onInstalled={read} />
+      <Catalog type="soundpack" installed={installed ?? []} />
     </>
   );
 }

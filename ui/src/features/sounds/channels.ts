@@ -17,7 +17,8 @@ declare module '../../backend/channels' {
     'soundpack:import': [null, SoundPack]; // asks the user for a file
     'soundpack:create-folder': [string, { id: string; path: string }];
     'soundpack:open-folder': [null, { path: string }];
-    'voice:play-local-sound': [{ packId: string; file: string; volume: number }, Ok];
+    // A word waits until the last one is said, or cuts it short.
+    'voice:play-local-sound': [{ packId: string; file: string; volume: number; turn: 'next' | 'now' }, Ok];
   }
   interface Events {
     'soundpack:on-active-changed': { id: string };

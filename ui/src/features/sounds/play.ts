@@ -24,14 +24,19 @@ export function soundFile(installed: SoundPack | undefined, key: string): string
 export const packFile = (id: string, file: string): string =>
   `fnm-soundpack://localhost/imported/${[id, ...file.split('/')].map(encodeURIComponent).join('/')}`;
 
-export async function playSound(id: string, installed: SoundPack | undefined, key: string): Promise<void> {
+export async function playSound(
+  id: string,
+  installed: SoundPack | undefined,
+  key: string,
+  turn: 'next' | 'now' = 'now',
+): Promise<void> {
   const file = soundFile(installed, key);
   const volume = settings.get().eventVolume / 100;
   if (!file || !volume) return;
   try {
     // A pack that is gone, or has not arrived yet, leaves the word to the first one.
     const isThere = installed || (spokenPacks as readonly string[]).includes(id);
-    await request('voice:play-local-sound', { packId: isThere ? id : spokenPacks[0], file, volume });
+    await request('voice:play-local-sound', { packId: isThere ? id : spokenPacks[0], file, volume, turn });
   } catch (error) {
     if (!installed) throw error;
     // The engine of the page plays what is no WAV file.
@@ -64,17 +69,20 @@ export function startEventSounds(): (key: string) => void {
   window.addEventListener('focus', read); // the user may have put sounds into its folder, or removed it
   read();
 
+  // What the user switches himself is said at once, and each time: the last word has to be true.
+  const own = /^(microphone|sound|recording\.st)/;
   // When fifty people leave at once, one word says it.
   const together = 1_000; // milliseconds
   const latest = new Map<string, number>();
   return (key) => {
     const now = performance.now();
-    const isSaid = [key, ...(causes[key] ?? [])].some(
+    const isOwn = own.test(key);
+    const isSaid = [...(isOwn ? [] : [key]), ...(causes[key] ?? [])].some(
       (each) => now - (latest.get(each) ?? -together) < together,
     );
     if (!settings.get().eventSounds || isSaid) return;
     latest.set(key, now);
-    playSound(pack.id, pack.installed, key).catch((error: unknown) => {
+    playSound(pack.id, pack.installed, key, isOwn ? 'now' : 'next').catch((error: unknown) => {
       console.warn(`sound of ${key}:`, errorText(error));
       read();
     });

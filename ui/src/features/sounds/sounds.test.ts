@@ -86,6 +86,13 @@ test('one step of the user is one word', () => {
   );
 });
 
+test('the last word about the microphone is true, however quickly it is switched', () => {
+  const play = startEventSounds();
+  heard.length = 0;
+  for (const key of ['microphone.muted', 'microphone.activated', 'microphone.muted']) play(key);
+  expect(heard.at(-1)).toBe('de/microphone.muted.wav');
+});
+
 test('packs name their events in any letter case', () => {
   const pack = { id: 'x', name: 'x', files: { 'Channel.Joined': 'a.wav' } };
   expect(soundFile(pack, 'channel.joined')).toBe('a.wav');
