@@ -25,7 +25,12 @@ export default function ProblemReportWindow() {
       thanks={t('report.thanks')}
       // Nothing leaves that could not be looked at.
       isReady={hasService && !!logs && description.trim() !== '' && email.trim() !== '' && attachLogs}
-      submit={() => expectSent(request('app:send-problem-report', { description, email, attachLogs }))}
+      submit={() =>
+        expectSent(
+          request('app:send-problem-report', { description, email, attachLogs }),
+          t('report.rawLogs'),
+        )
+      }
     >
       {!hasService && <NoService />}
       <Field label={t('report.problem')}>
