@@ -16,10 +16,10 @@ using Keys = std::set<KeyCode>;
 // Real key events on a screen of our own.
 struct KeyboardTest : testing::Test {
     OwnScreen screen;
-    std::unique_ptr<Keyboard> keyboard = make_keyboard();
     std::mutex lock;
     std::condition_variable arrived;
     std::vector<PressedKeys> reports;
+    std::unique_ptr<Keyboard> keyboard = make_keyboard();  // goes first: it reports until then
 
     void watch(Keys keys) {
         keyboard->watch(std::move(keys), [this](PressedKeys pressed) {
