@@ -80,6 +80,8 @@ test('a wrong port is said at once, and a message that a dead line swallowed can
   await page.locator('::-p-text(Change the address)').click();
   await page.locator('.dialog input').fill(server.address);
   await page.locator('.dialog .kq-btn-primary').click();
+  await page.locator('.dialog input[maxlength="30"]').fill('Mira'); // he has not said his name yet
+  await page.locator('.dialog .kq-btn-primary').click();
   const state = async () => (await ipc(page, 'connection:list')).connections.map((each) => each.state).join();
   await until('the right server', async () => (await state()) === 'connected');
 
