@@ -56,6 +56,12 @@ Screen screen_record(const QScreen& screen) {
             screen.devicePixelRatio()};
 }
 
+// Without a graphics card that is as it should be: the program has said that it draws without OpenGL.
+bool misses_opengl(const QString& message) {
+    return message.startsWith("QXcbIntegration: Cannot create platform") ||
+           message.startsWith("No suitable graphics backend found");
+}
+
 void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
     static constexpr LogLevel levels[] = {LogLevel::debug, LogLevel::warning, LogLevel::error,
                                           LogLevel::error, LogLevel::info};
@@ -64,7 +70,8 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
         std::cerr << lookup_translation("start.noScreen") << '\n';
         std::_Exit(1);
     }
-    log_record({levels[type], context.category ? context.category : "qt", message.toStdString()});
+    auto level = misses_opengl(message) ? LogLevel::info : levels[type];
+    log_record({level, context.category ? context.category : "qt", message.toStdString()});
 }
 
 int end_signals[2];  // a pipe: signal handlers may do little more than write
