@@ -8,6 +8,7 @@ import type { BotNews, BotState } from './channels';
 
 const pause = 1000; // milliseconds between two looks at what is known
 const patience = 5000; // milliseconds between two questions to the server about a song that seems to be over
+const moving = new Set<keyof BotState>(['replayIndex', 'bufferedIndex']); // while it plays, position() is asked every second
 const isNear = 1500; // milliseconds: what is told so late that the position need not jump
 
 export const isPlaying = (bot: BotState | null | undefined): boolean => bot?.playerState === 2;
@@ -126,7 +127,8 @@ export class Player {
     this.place = { index: !isFresh && goesOn && isOld ? shown : now.replayIndex, at: this.now() };
     this.told = now.replayIndex;
     const keys = Object.keys({ ...before, ...now }) as (keyof BotState)[];
-    if (!before || keys.some((key) => before[key] !== now[key])) this.bot.set(now);
+    const isDrawn = (key: keyof BotState) => !isPlaying(now) || !moving.has(key);
+    if (!before || keys.some((key) => isDrawn(key) && before[key] !== now[key])) this.bot.set(now);
   }
 }
 
