@@ -90,6 +90,6 @@ test(`${minutes} minutes on a busy server`, async (t) => {
   await t.test('no log speaks of an error', () => {
     for (const { program } of [tamara, robin])
       for (const file of readdirSync(join(program.home, 'kq/logs')))
-        assert.doesNotMatch(readFileSync(join(program.home, 'kq/logs', file), 'utf8'), /\[(WARN|ERROR)\](?!.*Remote debugging).*/);
+        assert.doesNotMatch(readFileSync(join(program.home, 'kq/logs', file), 'utf8'), /\[(WARN|ERROR)\](?!.*remote debugging).*/i);
   });
 });

@@ -20,6 +20,7 @@
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineNotification>
 #include <QWebEngineProfile>
+#include <algorithm>
 #include <clocale>
 #include <csignal>
 #include <cstdlib>
@@ -56,10 +57,17 @@ Screen screen_record(const QScreen& screen) {
             screen.devicePixelRatio()};
 }
 
-// Without a graphics card that is as it should be: the program has said that it draws without OpenGL.
-bool misses_opengl(const QString& message) {
-    return message.startsWith("QXcbIntegration: Cannot create platform") ||
-           message.startsWith("No suitable graphics backend found");
+// Without a graphics card Qt looks for other ways to draw, and where no language is set it takes the
+// plainest.
+bool is_as_it_should_be(const QString& message) {
+    constexpr const char* beginnings[] = {"QXcbIntegration: Cannot create platform",
+                                          "No suitable graphics backend found",
+                                          "QRhiGles2: Failed to create",
+                                          "Failed to create Vulkan instance",
+                                          "Failed to create platform Vulkan",
+                                          "Unable to detect GPU vendor",
+                                          "Detected locale \"C\""};
+    return std::ranges::any_of(beginnings, [&](auto beginning) { return message.startsWith(beginning); });
 }
 
 void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
@@ -70,7 +78,7 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
         std::cerr << lookup_translation("start.noScreen") << '\n';
         std::_Exit(1);
     }
-    auto level = misses_opengl(message) ? LogLevel::info : levels[type];
+    auto level = is_as_it_should_be(message) ? LogLevel::info : levels[type];
     log_record({level, context.category ? context.category : "qt", message.toStdString()});
 }
 
