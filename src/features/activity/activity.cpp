@@ -28,6 +28,7 @@ struct Activities {
     const std::function<std::vector<DesktopWindow>()> read_windows;
     std::shared_ptr<const GameCatalog> catalog = std::make_shared<GameCatalog>();
     int settings_changes = 0;
+    Json chosen = Json::object();  // since the start; it counts when the disk is full, too
 };
 
 // What is on its way to the server.
@@ -35,17 +36,32 @@ struct SentEntry {
     std::optional<std::string> text;
 };
 
+// ---- What the user wants
+
+void apply(Json& settings, const Json& choice) {
+    Json& activity = settings["activity"];
+    if (!activity.is_object()) activity = Json::object();
+    activity.update(choice);
+}
+
+ActivitySettings wanted_now(const fs::path& data_dir, const Json& chosen) {
+    Json settings = read_json_file(data_dir, "settings.json");
+    if (!settings.is_object()) settings = Json::object();
+    apply(settings, chosen);
+    return read_activity_settings(settings);
+}
+
 // ---- The own activity
 
 // The entry as it has to be now.
 boost::asio::awaitable<std::string> current_entry(const Activities& activities) {
-    auto entry = co_await activities.tabs.runtime.on_pool([data_dir = activities.tabs.data_dir,
-                                                           read_windows = activities.read_windows,
-                                                           catalog = activities.catalog] {
-        auto wanted = read_activity_settings(read_json_file(data_dir, "settings.json"));
-        return build_activity_meta(wanted.share ? detect_activity(read_windows(), wanted, *catalog)
-                                                : std::nullopt);
-    });
+    auto entry = co_await activities.tabs.runtime.on_pool(
+        [data_dir = activities.tabs.data_dir, read_windows = activities.read_windows,
+         catalog = activities.catalog, chosen = activities.chosen] {
+            auto wanted = wanted_now(data_dir, chosen);
+            return build_activity_meta(wanted.share ? detect_activity(read_windows(), wanted, *catalog)
+                                                    : std::nullopt);
+        });
     co_return std::move(*entry);
 }
 
@@ -183,17 +199,18 @@ Task<> load_catalog(std::shared_ptr<Activities> activities) {
 // ---- Requests
 
 Task<Json> set_settings(Activities& activities, const IpcRequest& request) {
-    auto change = [&payload = request.payload](Json& settings) {
-        Json& activity = settings["activity"];
-        if (!activity.is_object()) activity = Json::object();
-        for (auto key : {"share", "games", "music"})
-            if (auto wanted = member(payload, key); wanted && wanted->is_boolean()) activity[key] = *wanted;
-    };
-    auto is_settings = [](const Json& value) { return value.is_object(); };
-    CO_TRY(co_await activities.tabs.runtime.on_pool(
-        [&] { return update_json_file(activities.tabs.data_dir, "settings.json", change, is_settings); }));
+    for (auto key : {"share", "games", "music"})
+        if (auto wanted = member(request.payload, key); wanted && wanted->is_boolean())
+            activities.chosen[key] = *wanted;
     ++activities.settings_changes;
+    auto stored = co_await activities.tabs.runtime.on_pool(
+        [&data_dir = activities.tabs.data_dir, choice = activities.chosen] {
+            return update_json_file(
+                data_dir, "settings.json", [&](Json& settings) { apply(settings, choice); },
+                [](const Json& settings) { return settings.is_object(); });
+        });
     CO_TRY(co_await share_activity(activities));
+    CO_TRY(std::move(stored));
     co_return nullptr;
 }
 
@@ -203,10 +220,11 @@ void add_activity(Router& router, TabRegistry& tabs, Http http, std::string game
                   std::function<std::vector<DesktopWindow>()> read_windows) {
     auto activities =
         std::make_shared<Activities>(tabs, std::move(http), std::move(games), std::move(read_windows));
-    router.add("activity:get-settings", [&tabs](IpcRequest&) -> Task<Json> {
-        auto stored = CO_TRY(co_await tabs.runtime.on_pool(
-            [&] { return read_activity_settings(read_json_file(tabs.data_dir, "settings.json")); }));
-        co_return Json{{"share", stored.share}, {"games", stored.games}, {"music", stored.music}};
+    router.add("activity:get-settings", [activities](IpcRequest&) -> Task<Json> {
+        auto& tabs = activities->tabs;
+        auto wanted = CO_TRY(co_await tabs.runtime.on_pool(
+            [&tabs, chosen = activities->chosen] { return wanted_now(tabs.data_dir, chosen); }));
+        co_return Json{{"share", wanted.share}, {"games", wanted.games}, {"music", wanted.music}};
     });
     router.add("activity:set-settings",
                [activities](IpcRequest& request) { return set_settings(*activities, request); });

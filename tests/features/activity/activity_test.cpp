@@ -110,10 +110,18 @@ TEST_F(ActivityTest, NothingSeenBeforeTheSwitchIsToldAfterIt) {
     EXPECT_THAT(sent(), Not(Contains(factorio)));
 }
 
-TEST_F(ActivityTest, ASwitchThatIsNotStoredIsAnError) {
+TEST_F(ActivityTest, ASwitchThatIsNotStoredIsAnErrorAndCountsAllTheSame) {
     start();
+    join("a");
+    windows = {{"/x/factorio", "Factorio"}};
+    runtime.run_for(seconds(15));
+    commands.clear();
     fs::create_directory(folder.path / "settings.json");
     EXPECT_FALSE(ask("activity:set-settings", {{"share", false}}));
+    EXPECT_THAT(sent(), ElementsAre(""));
+    EXPECT_EQ(ask("activity:get-settings"), (Json{{"share", false}, {"games", true}, {"music", true}}));
+    runtime.run_for(minutes(1));
+    EXPECT_THAT(sent(), IsEmpty());
 }
 
 TEST_F(ActivityTest, OfOthersIsAskedForOnceInEachSession) {
