@@ -1,7 +1,7 @@
 // The desktop's own dialogs for files, used with the keyboard.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, shell, startProgram } from './program.mjs';
@@ -53,6 +53,18 @@ test('file dialogs', async (t) => {
     const { answer } = await show(main, 'app:show-open-dialog', { title: 'Open', filters, multiSelections: true });
     choose(file);
     assert.deepEqual(await answer, [file]);
+  });
+
+  await t.test("a page's own field for files has the same dialog", async () => {
+    await main.evaluate(() => {
+      const field = Object.assign(document.createElement('input'), { type: 'file', accept: 'image/png' });
+      field.onchange = () => (document.title = field.files[0].name);
+      field.click();
+    });
+    await focus('Bild hinzufügen');
+    writeFileSync(join(program.home, 'face.png'), '');
+    choose('face.png'); // lies in the folder that was chosen last
+    await main.waitForFunction(() => document.title === 'face.png');
   });
 
   await t.test('one that is cancelled has no file', async () => {

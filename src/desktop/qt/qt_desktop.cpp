@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QDesktopServices>
 #include <QDir>
+#include <QEventLoop>
 #include <QFileDialog>
 #include <QLibraryInfo>
 #include <QMessageBox>
@@ -196,48 +197,10 @@ class QtDesktop : public Desktop {
 
     Awaitable<std::vector<std::string>> choose_files(FileDialog wanted) override {
         return ask<std::vector<std::string>>([this, wanted = std::move(wanted)](auto answer) {
-            follow_language();
-            Window* window = find(wanted.window);
-            auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
-            if (window) dialog->setPalette(window->palette());
-            dialog->setAttribute(Qt::WA_DeleteOnClose);
-            bool saves = wanted.kind == FileDialog::Kind::save;
-            dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
-            switch (wanted.kind) {
-                case FileDialog::Kind::open:
-                    dialog->setFileMode(QFileDialog::ExistingFile);
-                    break;
-                case FileDialog::Kind::open_several:
-                    dialog->setFileMode(QFileDialog::ExistingFiles);
-                    break;
-                case FileDialog::Kind::save:
-                    dialog->setFileMode(QFileDialog::AnyFile);
-                    break;
-                case FileDialog::Kind::folder:
-                    dialog->setFileMode(QFileDialog::Directory);
-                    break;
-            }
-            QStringList filters;
-            for (const FileFilter& filter : wanted.filters) {
-                QStringList patterns;
-                // Some desktops tell "a.ZIP" from "a.zip".
-                for (const std::string& extension : filter.extensions)
-                    if (auto ending = text(extension); ending == "*")
-                        patterns << "*";
-                    else
-                        patterns << "*." + ending << "*." + ending.toUpper();
-                filters << text(filter.name) + " (" + patterns.join(' ') + ")";
-            }
-            dialog->setOption(QFileDialog::HideNameFilterDetails);
-            if (!filters.isEmpty()) dialog->setNameFilters(filters);
+            QFileDialog* dialog = file_dialog(wanted);
             QObject::connect(dialog, &QFileDialog::finished, [this, dialog, answer](int result) {
                 std::vector<std::string> files;
-                if (result == QDialog::Accepted)
-                    for (const QString& file : dialog->selectedFiles()) files.push_back(file.toStdString());
-                if (!files.empty()) {
-                    QFileInfo chosen(text(files.front()));
-                    last_folder = chosen.isDir() ? chosen.filePath() : chosen.path();
-                }
+                for (const QString& file : chosen_in(*dialog, result)) files.push_back(file.toStdString());
                 answer(std::move(files));
             });
             dialog->open();
@@ -319,6 +282,69 @@ class QtDesktop : public Desktop {
         return QDir(last_folder).filePath(wanted);
     }
 
+    QFileDialog* file_dialog(const FileDialog& wanted) {
+        follow_language();
+        Window* window = find(wanted.window);
+        auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
+        if (window) dialog->setPalette(window->palette());
+        dialog->setAttribute(Qt::WA_DeleteOnClose);
+        bool saves = wanted.kind == FileDialog::Kind::save;
+        dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+        switch (wanted.kind) {
+            case FileDialog::Kind::open:
+                dialog->setFileMode(QFileDialog::ExistingFile);
+                break;
+            case FileDialog::Kind::open_several:
+                dialog->setFileMode(QFileDialog::ExistingFiles);
+                break;
+            case FileDialog::Kind::save:
+                dialog->setFileMode(QFileDialog::AnyFile);
+                break;
+            case FileDialog::Kind::folder:
+                dialog->setFileMode(QFileDialog::Directory);
+                break;
+        }
+        QStringList filters;
+        for (const FileFilter& filter : wanted.filters) {
+            QStringList patterns;
+            // Some desktops tell "a.ZIP" from "a.zip".
+            for (const std::string& extension : filter.extensions)
+                if (auto ending = text(extension); ending == "*")
+                    patterns << "*";
+                else
+                    patterns << "*." + ending << "*." + ending.toUpper();
+            filters << text(filter.name) + " (" + patterns.join(' ') + ")";
+        }
+        dialog->setOption(QFileDialog::HideNameFilterDetails);
+        if (!filters.isEmpty()) dialog->setNameFilters(filters);
+        return dialog;
+    }
+
+    QStringList chosen_in(const QFileDialog& dialog, int result) {
+        if (result != QDialog::Accepted) return {};
+        QStringList files = dialog.selectedFiles();
+        if (!files.empty()) {
+            QFileInfo chosen(files.front());
+            last_folder = chosen.isDir() ? chosen.filePath() : chosen.path();
+        }
+        return files;
+    }
+
+    // For the engine, which waits for the answer. Only the window of the dialog waits with it.
+    QStringList wait_for_files(const FileDialog& wanted) {
+        QStringList files;
+        QEventLoop loop;
+        QFileDialog* dialog = file_dialog(wanted);
+        QObject::connect(dialog, &QFileDialog::finished, &loop, [&, dialog](int result) {
+            files = chosen_in(*dialog, result);
+            loop.quit();
+        });
+        QObject::connect(dialog, &QObject::destroyed, &loop, &QEventLoop::quit);
+        dialog->open();
+        loop.exec();
+        return files;
+    }
+
     // Held by each event that a page has yet to take.
     std::shared_ptr<void> backlog = std::make_shared<char>();
 
@@ -391,6 +417,7 @@ class QtDesktop : public Desktop {
             window->open_popout = [this, look = options.popouts](QWebEngineNewWindowRequest& request) {
                 open_popout(*look, request);
             };
+        window->choose_files = [this](const FileDialog& wanted) { return wait_for_files(wanted); };
         if (Window* owner = find(options.owner)) window->belong_to(owner);
         window->load_page();
         if (options.visible) window->open();

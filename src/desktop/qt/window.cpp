@@ -6,6 +6,7 @@
 #include <QCloseEvent>
 #include <QDropEvent>
 #include <QMimeData>
+#include <QMimeDatabase>
 #include <QMouseEvent>
 #include <QScreen>
 #include <QTimer>
@@ -18,6 +19,7 @@
 #include <QWindow>
 
 #include "base/log.h"
+#include "base/translations.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/menus.h"
 #include "desktop/qt/schemes.h"
@@ -153,9 +155,19 @@ class Window::Page : public QWebEnginePage {
     void javaScriptAlert(const QUrl&, const QString&) override {}
     bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
     bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
-    QStringList chooseFiles(FileSelectionMode mode, const QStringList& old,
-                            const QStringList& types) override {
-        return window->wanted.outside ? QStringList() : QWebEnginePage::chooseFiles(mode, old, types);
+    // Our own pages ask for nothing but pictures this way.
+    QStringList chooseFiles(FileSelectionMode mode, const QStringList&, const QStringList& types) override {
+        if (window->wanted.outside || !window->choose_files) return {};
+        FileFilter pictures{.name = lookup_translation("pictures.kind")};
+        for (const QString& type : types)
+            for (const QString& ending : QMimeDatabase().mimeTypeForName(type).suffixes())
+                pictures.extensions.push_back(ending.toStdString());
+        auto wait_for_files = window->choose_files;  // the window may be closed meanwhile
+        return wait_for_files(
+            {.kind = mode == FileSelectOpenMultiple ? FileDialog::Kind::open_several : FileDialog::Kind::open,
+             .window = window->wanted.label,
+             .title = lookup_translation("picture.add"),
+             .filters = {pictures}});
     }
 
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,

@@ -29,6 +29,7 @@ class Window : public QWebEngineView {
     PageBridge* bridge() const { return page_bridge; }  // none for outside pages and pop-outs
 
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
+    std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
 
   protected:
     bool event(QEvent* event) override;
