@@ -10,13 +10,15 @@ add_custom_command(OUTPUT ${installed}
     DEPENDS ${ui}/package.json ${ui}/package-lock.json
     WORKING_DIRECTORY ${ui}
     COMMAND npm ci --no-audit --no-fund --loglevel=error
-    COMMAND ${CMAKE_COMMAND} -E touch ${installed})
+    COMMAND ${CMAKE_COMMAND} -E touch ${installed}
+    VERBATIM)
 add_custom_command(OUTPUT ${output}/files.S
     DEPENDS ${installed} ${ui_sources} ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${CMAKE_SOURCE_DIR}/scripts/speak.mjs
     WORKING_DIRECTORY ${ui}
     COMMAND npm run build --silent -- --outDir ${output}/dist --emptyOutDir --logLevel warn
     COMMAND node ${CMAKE_SOURCE_DIR}/scripts/speak.mjs ${output}/soundpacks
     COMMAND node ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${output}/files.S ${output}/dist
-            ${output}/soundpacks=/soundpacks)
+            ${output}/soundpacks=/soundpacks
+    VERBATIM)
 
 add_library(kq_frontend OBJECT ${output}/files.S)
