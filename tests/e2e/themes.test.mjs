@@ -32,6 +32,8 @@ test('themes', async (t) => {
   const bothShow = (look) => until(look, async () => (await seen(main)) === look && (await seen(settings)) === look);
 
   await t.test('reach all open windows, and those that open later', async () => {
+    // Whatever the theme before has declared, this one is on its own.
+    await ipc(main, 'theme:import', { path: themeFolder('@namespace url("urn:other");', { name: 'Other' }) });
     const path = themeFolder(':root { --kq-accent: #aa5500; --kq-bg: #fff8ee; }', {
       name: 'Sun',
       colorScheme: 'light',

@@ -11,6 +11,7 @@ test.each([
   ['a { background: url("kq-\\\npicture:web") }', true],
   [String.raw`a { background: url("kq-\9picture:web") }`, true],
   [String.raw`a { background: url("kq-pictur\65	:web") }`, true],
+  ['a { background: url(fnm-catalog-img://cache/0123456789abcdef0123456789abcdef01234567) }', true],
   ['a { background: url("data:image/png;base64,AAAA"); content: "\\201C" }', false],
   ['.kq-picture { color: red }', false],
 ])('%s asks for outside pictures: %s', (css, asks) => {

@@ -22,7 +22,7 @@ export function asksForOutsidePictures(css: string): boolean {
       code ? String.fromCodePoint(Math.min(parseInt(code, 16), 0x10ffff)) : (character ?? ''),
     )
     .replace(/[\t\n\f\r]/g, '');
-  return /kq-picture:/i.test(plain);
+  return /(kq-picture|fnm-catalog-img):/i.test(plain);
 }
 
 // Whatever a theme hides or covers, these keys lead out of it.
@@ -32,14 +32,18 @@ export async function startTheme(): Promise<void> {
   window.addEventListener('keydown', ({ ctrlKey, shiftKey, key }) => {
     if (ctrlKey && shiftKey && key === 'F12') quietly(request('theme:set-active', { id: '' }));
   });
-  // Comes after all other style sheets, also those that are loaded later, and ignores @import.
-  const shown = new CSSStyleSheet();
-  document.adoptedStyleSheets = [shown];
+  const wear = (css: string) => {
+    // A new one each time: the namespaces of the last theme would stay in the old one.
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(css);
+    // Comes after all other style sheets, also those that are loaded later, and ignores @import.
+    document.adoptedStyleSheets[0] = sheet;
+  };
   let isTold = false;
   const show = (next: ActiveTheme) => {
     const isRefused = asksForOutsidePictures(next.css);
     if (isRefused) console.warn(`theme ${next.id} wants pictures from outside`);
-    shown.replaceSync(isRefused ? '' : next.css);
+    wear(isRefused ? '' : next.css);
     theme.set(next);
   };
   onEvent('theme:on-active-changed', (next) => {
