@@ -47,6 +47,9 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' }), 'connected');
   await sleep(500); // the menu follows
 
+  const place = () => shell(main, 'window|outer_position');
+  execFileSync('wmctrl', ['-r', 'Talvori KQ', '-e', '0,40,50,-1,-1']); // as with the mouse
+  await until('the moved window', async () => (await place()).x === 40);
   await choose(program, 'hide');
   await until('the hidden window', async () => !(await isShown()));
   await sleep(500);
@@ -58,6 +61,7 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
   input('mousemove', 16, 16, 'click', '--repeat', 2, '--delay', 60, 1);
   await until('the window', isShown);
   await sleep(500);
+  assert.equal((await place()).x, 40); // where it was
 
   // On a server it asks, and offers to stay here.
   await choose(program, 'quit');

@@ -316,7 +316,13 @@ void Window::change(const WindowChange& change) {
     if (wanted.minimizable || change.minimized == false) set_state(Qt::WindowMinimized, change.minimized);
     if (wanted.maximizable || change.maximized == false) set_state(Qt::WindowMaximized, change.maximized);
     set_state(Qt::WindowFullScreen, change.fullscreen);
-    if (change.visible) setVisible(*change.visible);
+    if (change.visible) {
+        // A window manager would look for a new place each time.
+        bool comes_back = *change.visible && !isVisible() && has_been_shown;
+        if (comes_back && !isMaximized() && !isFullScreen() && QGuiApplication::screenAt(geometry().center()))
+            windowHandle()->setPosition(geometry().topLeft());
+        setVisible(*change.visible);
+    }
     if (change.focus) {
         if (page_watch->is_gone()) page_watch->load_again();
         raise();
@@ -387,6 +393,7 @@ void Window::dropEvent(QDropEvent* event) {
 bool Window::event(QEvent* event) {
     switch (event->type()) {
         case QEvent::Show:
+            has_been_shown = true;
             page()->setBackgroundColor(background);
             break;
         case QEvent::Resize:

@@ -48,6 +48,7 @@ class Window : public QWebEngineView {
     PageBridge* page_bridge = nullptr;
     PageWatch* page_watch = nullptr;
     QColor background;
+    bool has_been_shown = false;
     bool keep_on_close = false;
     bool closing = false;
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge

@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { closeDialog, type DialogButton, type DialogRequest } from '../stores/dialogs';
 import { Markup } from './chat/Markup';
@@ -26,6 +26,8 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
   const field = useId();
   const answered = useRef(false);
   const form = useRef<HTMLFormElement>(null);
+  const proposal = useRef<HTMLInputElement>(null);
+  useEffect(() => proposal.current?.select(), []);
 
   async function press(button: DialogButton): Promise<void> {
     if (button.kind && !form.current!.reportValidity()) return;
@@ -73,6 +75,7 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
               <label htmlFor={field} className="field">
                 <span>{input.label}</span>
                 <input
+                  ref={proposal}
                   id={field}
                   type={input.type ?? 'text'}
                   value={value}

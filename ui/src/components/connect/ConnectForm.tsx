@@ -1,6 +1,6 @@
 import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { errorText, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { changeSettings, settings } from '../../stores/settings';
@@ -32,6 +32,8 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
   }, []);
   useEffect(() => onResize?.(), [showMore, error]);
+  const lastAddress = useRef<HTMLInputElement>(null);
+  useEffect(() => lastAddress.current?.select(), []);
 
   function submit(event: FormEvent): void {
     event.preventDefault();
@@ -59,6 +61,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
         {field('address', 'connect.address', {
           required: true,
           autoFocus: true,
+          ref: lastAddress,
           placeholder: t('connect.addressExample'),
           spellCheck: false,
         })}
