@@ -55,6 +55,9 @@ test('an evening without a mouse', async (t) => {
     assert.ok(stops.length <= 4 && !stops.includes('A'), stops.join());
     press('shift+Tab', 'Return');
     await focused('.chat-lines a');
+    press('ctrl+a'); // all that was said, and nothing around it
+    const selected = await until('a selection', () => page.evaluate(() => getSelection().toString().trim()));
+    assert.match(selected, /look: https:\/\/example.org$/);
   });
 
   await t.test('find a word in the conversation', async () => {
@@ -94,6 +97,8 @@ test('an evening without a mouse', async (t) => {
     press('ctrl+t');
     const other = await program.page('connect');
     await other.waitForSelector('.connect-form input:focus');
+    type('elsewhere'); // takes the place of the last address
+    await until('the new address', () => other.$eval('.connect-form input', ({ value }) => value === 'elsewhere'));
     press('Escape');
     await until('its end', () => program.windows().length === 1);
     await until('the focus', () => page.evaluate(() => document.hasFocus()));

@@ -7,6 +7,7 @@ import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
+import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
 import { hasUnsaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
@@ -121,6 +122,7 @@ async function start(): Promise<void> {
   await loadLanguage(await startLanguage());
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   startTips();
+  startSelectAll();
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
   window.addEventListener('hashchange', changeRoute);

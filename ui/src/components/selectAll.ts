@@ -1,0 +1,19 @@
+// "Select all" means the text somebody is reading, not the words all over the window.
+export function startSelectAll(): void {
+  window.addEventListener('keydown', (event) => {
+    const isWanted = event.ctrlKey && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'a';
+    const target = event.target as Element;
+    if (!isWanted || event.defaultPrevented || target.matches('input, textarea, [contenteditable]')) return;
+    event.preventDefault();
+    const selection = getSelection()!;
+    const text = textAround(target) ?? textAround(selection.anchorNode);
+    if (text) selection.selectAllChildren(text);
+  });
+}
+
+function textAround(place: Node | null): Element | null {
+  let text: Element | null = null;
+  for (let each = place instanceof Element ? place : place?.parentElement; each; each = each.parentElement)
+    if (getComputedStyle(each).userSelect === 'text') text = each;
+  return text;
+}
