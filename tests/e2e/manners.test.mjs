@@ -1,6 +1,6 @@
 // How the program's windows behave among the user's others.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, shell, startProgram, until } from './program.mjs';
@@ -86,4 +86,21 @@ test('a page in the preview cannot stop the program, start others or fill the sc
   assert.deepEqual(answers, [false, null, false]);
   await ipc(main, 'app:open-url-preview', { url: `${site.address}two` });
   await program.window('elsewhere.example: Page two');
+});
+
+test('where the desktop minimises nothing, the window does not go blank', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  const { id } = await program.window('Talvori KQ');
+  t.after(() => spawn('openbox', { stdio: 'ignore', detached: true }).unref());
+  execFileSync('openbox', ['--exit']);
+  await sleep(500);
+  xdotool('windowfocus', '--sync', id);
+  const isShown = (wanted) =>
+    until(`the page shown: ${wanted}`, async () => (await main.evaluate(() => !document.hidden)) === wanted);
+  await isShown(true);
+  await shell(main, 'window|minimize');
+  await isShown(false);
+  await isShown(true);
 });

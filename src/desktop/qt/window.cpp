@@ -390,6 +390,14 @@ void Window::dropEvent(QDropEvent* event) {
     QWebEngineView::dropEvent(event);
 }
 
+// Tiling desktops don't minimise windows. The page has been hidden by then, and the user would look at an
+// empty window: on Wayland even Qt thinks that it was minimised and has come back.
+void Window::stay_in_sight() {
+    if (!isActiveWindow()) return;
+    if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
+    if (!page()->isVisible()) page()->setVisible(true);
+}
+
 bool Window::event(QEvent* event) {
     switch (event->type()) {
         case QEvent::Show:
@@ -404,6 +412,10 @@ bool Window::event(QEvent* event) {
             break;
         case QEvent::WindowActivate:
             tell(WindowEvent::Kind::focused);
+            [[fallthrough]];
+        case QEvent::WindowStateChange:
+            QTimer::singleShot(1000, this,
+                               &Window::stay_in_sight);  // what was minimised has lost the focus by then
             break;
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);

@@ -41,6 +41,7 @@ class Window : public QWebEngineView {
   private:
     class Page;
     void place(const WindowChange& change);
+    void stay_in_sight();
     void tell(WindowEvent::Kind kind, const QString& text = {});
 
     WindowOptions wanted;
