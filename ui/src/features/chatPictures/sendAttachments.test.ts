@@ -1,3 +1,4 @@
+import * as buffer from 'node:buffer';
 import { expect, test, vi } from 'vitest';
 import { playBackend } from '../../../dev/playedBackend';
 
@@ -5,6 +6,7 @@ test('what is written waits for its picture, and comes back when that fails', as
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
   vi.stubGlobal('document', { hasFocus: () => true });
+  vi.stubGlobal('File', buffer.File); // older versions of node have it only there
   const { connections, startServers } = await import('../../stores/servers');
   const { attachmentsOf, sendAttachments } = await import('./sendAttachments');
   startServers();
