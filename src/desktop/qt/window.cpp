@@ -310,6 +310,7 @@ void Window::change(const WindowChange& change) {
         winId();
         windowHandle()->setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top);
     }
+    const bool was_minimized = isMinimized();
     auto set_state = [this](Qt::WindowState state, std::optional<bool> on) {
         if (on) setWindowState(windowState().setFlag(state, *on));
     };
@@ -327,6 +328,8 @@ void Window::change(const WindowChange& change) {
         if (page_watch->is_gone()) page_watch->load_again();
         raise();
         activateWindow();
+        // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
+        if (was_minimized) QTimer::singleShot(200, this, &QWidget::activateWindow);
     }
     if (change.attention) QApplication::alert(this, 0);
     if (change.close) close();
