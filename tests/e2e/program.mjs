@@ -53,6 +53,7 @@ export async function startProgram(
     XDG_CONFIG_HOME: join(home, 'config'),
     TALVORI_KQ_DATA: join(home, 'kq'),
     TALVORI_KQ_LOG: 'info',
+    LANG: 'C.UTF-8', // whatever language the system speaks
     LC_ALL: '',
     LC_MESSAGES: '',
     LANGUAGE: '',
