@@ -81,6 +81,7 @@ struct WindowEvent {
         destroyed,        // exactly once
         page_loaded,      // and shows something; also after a reload
         page_died,  // it has crashed, no longer reacts, or shows nothing any more; it is loaded again, once
+        page_held_up,   // ours have to wait: one from outside keeps the whole program busy
         title_changed,  // text = the page's title, "" when it has none
         popout_opened,  // `window` is the new one
         outside_link,   // text = an address that does not belong to our pages and was not followed

@@ -85,6 +85,18 @@ test('links', async (t) => {
       assert.equal(system.variable(name), site.env[name] ?? process.env[name] ?? '', name);
   });
 
+  await t.test('of the preview close it when they leave the program no time', async () => {
+    await preview.evaluate(() => {
+      setInterval(() => {
+        const src = `http://elsewhere.example/${'x'.repeat(1_900_000)}`;
+        const frame = Object.assign(document.createElement('iframe'), { src });
+        document.body.append(frame);
+        frame.remove();
+      }, 50);
+    });
+    await until('the main window alone', () => program.windows().length === 1, 60_000);
+  });
+
   await t.test('leave our page where it is, and listening', async () => {
     assert.equal(await main.evaluate(() => location.href), 'kq://app/index.html');
     await ipc(main, 'app:patch-view-preferences', {});

@@ -2,6 +2,7 @@
 
 #include <QPointer>
 #include <csignal>
+#include <ctime>
 
 namespace kq {
 namespace {
@@ -9,11 +10,19 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 8s, patience_of_user = 3s;
+constexpr std::chrono::milliseconds patience_with_others = 4s;
 
 // Our pages fill this element; other pages have none.
 constexpr char shows_something[] = "document.getElementById('root')?.childElementCount !== 0";
 constexpr char lacks_bridge[] = "document.getElementById('root') !== null && typeof kq === 'undefined'";
 constexpr int most_restarts = 5;
+
+// How long this thread has worked. It carries what all pages ask of the engine.
+std::chrono::nanoseconds work_so_far() {
+    timespec time{};
+    ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
 
 }  // namespace
 
@@ -53,6 +62,10 @@ void PageWatch::look() {
     auto pause = state == State::loading ? 200ms : 2000ms;
     timer.start(pause);
     if (state == State::there && (!window->isVisible() || window->isMinimized())) return;
+    if (silence == 0s) work_before = work_so_far();
+    if (state == State::there && silence >= patience_with_others &&
+        work_so_far() - work_before > patience_with_others / 2)
+        report.held_up();
     silence += pause;
     reacts = false;
     window->page()->runJavaScript(shows_something, [self = QPointer(this)](const QVariant& answer) {

@@ -14,6 +14,7 @@ class PageWatch : public QObject {
     struct Report {
         std::function<void()> there;  // it was loaded, also once more, and shows something
         std::function<void()> gone;
+        std::function<void()> held_up;  // it has to wait since this thread finds no rest
     };
     PageWatch(QWebEngineView* window, bool is_ours, Report report);
 
@@ -32,7 +33,8 @@ class PageWatch : public QObject {
     Report report;
     QTimer timer;
     State state = State::loading;
-    std::chrono::milliseconds silence{};  // since it last showed something
+    std::chrono::milliseconds silence{};     // since it last showed something
+    std::chrono::nanoseconds work_before{};  // of this thread, until then
     bool reacts = true;
     bool loads_at_end = false;  // of its process
     int restarts = 0;           // in a row, for want of the bridge

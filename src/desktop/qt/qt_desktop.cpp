@@ -380,6 +380,7 @@ class QtDesktop : public Desktop {
     void report(WindowEvent event) {
         if (event.kind == WindowEvent::Kind::destroyed) windows.erase(event.window);
         if (event.kind == WindowEvent::Kind::page_died) revive(event.window);
+        if (event.kind == WindowEvent::Kind::page_held_up) on_main_thread([this] { close_outside_pages(); });
         if (callbacks.window_event)
             runtime.post([this, event = std::move(event)] { callbacks.window_event(event); });
     }
@@ -395,6 +396,16 @@ class QtDesktop : public Desktop {
         QTimer::singleShot(500, qApp, [this, label] {
             if (Window* window = find(label)) window->load_again();
         });
+    }
+
+    // One of them may ask the engine for more than it can do, without end, and then nobody gets a turn.
+    void close_outside_pages() {
+        auto all = windows;
+        for (auto& [label, window] : all)
+            if (window->shows_outside_page()) {
+                log_warning("[main] closed window " + label + ": its page held up the program");
+                window->close_now();
+            }
     }
 
     Window* add_window(const WindowOptions& options, QWebEngineProfile* profile) {

@@ -30,7 +30,8 @@ namespace {
 constexpr int edge_width = 5;
 constexpr int corner_width = 14;
 constexpr qsizetype longest_address = 65'536;
-constexpr QSize usual_frame{10, 40};  // of window managers, before a window has one
+constexpr qsizetype most_weight = 3 << 20;  // of an outside page's addresses in a minute
+constexpr QSize usual_frame{10, 40};        // of window managers, before a window has one
 
 Qt::Edges edges_at(QPoint point, QSize size) {
     int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
@@ -131,11 +132,17 @@ class Window::Page : public QWebEnginePage {
                     request.accept();
                     window->change({.fullscreen = request.toggleOn()});
                 });
-        if (window->wanted.outside) keep_quiet_when_left();
+        if (!window->wanted.outside) return;
+        keep_quiet_when_left();
+        connect(this, &QWebEnginePage::urlChanged, this, &Page::weigh);
+        auto* minute = new QTimer(this);
+        minute->callOnTimeout([this] { weight = 0; });
+        minute->start(std::chrono::minutes(1));
     }
 
   protected:
     bool acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) override {
+        if (window->wanted.outside) weigh(address);
         // What else is accepted starts the program that the system has for it, also from a hidden frame.
         static const QStringList shown_here{"http", "https", "about", "data", "blob"};
         bool is_page = shown_here.contains(address.scheme()) || is_own_page(address);
@@ -180,7 +187,12 @@ class Window::Page : public QWebEnginePage {
     }
 
   private:
-    // Reading an address of megabytes takes seconds.
+    // Reading an address of megabytes takes seconds, and the engine reads those of frames, too. Who has one
+    // after the other leaves no time for anything else.
+    void weigh(const QUrl& address) {
+        weight += address.toEncoded().size();
+        if (weight > most_weight) window->tell(WindowEvent::Kind::page_held_up);
+    }
     bool is_endless(const QString& address) const {
         return window->wanted.outside && address.size() > longest_address;
     }
@@ -199,6 +211,7 @@ class Window::Page : public QWebEnginePage {
     }
 
     Window* window;
+    qsizetype weight = 0;  // of all addresses in this minute
 };
 
 Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
@@ -240,7 +253,8 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
                 [this] { Q_EMIT this->page()->titleChanged(title()); });
     page_watch = new PageWatch(this, !wanted.outside,
                                {.there = [this] { tell(WindowEvent::Kind::page_loaded); },
-                                .gone = [this] { tell(WindowEvent::Kind::page_died); }});
+                                .gone = [this] { tell(WindowEvent::Kind::page_died); },
+                                .held_up = [this] { tell(WindowEvent::Kind::page_held_up); }});
     // A page can have thousands of titles in a second.
     auto* pause = new QTimer(this);
     pause->setSingleShot(true);

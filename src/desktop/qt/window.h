@@ -26,6 +26,7 @@ class Window : public QWebEngineView {
     void change(const WindowChange& change);
     void close_now();
     WindowState state() const;
+    bool shows_outside_page() const { return wanted.outside; }
     PageBridge* bridge() const { return page_bridge; }  // none for outside pages and pop-outs
 
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
