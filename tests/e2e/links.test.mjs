@@ -68,10 +68,13 @@ test('links', async (t) => {
     assert.equal(system.opened()[2], 'mailto:ada@example.org');
   });
 
-  await t.test('of the preview start no program by themselves, not even in a frame', async () => {
+  await t.test('of the preview start no program and open no dialogs by themselves, not even in a frame', async () => {
     await preview.evaluate(() => {
       for (const link of ['ssh://example.org', 'mailto:ada@example.org'])
         document.body.append(Object.assign(document.createElement('iframe'), { src: link }));
+      const colour = Object.assign(document.createElement('input'), { type: 'color' });
+      document.body.append(colour);
+      colour.click();
     });
     await follow(preview, 'mailto:ada@example.org?attach=/etc/passwd');
     await until('the question', () => program.windows().length === 3);

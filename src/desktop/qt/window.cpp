@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QColorDialog>
 #include <QDropEvent>
 #include <QMimeData>
 #include <QMimeDatabase>
@@ -462,8 +463,15 @@ void Window::contextMenuEvent(QContextMenuEvent* event) {
         menu->popup(event->globalPos());
 }
 
-// The edges of a window without a native frame resize it.
 bool Window::eventFilter(QObject* receiver, QEvent* event) {
+    // The engine opens one whenever a page asks for a colour: one click would let it fill the screen.
+    if (wanted.outside && event->type() == QEvent::Polish)
+        if (auto* dialog = qobject_cast<QColorDialog*>(receiver)) {
+            dialog->setAttribute(Qt::WA_DontShowOnScreen);
+            QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
+        }
+
+    // The edges of a window without a native frame resize it.
     bool is_pointer = event->type() == QEvent::MouseMove || event->type() == QEvent::MouseButtonPress;
     if (!is_pointer || wanted.native_frame || isMaximized() || isFullScreen() || !receiver->isWidgetType())
         return QWebEngineView::eventFilter(receiver, event);
