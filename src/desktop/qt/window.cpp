@@ -432,8 +432,8 @@ bool Window::event(QEvent* event) {
             tell(WindowEvent::Kind::focused);
             [[fallthrough]];
         case QEvent::WindowStateChange:
-            QTimer::singleShot(1000, this,
-                               &Window::stay_in_sight);  // what was minimised has lost the focus by then
+            // A second later what was minimised has lost the focus.
+            QTimer::singleShot(1000, this, &Window::stay_in_sight);
             break;
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);
