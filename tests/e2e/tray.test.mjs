@@ -103,7 +103,7 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
 
   // Without a panel nothing else would lead back to the program.
   panel.kill();
-  await until('the window', () => shell(main, 'window|is_visible'));
+  await program.window('Talvori KQ');
   await ipc(main, 'app:hide-main-window');
   await until('the minimised window', () => shell(main, 'window|is_minimized'));
   startPanel(t);
@@ -112,21 +112,35 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
 });
 
-test('a panel of the newer kind shows the icon, its menu and what it tells', async (t) => {
+// A desktop with a bus, and on it what notifier_panel.cpp says.
+async function startDesktop(t, ...args) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const bus = `unix:path=${join(home, 'bus')}`;
   const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address', `--address=${bus}`]);
   t.after(() => daemon.kill());
   await once(daemon.stdout, 'data');
   const env = { ...english.env, DBUS_SESSION_BUS_ADDRESS: bus };
-  const panel = spawn(join(buildFolder, 'notifier-panel'), {
-    env: { ...process.env, ...env },
-  });
+  const panel = spawn(join(buildFolder, 'notifier-panel'), args, { env: { ...process.env, ...env } });
   t.after(() => panel.kill());
   const lines = createInterface(panel.stdout)[Symbol.asyncIterator]();
   const hears = async () => (await lines.next()).value;
-  const ask = (order) => (panel.stdin.write(`${order}\n`), hears());
   assert.equal(await hears(), 'ready');
+  return { home, env, panel, hears };
+}
+
+test('a desktop without a panel tells what happened while the window was out of sight', async (t) => {
+  const { home, env, hears } = await startDesktop(t, 'news');
+  const main = await (await startProgram(t, { env, home })).page('main');
+  await main.waitForSelector('.app-shell');
+  await main.evaluate(() =>
+    Notification.requestPermission().then(() => new Notification('Has arrived', { body: 'a <b>.zip' })),
+  );
+  assert.equal(await hears(), 'Has arrived: a &lt;b&gt;.zip');
+});
+
+test('a panel of the newer kind shows the icon, its menu and what it tells', async (t) => {
+  const { home, env, panel, hears } = await startDesktop(t);
+  const ask = (order) => (panel.stdin.write(`${order}\n`), hears());
 
   const server = await startServer(t);
   const program = await startProgram(t, { env, home });

@@ -6,6 +6,8 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
 #include <QDesktopServices>
 #include <QDir>
 #include <QEventLoop>
@@ -110,6 +112,17 @@ std::unique_ptr<QWebEngineProfile> make_profile(const QString& name, const std::
     return profile;
 }
 
+// For desktops that have no panel for icons but show news, as GNOME does.
+void show_news(const QWebEngineNotification& news) {
+    auto message =
+        QDBusMessage::createMethodCall("org.freedesktop.Notifications", "/org/freedesktop/Notifications",
+                                       "org.freedesktop.Notifications", "Notify");
+    message << text(product_name) << 0U << text(program_identifier) << news.title()
+            << news.message().toHtmlEscaped() << QStringList()
+            << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
+    QDBusConnection::sessionBus().send(message);
+}
+
 class QtDesktop : public Desktop {
   public:
     QtDesktop(Runtime& runtime, const DesktopCallbacks& callbacks, const Assets& assets,
@@ -117,10 +130,11 @@ class QtDesktop : public Desktop {
         : runtime(runtime), callbacks(callbacks), own_profile(make_profile("pages", folder / "pages")) {
         own_profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         serve_schemes(*own_profile, assets, runtime, callbacks);
-        // What pages tell somebody who has hidden them. Without a tray there are no hidden windows.
+        // What pages tell somebody who does not see them.
         own_profile->setNotificationPresenter([this](std::unique_ptr<QWebEngineNotification> news) {
-            if (auto own = trays.find(""); own != trays.end())
-                own->second.show_message(news->title(), news->message());
+            auto own = trays.find("");
+            if (own == trays.end() || !own->second.show_message(news->title(), news->message()))
+                show_news(*news);
         });
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);

@@ -77,8 +77,9 @@ void TrayIcon::show(Tray wanted, std::function<void(bool)> answer) {
     });
 }
 
-void TrayIcon::show_message(const QString& title, const QString& text) {
+bool TrayIcon::show_message(const QString& title, const QString& text) {
     if (parts) parts->icon.showMessage(title, text, parts->icon.icon());
+    return parts != nullptr;
 }
 
 void TrayIcon::make_parts() {

@@ -19,7 +19,7 @@ class TrayIcon {
 
     // `answer` learns whether there is a panel that shows it.
     void show(Tray wanted, std::function<void(bool)> answer);
-    void show_message(const QString& title, const QString& text);
+    bool show_message(const QString& title, const QString& text);  // false without a panel
 
   private:
     enum class Protocol { status_notifier, embedding };

@@ -3,6 +3,7 @@
 //   tooltip         what the icon says
 //   activate        a click on it
 //   choose LABEL    a line of its menu
+// Called with "news" it is a desktop without a panel, and tells a line for whatever it is asked to show.
 #include <poll.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
@@ -38,6 +39,17 @@ const sd_bus_vtable methods[] = {
     SD_BUS_PROPERTY("ProtocolVersion", "i", version, 0, SD_BUS_VTABLE_PROPERTY_CONST),
     SD_BUS_SIGNAL("StatusNotifierHostRegistered", "", 0),
     SD_BUS_VTABLE_END};
+
+int take_news(sd_bus_message* message, void*, sd_bus_error*) {
+    const char *program = "", *picture = "", *title = "", *text = "";
+    unsigned replaced = 0;
+    sd_bus_message_read(message, "susss", &program, &replaced, &picture, &title, &text);
+    std::cout << title << ": " << text << std::endl;
+    return sd_bus_reply_method_return(message, "u", 1);
+}
+const sd_bus_vtable news_methods[] = {
+    SD_BUS_VTABLE_START(0),
+    SD_BUS_METHOD("Notify", "susssasa{sv}i", "u", take_news, SD_BUS_VTABLE_UNPRIVILEGED), SD_BUS_VTABLE_END};
 
 // The number of the menu's line with that text, 0 when there is none.
 int find_line(sd_bus_message* layout, const std::string& wanted) {
@@ -102,13 +114,17 @@ std::string obey(sd_bus* bus, const std::string& order) {
 
 }  // namespace
 
-int main() {
+int main(int argc, char**) {
+    const bool has_panel = argc == 1;
+    const char *name = has_panel ? watcher : "org.freedesktop.Notifications",
+               *object = has_panel ? watcher_object : "/org/freedesktop/Notifications";
     sd_bus* bus = nullptr;
     if (sd_bus_open_user(&bus) < 0 ||
-        sd_bus_add_object_vtable(bus, nullptr, watcher_object, watcher, methods, nullptr) < 0 ||
-        sd_bus_request_name(bus, watcher, 0) < 0)
+        sd_bus_add_object_vtable(bus, nullptr, object, name, has_panel ? methods : news_methods, nullptr) <
+            0 ||
+        sd_bus_request_name(bus, name, 0) < 0)
         return 1;
-    sd_bus_emit_signal(bus, watcher_object, watcher, "StatusNotifierHostRegistered", "");
+    if (has_panel) sd_bus_emit_signal(bus, watcher_object, watcher, "StatusNotifierHostRegistered", "");
     std::cout << "ready" << std::endl;
     while (true) {
         while (sd_bus_process(bus, nullptr) > 0) {
