@@ -13,7 +13,8 @@ test('colours, radii and gaps are tokens, and every token in use is there', () =
   const own = /#[0-9a-f]{3,8}\b|(rgb|hsl)a?\(|(radius|gap): [^;]*\d(px|%|em)/g;
   for (const { path, text } of all) {
     if (!path.endsWith('tokens.css')) expect(text.match(own), path).toBeNull();
-    const unknown = [...text.matchAll(/var\((--[\w-]+)/g)].filter(
+    // Those with a value in reserve are set by the pages themselves.
+    const unknown = [...text.matchAll(/var\((--[\w-]+)\)/g)].filter(
       ([, name]) => !all.some((each) => each.text.includes(`${name}:`)),
     );
     expect(
