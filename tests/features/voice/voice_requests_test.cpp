@@ -189,14 +189,14 @@ TEST_F(VoiceRequests, HowAPersonIsHeardBelongsToHimAndNotToHisNumber) {
                                         .sequence = std::uint16_t(first + i),
                                         .starts_spurt = i < 5,
                                         .payload = speech.at(i)});
-        EXPECT_TRUE(wait_until([&] { return voice.engine.talking_clients("tab").contains(client); }));
-        float loudest = 0;
-        for (int i = 0; i < 60; ++i) loudest = std::max(loudest, std::ranges::max(audio.hear(480)));
-        // Nothing of it may be left for the next measurement.
         registry.voice.play("tab", {.client_id = client, .sequence = std::uint16_t(first + 6)});
+        float loudest = 0;
+        bool has_begun = false;
         EXPECT_TRUE(wait_until([&] {
-            audio.hear(480);
-            return voice.engine.talking_clients("tab").empty();
+            auto talking = voice.engine.talking_clients("tab");
+            has_begun |= talking.contains(client);
+            loudest = std::max(loudest, std::ranges::max(audio.hear(480)));
+            return has_begun && talking.empty();
         }));
         return loudest;
     };
