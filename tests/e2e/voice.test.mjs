@@ -38,13 +38,6 @@ async function converse(sound) {
   return Promise.all([said(), heard()]);
 }
 
-// PipeWire lacks the priority here that a desktop gives it, and tears a word now and then.
-function arrivedWhole(found) {
-  const spared = process.env.KQ_SOUND === 'pipewire' ? 1 : 0;
-  const unlike = found.map(({ likeness }, word) => ({ word, likeness })).filter(({ likeness }) => likeness <= 0.75);
-  assert.ok(unlike.length <= spared && unlike.every(({ likeness }) => likeness > 0.6), JSON.stringify(unlike));
-}
-
 test('speech arrives soon and whole', async (t) => {
   await twoPeople(t);
   const [said, heard] = await converse(speech(words));
@@ -55,7 +48,10 @@ test('speech arrives soon and whole', async (t) => {
 
   assert.equal(found.length, words.length);
   assert.equal(sayings(heard).length, words.length, 'words heard');
-  arrivedWhole(found);
+  // With PipeWire one word in some runs is a little less like itself; why, is not known yet.
+  const spared = process.env.KQ_SOUND === 'pipewire' ? 1 : 0;
+  const unlike = found.map(({ likeness }, word) => ({ word, likeness })).filter(({ likeness }) => likeness <= 0.75);
+  assert.ok(unlike.length <= spared && unlike.every(({ likeness }) => likeness > 0.6), JSON.stringify(unlike));
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
 
@@ -64,7 +60,7 @@ test('speech arrives soon and whole', async (t) => {
   const first = sayings(rare).map((saying) => findSaying(rare, late, saying));
   t.diagnostic(`after a silence: ${first.map(({ delay }) => delay).join(', ')} ms`);
   assert.equal(first.length, 5);
-  arrivedWhole(first);
+  assert.ok(first.every(({ likeness }) => likeness > 0.75), JSON.stringify(first));
   assert.ok(first.filter(({ delay }) => delay < 200).length >= 4, JSON.stringify(first));
 });
 
