@@ -15,10 +15,9 @@ constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 
 // Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step.
 //
-// The device itself gets half of what a buffer holds beyond two portions. PipeWire rounds that down to a
-// power of two in samples, and so often wakes every program that plays or records: 11 ms make 512 samples.
-// With less it would need far more of the processor, and lose a piece of a word whenever somebody comes too
-// late.
+// The device itself is served in turns of half of what a buffer holds beyond two portions. PipeWire rounds
+// that down to a power of two in samples: 11 ms make 512. Shorter turns wake every program that plays or
+// records more often, and a piece of a word is lost whenever one of them comes too late.
 constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
