@@ -14,21 +14,17 @@ constexpr auto any = std::uint32_t(-1);       // in a buffer's sizes: as the ser
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 
 // Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step.
-//
-// The device itself is served in turns of half of what a buffer holds beyond two portions. PipeWire rounds
-// that down to a power of two in samples: 11 ms make 512. Shorter turns wake every program that plays or
-// records more often, and a piece of a word is lost whenever one of them comes too late.
-constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t smallest_buffer = 30 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
-constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
 constexpr pa_usec_t pause_portion = 3 * speech_portion;      // while nobody speaks
 
-// While nothing is to be heard. What is left for the device makes 1024 samples; with nothing left for it, the
-// server would serve it as often as it can.
+// While nothing is to be heard. The device itself gets half of what the buffer holds beyond two portions:
+// with nothing left for it, the server would serve it as often as it can.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
-constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t silence_buffer = 2 * silence_portion + 40 * PA_USEC_PER_MSEC;
 
 void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
