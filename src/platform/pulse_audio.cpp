@@ -14,17 +14,21 @@ constexpr auto any = std::uint32_t(-1);       // in a buffer's sizes: as the ser
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
 
 // Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step.
-constexpr pa_usec_t smallest_buffer = 30 * PA_USEC_PER_MSEC;
+//
+// The device itself is served in turns of half of what a buffer holds beyond two portions. PipeWire rounds
+// that down to a power of two in samples: 11 ms make 512. Shorter turns wake every program that plays or
+// records more often, and a piece of a word is lost whenever one of them comes too late.
+constexpr pa_usec_t smallest_buffer = 32 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t buffer_step = 10 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t largest_buffer = 100 * PA_USEC_PER_MSEC;
-constexpr pa_usec_t portion = 10 * PA_USEC_PER_MSEC;  // smaller ones would only wake the processor more often
+constexpr pa_usec_t portion = 5 * PA_USEC_PER_MSEC;
 constexpr pa_usec_t speech_portion = 20 * PA_USEC_PER_MSEC;  // speech leaves in packets of this length
 constexpr pa_usec_t pause_portion = 3 * speech_portion;      // while nobody speaks
 
-// While nothing is to be heard. The device itself gets half of what the buffer holds beyond two portions:
-// with nothing left for it, the server would serve it as often as it can.
+// While nothing is to be heard. What is left for the device makes 1024 samples; with nothing left for it, the
+// server would serve it as often as it can.
 constexpr pa_usec_t silence_portion = 500 * PA_USEC_PER_MSEC;
-constexpr pa_usec_t silence_buffer = 2 * silence_portion + 40 * PA_USEC_PER_MSEC;
+constexpr pa_usec_t silence_buffer = 2 * silence_portion + 43 * PA_USEC_PER_MSEC;
 
 void done(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
@@ -92,7 +96,13 @@ class PulseStream : public AudioStream {
         pa_stream_set_state_callback(
             stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->changed(); }, this);
         pa_stream_set_moved_callback(
-            stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->moved(); }, this);
+            stream,
+            [](pa_stream*, void* data) {
+                auto self = static_cast<PulseStream*>(data);
+                self->moved();
+                if (self->records()) self->pause_soon();
+            },
+            this);
     }
 
     ~PulseStream() override {
@@ -103,6 +113,7 @@ class PulseStream : public AudioStream {
         pa_stream_set_write_callback(stream, nullptr, nullptr);
         pa_stream_set_read_callback(stream, nullptr, nullptr);
         pa_stream_set_underflow_callback(stream, nullptr, nullptr);
+        cancel_pause();
         if (shrinking) pa_operation_cancel(shrinking);
         done(shrinking);
         pa_stream_disconnect(stream);
@@ -205,6 +216,7 @@ class PulseStream : public AudioStream {
             settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
             moved();
         } else if (!PA_STREAM_IS_GOOD(state())) {
+            cancel_pause();
             lose(pa_strerror(pa_context_errno(pa_stream_get_context(stream))));
         }
     }
@@ -216,6 +228,26 @@ class PulseStream : public AudioStream {
     bool is_in_place() const { return pa_stream_get_device_index(stream) == device; }
     void moved() {
         if (state() == PA_STREAM_READY && !is_in_place()) streams.look_at_devices();
+    }
+
+    // Once PipeWire 0.3 has moved a recording, that comes in fits and starts, or not at all, until it pauses
+    // and goes on; now and then it takes more than one pause.
+    void pause_soon() {
+        cancel_pause();
+        next_pause = pa_context_rttime_new(
+            pa_stream_get_context(stream), pa_rtclock_now() + PA_USEC_PER_SEC / 2,
+            [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
+                auto self = static_cast<PulseStream*>(data);
+                for (bool pauses : {true, false})
+                    done(pa_stream_cork(self->stream, pauses, nullptr, nullptr));
+                self->pause_soon();
+                self->has_paused = true;
+            },
+            this);
+    }
+    void cancel_pause() {
+        if (next_pause) pa_threaded_mainloop_get_api(loop)->time_free(std::exchange(next_pause, nullptr));
+        has_paused = false;
     }
 
     void write(std::size_t wanted) {
@@ -243,6 +275,7 @@ class PulseStream : public AudioStream {
     }
 
     void read() {
+        if (has_paused) cancel_pause();
         while (pa_stream_readable_size(stream) > 0) {
             const void* data = nullptr;
             std::size_t size = 0;
@@ -267,7 +300,9 @@ class PulseStream : public AudioStream {
     bool started = false;
     pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small
     bool resting = false;
-    pa_operation* shrinking = nullptr;  // between wake() and the end of the rest
+    pa_operation* shrinking = nullptr;    // between wake() and the end of the rest
+    pa_time_event* next_pause = nullptr;  // after a move, until what is recorded arrives in order
+    bool has_paused = false;
 };
 
 // The connection to the sound server, made anew whenever it breaks, and what the server says about its

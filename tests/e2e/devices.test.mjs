@@ -6,6 +6,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { hum } from './hum.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
@@ -98,10 +99,19 @@ test('sound comes back by itself', async (t) => {
     }
     assert.equal((await states()).filter(({ talking }) => talking).length, 0);
 
-    // What the user chooses in his mixer is sent.
-    const recordings = JSON.parse(execFileSync('pactl', ['-f', 'json', 'list', 'source-outputs'], { encoding: 'utf8' }));
-    const { index } = recordings.find(({ properties }) => properties['application.name'] === 'Talvori KQ');
-    execFileSync('pactl', ['move-source-output', index, 'headset.monitor']);
+    // What the user chooses in his mixer is sent. Until he gets there the program has found the new microphone;
+    // PipeWire 0.3 takes some choices for "the usual device" when they come from a program that has just started.
+    await sleep(3000);
+    const recording = () => {
+      const all = JSON.parse(execFileSync('pactl', ['-f', 'json', 'list', 'source-outputs'], { encoding: 'utf8' }));
+      return all.find(({ properties }) => properties['application.name'] === 'Talvori KQ');
+    };
+    const { index, source } = recording();
+    await until('the other device', async () => {
+      execFileSync('pactl', ['move-source-output', index, 'headset.monitor']);
+      await sleep(500);
+      return recording().source !== source;
+    });
     await state('the sound of the loudspeaker', ({ talking }) => talking);
   });
 
