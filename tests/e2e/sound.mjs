@@ -40,7 +40,7 @@ export async function play(sink, sound) {
 // Listens until stop() is called, which gives how loud each millisecond was (0 to 1), and when the first one was.
 // With one ear only: 'front-left' or 'front-right'.
 export async function listen(sink, ear = 'mono') {
-  const recorder = spawn('parec', [`--device=${sink}.monitor`, '--rate=48000', '--channels=1', `--channel-map=${ear}`, '--format=s16le', '--latency-msec=10']);
+  const recorder = spawn('parec', [`--device=${sink}.monitor`, '--rate=48000', '--channels=1', `--channel-map=${ear}`, '--format=s16le', '--latency-msec=11']);
   const chunks = [];
   const starts = [];
   let length = 0;

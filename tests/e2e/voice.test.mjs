@@ -1,5 +1,6 @@
 // Two people talk: what one says into his microphone comes out of the other's loudspeaker.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { hum, humLoudness } from './hum.mjs';
@@ -48,12 +49,16 @@ test('speech arrives soon and whole', async (t) => {
 
   assert.equal(found.length, words.length);
   assert.equal(sayings(heard).length, words.length, 'words heard');
-  // With PipeWire one word in some runs is a little less like itself; why, is not known yet.
-  const spared = process.env.KQ_SOUND === 'pipewire' ? 1 : 0;
-  const unlike = found.map(({ likeness }, word) => ({ word, likeness })).filter(({ likeness }) => likeness <= 0.75);
-  assert.ok(unlike.length <= spared && unlike.every(({ likeness }) => likeness > 0.6), JSON.stringify(unlike));
+  assert.ok(found.every(({ likeness }) => likeness > 0.75), JSON.stringify(found));
   assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
   assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
+
+  // PipeWire serves everybody as often as one asks for: those who ask too often cost the others their words.
+  if (process.env.KQ_SOUND === 'pipewire') {
+    const streams = execFileSync('pactl', ['list', 'sink-inputs'], { encoding: 'utf8' });
+    const turns = [...streams.matchAll(/node\.latency = "(\d+)\/48000"/g)].map(([, samples]) => Number(samples));
+    assert.ok(turns.length === 2 && turns.every((samples) => samples >= 512), streams);
+  }
 
   // In a long silence microphone and loudspeaker go to rest; the word that wakes them is no worse off.
   const [rare, late] = await converse(Buffer.concat([Buffer.alloc(2 * 48 * 5500), speech(words.slice(0, 5), 5500)]));
