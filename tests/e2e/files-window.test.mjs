@@ -21,13 +21,14 @@ test('files and pictures', async (t) => {
 
   await t.test('a picture is pasted, sent and seen by the other', async () => {
     await mira.waitForSelector('.chat-input-row textarea:enabled');
-    await mira.evaluate(async () => {
-      const canvas = new OffscreenCanvas(900, 600);
+    await mira.evaluate(() => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 900, height: 600 });
       const pen = canvas.getContext('2d');
       pen.fillStyle = '#f00';
       pen.fillRect(0, 0, 900, 600);
+      const picture = Uint8Array.from(atob(canvas.toDataURL().split(',')[1]), (letter) => letter.charCodeAt(0));
       const clipboardData = new DataTransfer();
-      clipboardData.items.add(new File([await canvas.convertToBlob()], 'a.png', { type: 'image/png' }));
+      clipboardData.items.add(new File([picture], 'a.png', { type: 'image/png' }));
       const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true });
       document.querySelector('.chat-input-row textarea').dispatchEvent(paste);
     });
