@@ -241,13 +241,13 @@ class PulseStream : public AudioStream {
                 for (bool pauses : {true, false})
                     done(pa_stream_cork(self->stream, pauses, nullptr, nullptr));
                 self->pause_soon();
-                self->has_paused = true;
+                self->paused_at = pa_rtclock_now();
             },
             this);
     }
     void cancel_pause() {
         if (next_pause) pa_threaded_mainloop_get_api(loop)->time_free(std::exchange(next_pause, nullptr));
-        has_paused = false;
+        paused_at = 0;
     }
 
     void write(std::size_t wanted) {
@@ -275,7 +275,8 @@ class PulseStream : public AudioStream {
     }
 
     void read() {
-        if (has_paused) cancel_pause();
+        // What comes at once is from before the pause.
+        if (paused_at && pa_rtclock_now() > paused_at + PA_USEC_PER_SEC / 10) cancel_pause();
         while (pa_stream_readable_size(stream) > 0) {
             const void* data = nullptr;
             std::size_t size = 0;
@@ -302,7 +303,7 @@ class PulseStream : public AudioStream {
     bool resting = false;
     pa_operation* shrinking = nullptr;    // between wake() and the end of the rest
     pa_time_event* next_pause = nullptr;  // after a move, until what is recorded arrives in order
-    bool has_paused = false;
+    pa_usec_t paused_at = 0;
 };
 
 // The connection to the sound server, made anew whenever it breaks, and what the server says about its

@@ -20,6 +20,7 @@ PlaybackFeed::PlaybackFeed(Mix mix_) : mix(std::move(mix_)) {
 
 bool PlaybackFeed::fill(std::span<float> samples, AudioFormat format) {
     to_left.to = to_right.to = format.rate;
+    bool sounds = true;  // what is left of the last block may
     for (std::size_t at = 0; at < samples.size();) {
         if (position == left.size()) {
             std::array<float, 480> left_block, right_block;

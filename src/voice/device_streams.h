@@ -33,7 +33,6 @@ class PlaybackFeed {
     Resampler to_left, to_right;
     std::vector<float> left, right;  // at the device's rate
     std::size_t position = 0;
-    bool sounds = false;
 };
 
 // The device that the settings mean: the one with the id, else the one with the stored name, else the

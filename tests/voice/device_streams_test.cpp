@@ -147,5 +147,17 @@ TEST(PlaybackFeed, FitsTheMixToAnyDevice) {
     EXPECT_NEAR(*blocks, 100, 1);
 }
 
+// A device that is told of silence rests until it is woken; what was silent before says nothing of now.
+TEST(PlaybackFeed, TellsOfSilenceOnlyWhenItHasJustLooked) {
+    PlaybackFeed feed([](auto left, auto right) {
+        std::ranges::fill(left, 0.0f);
+        std::ranges::fill(right, 0.0f);
+        return false;
+    });
+    std::vector<float> half_a_block(240);
+    EXPECT_FALSE(feed.fill(half_a_block, {48000, 1}));
+    EXPECT_TRUE(feed.fill(half_a_block, {48000, 1}));
+}
+
 }  // namespace
 }  // namespace kq
