@@ -37,13 +37,16 @@ function ownSoundServer(t) {
 function plugInHeadset() {
   const speaker = plugIn('module-null-sink', 'sink_name=headset');
   const wire = plugIn('module-null-sink', 'sink_name=micwire');
-  execFileSync('pactl', ['set-default-sink', 'headset']);
+  makeUsual('sink', 'headset');
   return [plugInMicrophone(), wire, speaker];
 }
 function plugInMicrophone() {
   const module = plugIn('module-remap-source', 'master=micwire.monitor', 'source_name=mic');
-  while (spawnSync('pactl', ['set-default-source', 'mic']).status !== 0); // it may take a moment to appear
+  makeUsual('source', 'mic');
   return module;
+}
+function makeUsual(kind, name) {
+  while (spawnSync('pactl', [`set-default-${kind}`, name]).status !== 0); // it may take a moment to appear
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
