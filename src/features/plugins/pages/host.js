@@ -1,0 +1,209 @@
+// Loads the plugin, hands it what it may use of the program, and answers the program's calls.
+import './shim/electron.js';
+import './shim/http.js';
+
+const { info, rpc } = window.__tkq;
+
+const permissions = new Set(
+  (Array.isArray(info.permissions) ? info.permissions : []).filter(
+    (entry) => typeof entry === 'string' && entry.trim() !== '',
+  ),
+);
+const handlers = { talk: new Set(), mute: new Set(), connection: new Set() };
+let pluginModule = null;
+
+// ---- What the plugin gets
+
+function requirePermission(permission) {
+  if (!permissions.has(permission)) throw new Error(`Plugin ${info.id} missing permission: ${permission}`);
+}
+
+// A function of the context: refused here without its permission, before anything is sent.
+const guarded =
+  (permission, op, toArgs = () => ({})) =>
+  async (...parameters) => {
+    requirePermission(permission);
+    return (await rpc(op, toArgs(...parameters))) ?? undefined;
+  };
+// The same for answers in which null means "there is none".
+const guardedOrNull =
+  (permission, op, toArgs) =>
+  async (...parameters) => {
+    requirePermission(permission);
+    return rpc(op, toArgs(...parameters));
+  };
+
+function textOf(value) {
+  if (value instanceof Error) return value.stack || value.message;
+  if (typeof value === 'string') return value;
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
+
+const logger =
+  (level) =>
+  (...values) => {
+    (console[level] ?? console.log)(`[plugin:${info.id}]`, ...values);
+    rpc('log', { level, text: values.map(textOf).join(' ') }).catch(() => {});
+  };
+const log = { info: logger('info'), warn: logger('warn'), error: logger('error') };
+
+const subscriber = (kind) => (handler) => {
+  requirePermission(`events.${kind}`);
+  const set = handlers[kind];
+  set.add(handler);
+  if (set.size === 1) rpc('events.subscribe', { kind }).catch((error) => console.warn(error));
+  return () => {
+    if (set.delete(handler) && set.size === 0) rpc('events.unsubscribe', { kind }).catch(() => {});
+  };
+};
+
+const ctx = Object.freeze({
+  id: info.id,
+  name: info.name,
+  version: info.version,
+  pluginPath: info.pluginPath,
+  log,
+  storage: {
+    async get(key) {
+      const stored = await rpc('storage.get', { key: String(key) });
+      return stored.found ? stored.value : undefined;
+    },
+    async set(key, value) {
+      const kept = value === undefined ? null : JSON.parse(JSON.stringify(value) ?? 'null');
+      await rpc('storage.set', { key: String(key), value: kept });
+    },
+  },
+  requirePermission,
+  hasPermission: (permission) => permissions.has(permission),
+  connection: {
+    listConnections: guarded('connection.read', 'connection.list'),
+    getState: guarded('connection.read', 'connection.state', (connectionId) => ({ connectionId })),
+    getServerUid: guardedOrNull('connection.read', 'connection.serverUid', (connectionId) => ({
+      connectionId,
+    })),
+    moveSelfToChannel: guarded('connection.move', 'connection.move', (channelId, password, connectionId) => ({
+      channelId: typeof channelId === 'number' ? channelId : String(channelId),
+      password,
+      connectionId,
+    })),
+    setOwnNickname: guarded('connection.nickname', 'connection.nickname', (nickname, connectionId) => ({
+      nickname: String(nickname),
+      connectionId,
+    })),
+    findClientByName: guardedOrNull('connection.read', 'connection.findClient', (name, connectionId) => ({
+      name: String(name),
+      connectionId,
+    })),
+  },
+  voice: {
+    setClientVolume: guarded('voice.volume', 'voice.setClientVolume', (clientId, volume, connectionId) => ({
+      clientId,
+      volume: Number(volume),
+      connectionId,
+    })),
+    setClientMuted: guarded('voice.volume', 'voice.setClientMuted', (clientId, muted, connectionId) => ({
+      clientId,
+      muted: Boolean(muted),
+      connectionId,
+    })),
+    setSpatialEnabled: guarded('voice.spatial', 'voice.setSpatialEnabled', (enabled) => ({
+      enabled: Boolean(enabled),
+    })),
+    setListenerPose: guarded('voice.spatial', 'voice.setListenerPose', (pose) => ({ pose })),
+    setClientPose: guarded('voice.spatial', 'voice.setClientPose', (clientId, pose, connectionId) => ({
+      clientId,
+      pose,
+      connectionId,
+    })),
+    clearClientPose: guarded('voice.spatial', 'voice.clearClientPose', (clientId, connectionId) => ({
+      clientId,
+      connectionId,
+    })),
+    resetSpatial: guarded('voice.spatial', 'voice.resetSpatial'),
+    setWhisperTargets: guarded('voice.whisper', 'voice.setWhisperTargets', (clientIds) => ({
+      clientIds: Array.isArray(clientIds) ? clientIds : [],
+    })),
+    clearWhisper: guarded('voice.whisper', 'voice.clearWhisper'),
+    playSound: guarded('voice.sound', 'voice.playSound', (file, options) => ({
+      file: String(file),
+      options: options ?? {},
+    })),
+    stopSound: guarded('voice.sound', 'voice.stopSound', (handle) => ({ handle: String(handle) })),
+    playTransmitSound: guarded('voice.sound', 'voice.playTransmitSound', (filePath, options) => ({
+      ...options,
+      filePath: String(filePath),
+    })),
+    stopTransmitSound: guarded('voice.sound', 'voice.stopTransmitSound'),
+  },
+  events: {
+    onTalkState: subscriber('talk'),
+    onMuteState: subscriber('mute'),
+    onConnectionChange: subscriber('connection'),
+  },
+});
+
+// ---- What the program asks
+
+const methods = {
+  async activate() {
+    const module = await import(new URL(info.entryUrl, location.href).href);
+    const plugin = typeof module.default?.activate === 'function' ? module.default : module;
+    if (typeof plugin.activate !== 'function') throw new Error(`Plugin ${info.id} has no activate()`);
+    await plugin.activate(ctx);
+    pluginModule = plugin;
+    return { hasOpenUi: typeof plugin.openUi === 'function' };
+  },
+  async deactivate() {
+    await pluginModule?.deactivate?.();
+    return null;
+  },
+  async openUi() {
+    if (typeof pluginModule?.openUi !== 'function') return { handled: false };
+    await pluginModule.openUi();
+    return { handled: true };
+  },
+  async http(args) {
+    if (!window.__tkq.httpDispatch) throw new Error('http shim not loaded');
+    return window.__tkq.httpDispatch(args);
+  },
+};
+
+async function outcome(method, args) {
+  try {
+    if (!Object.hasOwn(methods, method)) throw new Error(`Unbekannter Host-Aufruf: ${method}`);
+    return { ok: true, value: (await methods[method](args)) ?? null };
+  } catch (error) {
+    if (method === 'activate') console.error(error);
+    return { ok: false, error: error instanceof Error ? error.message || String(error) : String(error) };
+  }
+}
+
+window.__tkqHost = {
+  call(id, method, args) {
+    Promise.resolve()
+      .then(() => outcome(method, args))
+      .then((answer) => rpc('host.reply', { id, ...answer }))
+      .catch((error) => console.error('[plugin-host] reply failed', error));
+  },
+  event(kind, payload) {
+    if (kind === '__window') return void window.__tkq.windowEvent?.(payload);
+    if (kind === '__shortcut') return void window.__tkq.shortcutFire?.(payload.accel);
+    if (!Object.hasOwn(handlers, kind)) return;
+    for (const handler of [...handlers[kind]]) {
+      try {
+        handler(payload);
+      } catch (error) {
+        console.error(error);
+      }
+    }
+  },
+};
+
+addEventListener('unhandledrejection', ({ reason }) => log.warn('unhandled rejection', reason));
+addEventListener('error', ({ message, error }) => log.error(message || 'error', error ?? ''));
+
+rpc('host.ready', {}).catch((error) => console.error('[plugin-host] ready failed', error));

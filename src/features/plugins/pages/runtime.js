@@ -1,0 +1,344 @@
+// Runs before every module of a plugin's page: the way to the program, and what plugins expect of Node from the start.
+'use strict';
+(() => {
+  const folder = location.href.slice(0, location.href.replace(/[?#].*/, '').lastIndexOf('/') + 1);
+
+  // ---- The way to the program: see README.md beside this file.
+
+  const request = (op, args) => ({ op, args: args === undefined ? null : args });
+
+  function answered(reply) {
+    if (reply.ok === true) return reply.value;
+    const error = new Error(reply.error || 'Plugin-Bridge-Fehler');
+    if (reply.code) error.code = reply.code;
+    throw error;
+  }
+
+  // Blocks the whole page until the answer is there.
+  function rpcSync(op, args) {
+    send(); // what was called before begins before
+    const http = new XMLHttpRequest();
+    http.open('POST', `${folder}rpc`, false);
+    http.setRequestHeader('Content-Type', 'application/json');
+    http.send(JSON.stringify(request(op, args)));
+    let reply;
+    try {
+      reply = JSON.parse(http.responseText);
+    } catch {
+      throw new Error(`Plugin-Bridge: ungültige Antwort (${http.status})`);
+    }
+    return answered(reply);
+  }
+
+  const longestMessage = 1 << 20; // more calls than that in one moment make several messages
+  const waiting = new Map(); // the calls under way, by their number
+  let lastCall = 0;
+  let unsent = []; // as JSON texts
+  let isSending = false;
+  let isOver = false;
+
+  const socket = new WebSocket(`${folder.replace(/^http/, 'ws')}socket`);
+  socket.onopen = send;
+  socket.onmessage = ({ data }) => JSON.parse(data).forEach(receive);
+  socket.onclose = () => {
+    isOver = true;
+    for (const { reject } of waiting.values()) reject(new Error('Plugin-Bridge-Fehler'));
+    waiting.clear();
+    unsent = [];
+  };
+
+  function send() {
+    isSending = false;
+    if (socket.readyState !== 1) return; // onopen sends it
+    const texts = unsent;
+    unsent = [];
+    while (texts.length > 0) {
+      let size = 0;
+      let count = 0;
+      while (count < texts.length && (count === 0 || size + texts[count].length <= longestMessage))
+        size += texts[count++].length;
+      socket.send(`[${texts.splice(0, count).join()}]`);
+    }
+  }
+
+  function rpc(op, args) {
+    return new Promise((resolve, reject) => {
+      if (isOver) throw new Error('Plugin-Bridge-Fehler');
+      const id = lastCall + 1;
+      unsent.push(JSON.stringify({ id, ...request(op, args) }));
+      lastCall = id;
+      waiting.set(id, { resolve, reject });
+      if (isSending) return;
+      isSending = true;
+      queueMicrotask(send); // with all that is called at this moment
+    });
+  }
+
+  function receive(item) {
+    if (item.call !== undefined) return window.__tkqHost?.call(item.call, item.method, item.args);
+    if (item.event !== undefined) return window.__tkqHost?.event(item.event, item.payload);
+    const call = waiting.get(item.id);
+    waiting.delete(item.id);
+    try {
+      call?.resolve(answered(item));
+    } catch (error) {
+      call.reject(error);
+    }
+  }
+
+  // ---- Bytes
+
+  function bytesToBase64(bytes) {
+    let text = '';
+    for (let i = 0; i < bytes.length; i += 0x8000)
+      text += String.fromCharCode(...bytes.subarray(i, i + 0x8000));
+    return btoa(text);
+  }
+
+  function base64ToBytes(text) {
+    const plain = String(text ?? '')
+      .replace(/[^A-Za-z0-9+/=_-]/g, '')
+      .replace(/-/g, '+')
+      .replace(/_/g, '/');
+    return Uint8Array.from(atob(plain.padEnd(Math.ceil(plain.length / 4) * 4, '=')), (c) => c.charCodeAt(0));
+  }
+
+  const encodings = ['utf8', 'utf-8', 'base64', 'base64url', 'hex', 'latin1', 'binary', 'ascii'];
+  const oneByte = ['latin1', 'binary', 'ascii'];
+  const encodingName = (encoding) => String(encoding ?? 'utf8').toLowerCase();
+
+  function encode(text, encoding) {
+    const name = encodingName(encoding);
+    if (name === 'base64' || name === 'base64url') return base64ToBytes(text);
+    if (name === 'hex')
+      return Uint8Array.from({ length: text.length >> 1 }, (_, i) => {
+        const pair = text.slice(2 * i, 2 * i + 2);
+        return /^[0-9a-f]{2}$/i.test(pair) ? parseInt(pair, 16) : 0;
+      });
+    if (oneByte.includes(name)) return Uint8Array.from({ length: text.length }, (_, i) => text.charCodeAt(i));
+    return new TextEncoder().encode(text);
+  }
+
+  class Buffer extends Uint8Array {
+    static from(value, encodingOrOffset, length) {
+      const copy = (bytes) => {
+        const buffer = new Buffer(bytes.length);
+        buffer.set(bytes);
+        return buffer;
+      };
+      if (typeof value === 'string') return copy(encode(value, encodingOrOffset));
+      if (value instanceof ArrayBuffer || (window.SharedArrayBuffer && value instanceof SharedArrayBuffer))
+        return copy(new Uint8Array(value, encodingOrOffset ?? 0, length));
+      if (ArrayBuffer.isView(value))
+        return copy(new Uint8Array(value.buffer, value.byteOffset, value.byteLength));
+      if (Array.isArray(value)) return copy(value);
+      if (value?.type === 'Buffer' && Array.isArray(value.data)) return copy(value.data);
+      throw new TypeError('Buffer.from: unsupported value');
+    }
+    static alloc(size, fill) {
+      const buffer = new Buffer(size);
+      if (fill !== undefined) buffer.fill(typeof fill === 'string' ? fill.charCodeAt(0) : fill);
+      return buffer;
+    }
+    static allocUnsafe(size) {
+      return new Buffer(size);
+    }
+    static isBuffer(value) {
+      return value instanceof Buffer;
+    }
+    static isEncoding(name) {
+      return encodings.includes(String(name).toLowerCase());
+    }
+    static byteLength(value, encoding) {
+      return typeof value === 'string' ? encode(value, encoding).length : value.byteLength;
+    }
+    static concat(list, total = list.reduce((sum, item) => sum + item.length, 0)) {
+      const buffer = new Buffer(total);
+      let end = 0;
+      for (const item of list) {
+        if (end >= total) break;
+        buffer.set(item.subarray(0, total - end), end);
+        end += item.length;
+      }
+      return buffer;
+    }
+
+    toString(encoding, start = 0, end = this.length) {
+      const bytes = this.subarray(start, end);
+      const name = encodingName(encoding);
+      if (name === 'base64') return bytesToBase64(bytes);
+      if (name === 'base64url')
+        return bytesToBase64(bytes).replace(/\+/g, '-').replace(/\//g, '_').replace(/=+$/, '');
+      if (name === 'hex') return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
+      if (oneByte.includes(name)) return Array.from(bytes, (byte) => String.fromCharCode(byte)).join('');
+      return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
+    }
+    toJSON() {
+      return { type: 'Buffer', data: Array.from(this) };
+    }
+    equals(other) {
+      return this.length === other.length && this.every((byte, i) => byte === other[i]);
+    }
+    write(text, offset = 0) {
+      const bytes = new TextEncoder().encode(text).subarray(0, Math.max(0, this.length - offset));
+      this.set(bytes, offset);
+      return bytes.length;
+    }
+    slice(start, end) {
+      return Buffer.from(this.subarray(start, end));
+    }
+    readUInt8(offset = 0) {
+      return this[offset];
+    }
+    readUInt16LE(offset = 0) {
+      return this[offset] | (this[offset + 1] << 8);
+    }
+    readUInt16BE(offset = 0) {
+      return (this[offset] << 8) | this[offset + 1];
+    }
+    readInt16LE(offset = 0) {
+      return (this.readUInt16LE(offset) << 16) >> 16;
+    }
+    readUInt32LE(offset = 0) {
+      return (this.readUInt16LE(offset) | (this.readUInt16LE(offset + 2) << 16)) >>> 0;
+    }
+    readUInt32BE(offset = 0) {
+      return ((this.readUInt16BE(offset) << 16) | this.readUInt16BE(offset + 2)) >>> 0;
+    }
+  }
+
+  // ---- Events
+
+  // A function, not a class: older plugins inherit from it without calling a constructor.
+  function EventEmitter() {
+    this._events = new Map();
+  }
+
+  const eventsOf = (emitter) => {
+    if (!Object.hasOwn(emitter, '_events')) emitter._events = new Map();
+    return emitter._events;
+  };
+  const entriesOf = (emitter, name) => {
+    const events = eventsOf(emitter);
+    if (!events.has(name)) events.set(name, []);
+    return events.get(name);
+  };
+  const remove = (emitter, name, fn) => {
+    const entries = entriesOf(emitter, name);
+    const index = entries.findIndex((entry) => entry.fn === fn);
+    if (index >= 0) entries.splice(index, 1);
+    return emitter;
+  };
+
+  const emitterFunctions = {
+    on(name, fn) {
+      entriesOf(this, name).push({ fn });
+      return this;
+    },
+    addListener(name, fn) {
+      return this.on(name, fn);
+    },
+    prependListener(name, fn) {
+      entriesOf(this, name).unshift({ fn });
+      return this;
+    },
+    once(name, fn) {
+      entriesOf(this, name).push({ fn, once: true });
+      return this;
+    },
+    off(name, fn) {
+      return remove(this, name, fn);
+    },
+    removeListener(name, fn) {
+      return remove(this, name, fn);
+    },
+    removeAllListeners(name) {
+      if (name === undefined) this._events = new Map();
+      else entriesOf(this, name).length = 0;
+      return this;
+    },
+    emit(name, ...args) {
+      const entries = [...entriesOf(this, name)];
+      if (name === 'error' && entries.length === 0)
+        throw args[0] instanceof Error ? args[0] : new Error(String(args[0]));
+      for (const { fn, once } of entries) {
+        if (once) remove(this, name, fn);
+        try {
+          fn.apply(this, args);
+        } catch (error) {
+          this.listenerFailed(error, args);
+        }
+      }
+      return entries.length > 0;
+    },
+    listenerFailed(error) {
+      console.error(error);
+    },
+    listenerCount(name) {
+      return entriesOf(this, name).length;
+    },
+    listeners(name) {
+      return entriesOf(this, name).map(({ fn }) => fn);
+    },
+    eventNames() {
+      return [...eventsOf(this).keys()];
+    },
+    setMaxListeners() {
+      return this;
+    },
+    getMaxListeners() {
+      return 0;
+    },
+  };
+  for (const [name, value] of Object.entries(emitterFunctions))
+    Object.defineProperty(EventEmitter.prototype, name, { value, writable: true, configurable: true });
+  EventEmitter.EventEmitter = EventEmitter;
+  EventEmitter.defaultMaxListeners = 10;
+
+  // ---- What modules find
+
+  const info = rpcSync('host.info');
+
+  function hrtime(before) {
+    const now = performance.now();
+    const seconds = Math.trunc(now / 1000);
+    const time = [seconds, Math.trunc((now - 1000 * seconds) * 1e6)];
+    return before ? [time[0] - before[0], time[1] - before[1]] : time;
+  }
+  hrtime.bigint = () => BigInt(Math.trunc(performance.now() * 1e6));
+
+  const process = Object.assign(new EventEmitter(), {
+    platform: info.platform,
+    arch: info.arch,
+    env: {},
+    argv: ['talvori-kq', info.id],
+    version: 'v18.0.0',
+    versions: { node: '18.0.0', talvori: info.appVersion },
+    pid: 0,
+    resourcesPath: '',
+    cwd: () => info.pluginPath,
+    nextTick: (fn, ...args) => queueMicrotask(() => fn(...args)),
+    hrtime,
+    uptime: () => performance.now() / 1000,
+    memoryUsage: () => ({ rss: 0, heapTotal: 0, heapUsed: 0, external: 0 }),
+    exit: () => console.warn(`[plugin:${info.id}] process.exit() ignoriert`),
+  });
+
+  Object.assign(window, { global: window, Buffer, process });
+  window.setImmediate ??= (fn, ...args) => setTimeout(fn, 0, ...args);
+  window.clearImmediate ??= (id) => clearTimeout(id);
+
+  window.__tkq = {
+    info,
+    rpc,
+    rpcSync,
+    Buffer,
+    EventEmitter,
+    bytesToBase64,
+    base64ToBytes,
+    servers: new Map(),
+    httpDispatch: null,
+    windowEvent: null,
+    shortcutFire: null,
+  };
+})();

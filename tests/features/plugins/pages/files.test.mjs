@@ -1,0 +1,131 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { load, PageBuffer as Buffer, program, soon } from './page.mjs';
+
+const { default: fs } = await load('shim/fs.js');
+const { default: http } = await load('shim/http.js');
+
+// The plugin's folder, as the program answers for it.
+const files = new Map([['a.txt', 'aGFsbG8=']]); // "hallo"; a folder is null
+const find = (path) => (files.has(path) ? files.get(path) : program.refuse('ENOENT', `ENOENT: '${path}'`));
+Object.assign(program.answers, {
+  'fs.exists': ({ path }) => files.has(path),
+  'fs.stat': ({ path }) => ({
+    size: 5,
+    mtimeMs: 1000,
+    ctimeMs: 2000,
+    birthtimeMs: 2000,
+    isFile: find(path) !== null,
+    isDirectory: find(path) === null,
+  }),
+  'fs.readFile': ({ path }) => find(path),
+  'fs.writeFile': ({ path, data }) => void files.set(path, data),
+  'fs.appendFile': ({ path, data }) => void files.set(path, (files.get(path) ?? '') + data),
+  'fs.mkdir': ({ path }) => void (files.has(path) ? program.refuse('EEXIST') : files.set(path, null)),
+  'fs.readdir': ({ path }) =>
+    [...files.keys()]
+      .filter((name) => name.startsWith(`${path}\\`))
+      .map((name) => ({ name: name.slice(path.length + 1), isFile: true, isDirectory: false })),
+  'fs.copyFile': ({ from, to }) => void files.set(to, find(from)),
+});
+
+test('files in all three styles', async () => {
+  assert.equal(fs.readFileSync('a.txt', 'utf8'), 'hallo');
+  assert.ok(Buffer.isBuffer(fs.readFileSync('a.txt')));
+  assert.equal(await fs.promises.readFile('a.txt', { encoding: 'hex' }), '68616c6c6f');
+  const read = (path) => new Promise((resolve) => fs.readFile(path, 'utf8', (...result) => resolve(result)));
+  assert.deepEqual(await read('a.txt'), [null, 'hallo']);
+  assert.equal((await read('b.txt'))[0].code, 'ENOENT');
+
+  assert.throws(() => fs.statSync('b.txt'), { code: 'ENOENT' });
+  assert.equal(fs.statSync('b.txt', { throwIfNoEntry: false }), undefined);
+  assert.throws(() => fs.accessSync('b.txt'), /^Error: ENOENT: no such file or directory, access 'b.txt'$/);
+  await assert.rejects(fs.promises.access('b.txt'), { code: 'ENOENT' });
+  assert.equal(fs.statSync('a.txt').mtime.getTime(), 1000);
+
+  assert.equal(fs.mkdirSync('sub', { recursive: true }), 'sub');
+  assert.equal(fs.mkdirSync('sub', { recursive: true }), undefined);
+  assert.throws(() => fs.mkdirSync('sub'), { code: 'EEXIST' });
+  fs.writeFileSync('sub\\x', new Uint8Array([1, 2]).subarray(1));
+  assert.equal(files.get('sub\\x'), 'Ag==');
+  assert.throws(() => fs.cpSync('sub', 'copy'), { code: 'ERR_FS_EISDIR' });
+  fs.cpSync('sub', 'copy', { recursive: true });
+  assert.equal(files.get('copy\\x'), 'Ag==');
+  assert.equal(fs.readdirSync('copy', { withFileTypes: true })[0].parentPath, 'copy');
+
+  program.asked();
+  for (const path of [new URL('file:///C:/a%20b'), 'file:///C:/a%20b']) fs.existsSync(path);
+  assert.deepEqual(program.asked(), Array(2).fill(['fs.exists', { path: 'C:/a b' }]));
+});
+
+test('streams carry a file whole', async () => {
+  const heard = [];
+  const reading = fs.createReadStream('a.txt', 'utf8');
+  for (const name of ['open', 'data', 'end', 'close']) reading.on(name, (data) => heard.push(data ?? name));
+  fs.createReadStream('missing')
+    .on('data', () => {})
+    .on('error', ({ code }) => heard.push(code));
+  await soon();
+  assert.deepEqual(heard.sort(), ['ENOENT', 'close', 'end', 'hallo', 'open']);
+
+  const writing = fs.createWriteStream('new');
+  writing.write('ab');
+  writing.end('c');
+  assert.equal(files.get('new'), 'YWJj');
+  const given_up = fs.createWriteStream('never');
+  given_up.write('ab');
+  given_up.destroy();
+  assert.ok(!files.has('never'));
+  fs.createWriteStream('empty').end();
+  assert.equal(files.get('empty'), '');
+});
+
+test('a server answers what the program forwards', async () => {
+  const listening = (server, ...args) => new Promise((resolve) => server.listen(...args, resolve));
+  program.answers['http.listen'] = ({ port }) =>
+    port === 80 ? program.refuse('EADDRINUSE') : { port: port || 4000 };
+  const server = http.createServer((request, response) => {
+    if (request.url === '/throws') throw new Error('oh');
+    if (request.url === '/file') return fs.createReadStream('a.txt').pipe(response);
+    let body = '';
+    request.setEncoding('utf8');
+    request.on('data', (piece) => (body += piece));
+    request.on('end', () => {
+      response.writeHead(201, 'as I like', { 'X-Number': 7, 'set-cookie': ['a', 'b'] });
+      response.write(`${request.method} ${body}`);
+      response.end('.');
+      response.end('twice');
+    });
+  });
+  assert.equal(server.address(), null);
+  await listening(server, '4001', '127.0.0.1');
+  assert.equal(server.address().port, 4001);
+
+  const ask = async (url, port = 4001) => {
+    const answer = await window.__tkq.httpDispatch({
+      port,
+      method: 'POST',
+      url,
+      headers: { a: 'b' },
+      body: 'aGk=',
+    });
+    return { ...answer, body: Buffer.from(answer.body, 'base64').toString() };
+  };
+  assert.deepEqual(await ask('/'), {
+    status: 201,
+    headers: { 'x-number': 7, 'set-cookie': ['a', 'b'] },
+    body: 'POST hi.',
+  });
+  assert.equal((await ask('/file')).body, 'hallo');
+  const { error } = console;
+  console.error = () => {};
+  assert.deepEqual(await ask('/throws'), { status: 500, headers: {}, body: 'oh' });
+  console.error = error;
+  assert.equal((await ask('/', 4002)).status, 503);
+
+  const refused = new Promise((resolve) => http.createServer().on('error', resolve).listen({ port: 80 }));
+  assert.equal((await refused).code, 'EADDRINUSE');
+  await new Promise((resolve) => server.close(resolve));
+  assert.equal((await ask('/')).status, 503);
+  assert.throws(() => http.get('http://x'), /bitte fetch\(\) verwenden/);
+});

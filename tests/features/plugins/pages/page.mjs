@@ -1,0 +1,91 @@
+// A plugin's page in node, with a played program behind it.
+import { webcrypto } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { runInThisContext } from 'node:vm';
+
+const folder = new URL('../../../../src/features/plugins/pages/', import.meta.url);
+
+export const program = {
+  info: {
+    id: 'demo',
+    name: 'Demo',
+    version: '1.2.3',
+    pluginPath: 'C:\\Plugins\\demo',
+    permissions: ['events.talk', 'connection.read', ' ', 7],
+    entryUrl: './plugin/main.js',
+    platform: 'win32',
+    arch: 'x64',
+    appVersion: '4.3.4',
+  },
+  calls: [], // all that the page has asked, as [op, args]
+  answers: {}, // op -> function (args); a thrown error is a refusal
+  answer(op, args) {
+    program.calls.push([op, args]);
+    try {
+      const value = op === 'host.info' ? program.info : program.answers[op]?.(args);
+      return { ok: true, value: value ?? null };
+    } catch ({ message, code }) {
+      return { ok: false, error: message, code: code ?? null };
+    }
+  },
+  // What the page has asked since the last time, without what it reports by itself.
+  asked() {
+    return program.calls.splice(0).filter(([op]) => !op.startsWith('host.') && op !== 'log');
+  },
+  refuse(code, text = code) {
+    throw Object.assign(new Error(text), { code });
+  },
+  tell: (...items) => program.socket.onmessage({ data: JSON.stringify(items) }),
+  messages: 0,
+};
+
+class XMLHttpRequest {
+  open(method, address, isAsync) {
+    if (method !== 'POST' || isAsync || address !== 'http://x.localhost:9/host/key/rpc')
+      throw new Error(address);
+  }
+  setRequestHeader() {}
+  send(body) {
+    const { op, args } = JSON.parse(body);
+    this.status = 200;
+    this.responseText = program.garbled ?? JSON.stringify(program.answer(op, args));
+  }
+}
+
+class WebSocket {
+  constructor(address) {
+    if (address !== 'ws://x.localhost:9/host/key/socket') throw new Error(address);
+    program.socket = this;
+    this.readyState = 0;
+    setTimeout(() => {
+      this.readyState = 1;
+      this.onopen();
+    });
+  }
+  send(text) {
+    program.messages++;
+    const answers = JSON.parse(text).map(({ id, op, args }) => ({ id, ...program.answer(op, args) }));
+    setTimeout(() => this.onmessage({ data: JSON.stringify(answers) }));
+  }
+}
+
+const set = (name, value) =>
+  Object.defineProperty(globalThis, name, { value, writable: true, configurable: true });
+const { process } = globalThis; // node's own goes on working for the test runner
+set('window', globalThis);
+set('location', new URL('index.html?x=/y', 'http://x.localhost:9/host/key/'));
+set('crypto', webcrypto);
+set('XMLHttpRequest', XMLHttpRequest);
+set('WebSocket', WebSocket);
+set('addEventListener', (name, listener) => (program[name] = listener));
+
+export const load = (file) => import(new URL(file, folder).href);
+
+runInThisContext(readFileSync(new URL('runtime.js', folder), 'utf8'), 'runtime.js');
+export const pageProcess = globalThis.process;
+export const PageBuffer = globalThis.Buffer;
+await load('shim/process.js'); // takes the page's
+set('process', process);
+set('Buffer', (await import('node:buffer')).Buffer);
+
+export const soon = () => new Promise((resolve) => setTimeout(resolve, 5));
