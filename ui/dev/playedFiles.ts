@@ -1,6 +1,6 @@
-import '../src/features/chatPictures/channels';
-import '../src/features/icons/channels';
-import type { FileEntry, TransferProgress } from '../src/features/files/channels';
+import '../src/windows/chat/pictures/channels';
+import '../src/backend/icons';
+import type { FileEntry, TransferProgress } from '../src/backend/files';
 import type { Answers, PlayedBackend } from './playedBackend';
 
 const svg = (inside: string, size = 16) =>

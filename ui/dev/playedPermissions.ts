@@ -1,13 +1,7 @@
 import de from '../../locales/de.json';
-import type {
-  CatalogGroup,
-  Group,
-  GroupTarget,
-  PermissionValue,
-  Subject,
-} from '../src/features/permissions/channels';
+import type { CatalogGroup, Group, GroupTarget, PermissionValue, Subject } from '../src/backend/permissions';
 import type { Answers, PlayedBackend } from './playedBackend';
-import type { PermissionSource } from '../src/features/admin/channels';
+import type { PermissionSource } from '../src/backend/permissions';
 
 // Groups and permissions of a made-up server: 500 permissions, and as many groups as are asked for.
 

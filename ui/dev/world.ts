@@ -3,7 +3,7 @@ import type { Bookmark } from '../src/backend/bookmarks';
 import type { ServerInfo } from '../src/backend/connection';
 import type { Identity } from '../src/backend/identity';
 import type { ChannelFlag, ChannelNode, ClientFlag, ClientNode, ServerNode } from '../src/backend/tree';
-import type { ChannelDetails, ServerForm } from '../src/features/info/channels';
+import type { ChannelDetails, ServerForm } from '../src/backend/info';
 import type { AudioPreferences, VoiceState } from '../src/backend/voice';
 import type {
   ChannelInfo,
@@ -11,7 +11,7 @@ import type {
   ServerConnectionInfo,
   Traffic,
   UserInfo,
-} from '../src/features/info/channels';
+} from '../src/backend/info';
 
 // Made-up servers and people for the dev server and the tests.
 

@@ -13,7 +13,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { showMenu } from '../actions/systemMenu';
-import type { MenuEntries } from '../features/feature';
+import type { MenuEntries } from '../stores/menuEntries';
 import { t } from '../texts';
 import { Failure } from './Failure';
 import { type Column, found, rowsBetween, searchTexts, sorted, type Sorting } from './tableRows';

@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { closeDialog, type DialogButton, type DialogRequest } from '../stores/dialogs';
-import { Markup } from './chat/Markup';
+import { Markup } from './markup/Markup';
 import { Failure } from './Failure';
 import { useUnsaved } from './unsaved';
 import { useWork } from './useWork';

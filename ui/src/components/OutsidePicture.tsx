@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { outsidePicture } from '../backend/pictures';
-import { webAddress } from './chat/markup';
+import { webAddress } from './markup/markup';
 
 interface OutsidePictureProps {
   url: string | null | undefined;

@@ -1,4 +1,4 @@
-import { showFace } from '../features/icons/tipFace';
+import { showFace } from './pictures/tipFace';
 
 // The engine's own tips are yellow, whatever the window looks like. These take the place of every `title`.
 const delay = 500; // milliseconds

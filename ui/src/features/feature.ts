@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
-import type { ClientNode, FlatChannel, RemoteIcon } from '../backend/tree';
+import type { ClientNode, FlatChannel } from '../backend/tree';
+import type { MenuEntries } from '../stores/menuEntries';
 import type { Server } from '../stores/servers';
 import type { TextKey } from '../texts';
 
@@ -8,19 +9,6 @@ export interface WindowProps {
   params: URLSearchParams;
 }
 export type Windows = Record<string, () => Promise<{ default: ComponentType<WindowProps> }>>;
-
-// A line of a menu, whether it opens from the menu bar or with the right mouse button; '-' parts groups.
-export interface MenuEntry {
-  label: string;
-  icon?: RemoteIcon; // only where the right mouse button opens the menu
-  checked?: boolean; // present: the line is a switch
-  keys?: string; // in the menu bar: the keys that do the same, as a binding
-  disabled?: boolean;
-  needs?: string[]; // only for who has one of these permissions on the server
-  run?: () => void;
-  submenu?: MenuEntries;
-}
-export type MenuEntries = (MenuEntry | '-')[];
 
 // A page of the settings window.
 export interface SettingsPage {

@@ -1,3 +1,4 @@
+import { useCallback, useSyncExternalStore } from 'react';
 import type {
   ClientFlag,
   ClientNode,
@@ -131,6 +132,11 @@ export class ChannelTree {
     if (known?.meta.isSelf) return known;
     return this.clients().find(({ meta }) => meta.isSelf) ?? null;
   }
+}
+
+export function useNode(tree: ChannelTree, id: string): FlatNode | undefined {
+  const watch = useCallback((watcher: () => void) => tree.watch(id, watcher), [tree, id]);
+  return useSyncExternalStore(watch, () => tree.get(id));
 }
 
 export const isClient = (node: FlatNode): node is ClientNode => node.type === 'user' || node.type === 'bot';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
 import type { Activity } from '../../backend/tree';
 import { Setting, Switch } from '../../components/Setting';
-import { activityText } from '../../components/tree/ClientState';
+import { activityText } from '../../components/ClientState';
 import { t } from '../../texts';
 import { ShareCard } from './ShareCard';
 import { useActivitySettings } from './useActivitySettings';

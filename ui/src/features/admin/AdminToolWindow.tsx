@@ -10,7 +10,7 @@ import { OfflineMessageForm } from './OfflineMessageForm';
 import type { Mode } from './open';
 import { PermissionOverview } from './PermissionOverview';
 import { ServerLog } from './ServerLog';
-import { ServerWindow } from './ServerWindow';
+import { ServerWindow } from '../../components/ServerWindow';
 import { TemporaryPasswords } from './TemporaryPasswords';
 
 export interface ToolProps {

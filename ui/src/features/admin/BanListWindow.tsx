@@ -8,14 +8,14 @@ import { showFailure } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { namesText, t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { may, useMay } from '../permissions/own';
+import { may, useMay } from '../../stores/rights';
 import { askBanRule } from './askBan';
 import { askRemoval } from './askRemoval';
 import { banFacts, type Banning, bannings, banText, endOf } from './bans';
 import type { BanTrigger, KnownClient } from './channels';
 import { durationText } from './DurationField';
 import { Facts } from './Facts';
-import { ServerWindow } from './ServerWindow';
+import { ServerWindow } from '../../components/ServerWindow';
 import { useFreshList, useList } from './useList';
 import { momentText } from './words';
 

@@ -7,12 +7,12 @@ import type { Column } from '../../components/tableRows';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { useMay } from '../permissions/own';
+import { useMay } from '../../stores/rights';
 import { banKnown } from './askBan';
 import { askRemoval } from './askRemoval';
 import type { KnownClient } from './channels';
 import { openAbout } from './open';
-import { ServerWindow } from './ServerWindow';
+import { ServerWindow } from '../../components/ServerWindow';
 import { useList } from './useList';
 import { momentText } from './words';
 

@@ -6,7 +6,7 @@ import type { Column } from '../../components/tableRows';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
-import { useMay } from '../permissions/own';
+import { useMay } from '../../stores/rights';
 import type { ToolProps } from './AdminToolWindow';
 import { banKnown } from './askBan';
 import { askRemoval } from './askRemoval';

@@ -1,7 +1,7 @@
 import { ArrowLeft, MailOpen, Reply, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { request } from '../../backend/backend';
-import { Markup } from '../../components/chat/Markup';
+import { Markup } from '../../components/markup/Markup';
 import { DataTable } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
 import { run } from '../../stores/dialogs';

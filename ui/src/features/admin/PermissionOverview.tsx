@@ -6,7 +6,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { permissionTitle } from '../permissions/catalog';
 import type { ToolProps } from './AdminToolWindow';
-import type { PermissionSource } from './channels';
+import type { PermissionSource } from '../../backend/permissions';
 import { databaseIdOf, type Groups, useAllGroups } from './groups';
 import { peopleOf, type Person } from './open';
 import { useList } from './useList';

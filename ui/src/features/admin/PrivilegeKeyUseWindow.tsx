@@ -5,7 +5,7 @@ import { FormWindow } from '../../components/FormWindow';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { useServer, useServerName } from './ServerWindow';
+import { useServer, useServerName } from '../../components/ServerWindow';
 
 export default function PrivilegeKeyUseWindow({ params }: WindowProps) {
   const server = useServer(params);

@@ -11,12 +11,12 @@ import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import type { Group } from '../permissions/channels';
-import { useMay } from '../permissions/own';
+import type { Group } from '../../backend/permissions';
+import { useMay } from '../../stores/rights';
 import { askRemoval } from './askRemoval';
 import type { PrivilegeKey } from './channels';
 import { type Groups, useAllGroups } from './groups';
-import { ServerWindow } from './ServerWindow';
+import { ServerWindow } from '../../components/ServerWindow';
 import { useFreshList } from './useList';
 import { momentText } from './words';
 

@@ -10,7 +10,7 @@ import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { askRemoval } from './askRemoval';
 import type { QueryLogin } from './channels';
-import { ServerWindow } from './ServerWindow';
+import { ServerWindow } from '../../components/ServerWindow';
 import { useList } from './useList';
 
 export default function QueryManageWindow({ params }: WindowProps) {

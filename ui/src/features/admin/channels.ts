@@ -95,16 +95,6 @@ export interface TemporaryPassword {
   end: number;
   channelId: number;
 }
-export interface PermissionSource {
-  type: number; // who gives it: 0 server group, 1 the person, 2 channel, 3 channel group, 4 the person in a channel
-  id1: number;
-  id2: number;
-  permissionId: number;
-  value: number | null;
-  negated: boolean;
-  skip: boolean;
-  granted: boolean; // it is the power to give the permission to others
-}
 export interface ServerLogPage {
   lines: string[];
   lastPosition: number; // where the next, older page begins; 0 = there is none
@@ -198,10 +188,6 @@ declare module '../../backend/channels' {
       null,
     ];
     'connection:delete-temporary-server-password': [OnServer<{ password: string }>, null];
-    'connection:get-permission-overview': [
-      OnServer<{ clientDatabaseId: number; channelId?: number }>,
-      PermissionSource[],
-    ];
     'connection:view-server-log': [
       OnServer<{ lines?: number; instance?: boolean; beginPosition?: number }>,
       ServerLogPage,

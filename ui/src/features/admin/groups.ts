@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { request } from '../../backend/backend';
 import { onServer, type Server } from '../../stores/servers';
-import type { Group, GroupTarget } from '../permissions/channels';
+import type { Group, GroupTarget } from '../../backend/permissions';
 import { useGroups } from '../permissions/groups';
 
 export type Groups = Record<GroupTarget, Group[]>;

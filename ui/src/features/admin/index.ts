@@ -4,7 +4,8 @@ import type { ClientNode } from '../../backend/tree';
 import { showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverById } from '../../stores/servers';
 import { t } from '../../texts';
-import type { Feature, MenuEntries } from '../feature';
+import type { Feature } from '../feature';
+import type { MenuEntries } from '../../stores/menuEntries';
 import { openAbout, openAdmin, openTool, peopleFrom } from './open';
 
 function against(server: Server, people: ClientNode[]): MenuEntries {

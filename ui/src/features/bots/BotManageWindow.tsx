@@ -6,7 +6,7 @@ import { FormTabs } from '../../components/Fields';
 import { onServer, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { ServerWindow } from '../admin/ServerWindow';
+import { ServerWindow } from '../../components/ServerWindow';
 import { useList } from '../admin/useList';
 import type { WindowProps } from '../feature';
 import { isBot } from './bots';

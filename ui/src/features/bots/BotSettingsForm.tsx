@@ -8,7 +8,7 @@ import { Unread, useEditing } from '../../components/useEditing';
 import { useWork } from '../../components/useWork';
 import { onServer, type Server } from '../../stores/servers';
 import { t, type TextKey } from '../../texts';
-import { useMay } from '../permissions/own';
+import { useMay } from '../../stores/rights';
 import { botIdOf, rights } from './bots';
 import type { BotSettings } from './channels';
 

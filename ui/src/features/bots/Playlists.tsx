@@ -9,7 +9,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { askRemoval } from '../admin/askRemoval';
-import { useMay } from '../permissions/own';
+import { useMay } from '../../stores/rights';
 import type { BotNews, Playlist } from './channels';
 import { useMayWith } from './useMayWith';
 

@@ -1,7 +1,9 @@
 import './channels';
-import { openDialogWindow } from '../../actions/windows';
+import { oneByOne } from '../../actions/oneByOne';
 import { numberOf } from '../../actions/people';
+import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
+import type { FileEntry } from '../../backend/files';
 import type { ClientNode } from '../../backend/tree';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
@@ -59,6 +61,19 @@ export const openSongFiles = (server: Server, bot: ClientNode): void =>
       pickAudioForBotId: bot.id,
     }),
   );
+
+// Files of a folder into its playlist, in the order in which they are listed.
+export const addSongs = (
+  server: Server,
+  bot: ClientNode,
+  folder: { channelId: string; path: string },
+  songs: FileEntry[],
+): Promise<void> =>
+  oneByOne(
+    songs,
+    ({ name }) => name,
+    ({ name }) => request('bot:add-file-song', { ...of(server, bot), ...folder, name }),
+  )();
 
 export function askBotName(server: Server, bot: ClientNode): void {
   openDialog({

@@ -2,7 +2,7 @@ import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
-import { poll } from '../info/figures';
+import { poll } from '../../components/figures';
 import { botIdOf } from './bots';
 import type { BotNews, BotState } from './channels';
 

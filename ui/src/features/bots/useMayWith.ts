@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
 import { request } from '../../backend/backend';
 import { onServer, type Server } from '../../stores/servers';
-import { poll } from '../info/figures';
-import { powerOf, useMay } from '../permissions/own';
+import { poll } from '../../components/figures';
+import { powerOf, useMay } from '../../stores/rights';
 
 // What somebody can do with a playlist, as its permissions call it.
 export const playlistParts = [

@@ -1,5 +1,5 @@
 import { request } from '../../backend/backend';
-import { MarkupEditor } from '../../components/chat/MarkupEditor';
+import { MarkupEditor } from '../../components/markup/MarkupEditor';
 import { FormWindow } from '../../components/FormWindow';
 import { Unread, useEditing } from '../../components/useEditing';
 import { t } from '../../texts';

@@ -6,7 +6,7 @@ import { PasswordField } from '../../components/PasswordField';
 import { Unread, useEditing } from '../../components/useEditing';
 import { t, type TextKey } from '../../texts';
 import { IconField } from '../icons/IconField';
-import type { ServerForm } from '../info/channels';
+import type { ServerForm } from '../../backend/info';
 import type { WindowProps } from '../feature';
 import { GroupChoice } from '../permissions/GroupChoice';
 import { type FieldName, type ServerField, serverFields } from './serverFields';

@@ -2,7 +2,7 @@ import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import { needed } from '../permissions/own';
+import { needed } from '../../stores/rights';
 
 // Whoever may change a server or a channel does it in these windows.
 export const editing: Feature = {

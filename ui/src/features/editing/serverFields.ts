@@ -1,5 +1,5 @@
-import type { ServerForm } from '../info/channels';
-import type { GroupTarget } from '../permissions/channels';
+import type { ServerForm } from '../../backend/info';
+import type { GroupTarget } from '../../backend/permissions';
 
 type Keys<V> = { [K in keyof ServerForm]: ServerForm[K] extends V ? K : never }[keyof ServerForm];
 type Short<K extends string> = K extends `virtualserver_${infer Name}` ? Name : never;

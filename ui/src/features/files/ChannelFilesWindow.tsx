@@ -19,24 +19,29 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { formatDate, plainName, t } from '../../texts';
-import { useServer } from '../admin/ServerWindow';
-import { botIdOf } from '../bots/bots';
+import { useServer } from '../../components/ServerWindow';
+import { addSongs } from '../bots/bots';
 import { useBot } from '../bots/useBot';
 import type { WindowProps } from '../feature';
-import { bytes } from '../info/words';
-import type { FileEntry } from './channels';
-import { followDrops } from './droppedPaths';
-import { FileBrowser } from './fileBrowser';
-import { type Column as ColumnName, inFolder, isPlayable, type Order, sorted } from './listing';
+import { bytes } from '../../components/words';
+import type { FileEntry } from '../../backend/files';
+import { followDrops } from '../../actions/files/droppedPaths';
+import { FileBrowser } from '../../actions/files/fileBrowser';
+import {
+  type Column as ColumnName,
+  inFolder,
+  isPlayable,
+  type Order,
+  sorted,
+} from '../../actions/files/listing';
 import { TransferList } from './TransferList';
-import { followTransfers } from './transfers';
+import { followTransfers } from '../../stores/transfers';
 
 // The files of one channel.
 export default function ChannelFilesWindow({ params }: WindowProps) {
   const channelName = params.get('channelName') ?? '';
-  const [browser] = useState(
-    () => new FileBrowser(params.get('connectionId') ?? '', params.get('channelId') ?? '', channelName),
-  );
+  const channelId = params.get('channelId') ?? '';
+  const [browser] = useState(() => new FileBrowser(params.get('connectionId') ?? '', channelId, channelName));
   const { folder, entries, failure, isReading } = useStore(browser.state);
   const isForBot = params.has('pickAudioForBotId');
   const server = useServer(params);
@@ -66,14 +71,14 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   function open(name: string): void {
     const entry = rows.find((each) => each.name === name);
     if (entry?.type === 'directory') run(browser.open(inFolder(folder, name)));
-    else if (entry && isForBot) addSongs([entry]);
+    else if (entry && isForBot) pickSongs([entry]);
     else if (entry) run(browser.download([entry]));
   }
   // The window has done its work then.
-  function addSongs(songs: FileEntry[]): void {
+  function pickSongs(songs: FileEntry[]): void {
     if (isAdding || !server || !bot) return;
     setAdding(true);
-    const adding = browser.addSongs(() => botIdOf(server, bot), songs).finally(() => setAdding(false));
+    const adding = addSongs(server, bot, { channelId, path: folder }, songs).finally(() => setAdding(false));
     run(adding.then(() => tellWindow('plugin:window|close')));
   }
   function onKeyDown(event: KeyboardEvent): void {
@@ -172,7 +177,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
             <button
               className="kq-btn kq-btn-primary"
               disabled={files.length === 0 || isAdding}
-              onClick={() => addSongs(files)}
+              onClick={() => pickSongs(files)}
             >
               <ListPlus size={15} />
               {t('files.pickSongs')}

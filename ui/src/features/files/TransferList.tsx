@@ -5,8 +5,8 @@ import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
-import { bytes } from '../info/words';
-import { type Journey, pace, type Transfer, transfers } from './transfers';
+import { bytes } from '../../components/words';
+import { type Journey, pace, type Transfer, transfers } from '../../stores/transfers';
 
 const ranks = { running: 0, waiting: 1, error: 2, finished: 3 };
 

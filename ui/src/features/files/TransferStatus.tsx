@@ -2,8 +2,8 @@ import { ArrowDownUp, Check, TriangleAlert } from 'lucide-react';
 import { Button, Dialog, DialogTrigger, Popover } from 'react-aria-components';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
-import { bytes } from '../info/words';
-import { summary, transfers } from './transfers';
+import { bytes } from '../../components/words';
+import { summary, transfers } from '../../stores/transfers';
 import { TransferList, useSeconds } from './TransferList';
 
 // In the status bar: how far all files together are. A click shows each.

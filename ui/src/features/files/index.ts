@@ -1,9 +1,9 @@
-import './channels';
+import '../../backend/files';
 import { quietly, request, send } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import { followTransfers, noticeEnds, type Transfer } from './transfers';
+import { followTransfers, noticeEnds, type Transfer } from '../../stores/transfers';
 
 // The taskbar shows it, and the desktop says it when the window is out of sight.
 function tellEnd({ name, status, error }: Transfer): void {

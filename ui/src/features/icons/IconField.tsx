@@ -1,10 +1,10 @@
-import './icons.css';
+import '../../components/pictures/pictures.css';
 import { ImageOff } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
 import { onEvent, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
-import { ServerIcon } from './ServerIcon';
+import { ServerIcon } from '../../components/pictures/ServerIcon';
 
 interface IconFieldProps {
   label: string; // 'Icon of the group'

@@ -10,10 +10,10 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { openDialog } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { bytes } from '../info/words';
-import type { ListedIcon } from './channels';
-import { pickPicture, picturesIn } from './pictureFiles';
-import { builtInIcons, ServerIcon } from './ServerIcon';
+import { bytes } from '../../components/words';
+import type { ListedIcon } from '../../backend/icons';
+import { pickPicture, picturesIn } from '../../actions/pictureFiles';
+import { builtInIcons, ServerIcon } from '../../components/pictures/ServerIcon';
 
 interface Listing {
   icons: ListedIcon[];

@@ -1,10 +1,10 @@
-import './channels';
+import '../../backend/icons';
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import { avatarEntries } from './ownAvatar';
+import { avatarEntries } from '../../actions/ownAvatar';
 
 const show = (server: Server) => run(request('app:open-icon-viewer-window', onServer(server)));
 

@@ -2,9 +2,9 @@ import { request } from '../../backend/backend';
 import { WindowFrame } from '../../components/WindowFrame';
 import { percent, t } from '../../texts';
 import type { WindowProps } from '../feature';
-import type { ClientConnectionInfo } from './channels';
+import type { ClientConnectionInfo } from '../../backend/info';
 import { AllFigures, counterRows, Curves, Facts, Row, TrafficTable, useFigures } from './Connection';
-import { bytes, span } from './words';
+import { bytes, span } from '../../components/words';
 
 const quota = (used: number, limit: number | 'unlimited'): string =>
   limit === 'unlimited' ? bytes(used) : t('info.peopleOf', { count: bytes(used), max: bytes(limit) });

@@ -2,9 +2,9 @@ import './connection.css';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Failure } from '../../components/Failure';
 import { percent, t } from '../../texts';
-import type { TrafficCounters } from './channels';
-import { addSample, curve, mostSamples, poll } from './figures';
-import { bytes, ms, whole } from './words';
+import type { TrafficCounters } from '../../backend/info';
+import { addSample, curve, mostSamples, poll } from '../../components/figures';
+import { bytes, ms, whole } from '../../components/words';
 
 interface Sample {
   ping: number;

@@ -2,7 +2,7 @@ import type { Server } from '../../stores/servers';
 import { connections } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { askTalkPower, comeBack, takeBackRequest } from './own';
+import { askTalkPower, comeBack, takeBackRequest } from '../../actions/own';
 
 // For the voice dock: why the others do not hear the user although he has closed no microphone, and what helps.
 export function OwnNotes({ server }: { server: Server }) {

@@ -3,7 +3,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { AllFigures, counterRows, Curves, Facts, Row, TrafficTable, useFigures } from './Connection';
-import { bytes, shortVersion, uptime } from './words';
+import { bytes, shortVersion, uptime } from '../../components/words';
 
 export default function ServerConnectionWindow({ params }: WindowProps) {
   const connectionId = params.get('connectionId') ?? undefined;

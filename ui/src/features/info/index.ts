@@ -2,9 +2,8 @@ import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import { wantsVoice } from './details';
-import { letTalk, ownEntries } from './own';
-import { showClientConnection, showServerConnection } from './showConnection';
+import { letTalk, ownEntries, wantsVoice } from '../../actions/own';
+import { showClientConnection, showServerConnection } from '../../actions/showConnection';
 
 export const info: Feature = {
   windows: {

@@ -5,10 +5,10 @@ import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
-import { useServer } from '../admin/ServerWindow';
+import { useServer } from '../../components/ServerWindow';
 import type { WindowProps } from '../feature';
 import { isTaken, targetOf, useGroups } from './groups';
-import { useMay } from './own';
+import { useMay } from '../../stores/rights';
 
 const types = [
   { value: 1, label: 'permissionGroup.regular', needs: '' },

@@ -10,7 +10,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { useServer, useServerName } from '../admin/ServerWindow';
+import { useServer, useServerName } from '../../components/ServerWindow';
 import type { WindowProps } from '../feature';
 import { permissionTitle, type Section, sectionsOf } from './catalog';
 import { ChannelsPage } from './ChannelsPage';

@@ -1,6 +1,6 @@
 import { Choice } from '../../components/Choice';
 import { t } from '../../texts';
-import type { GroupTarget } from './channels';
+import type { GroupTarget } from '../../backend/permissions';
 import { useGroups } from './groups';
 
 interface GroupChoiceProps {

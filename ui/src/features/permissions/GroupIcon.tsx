@@ -1,5 +1,5 @@
 import { Shield } from 'lucide-react';
-import { ServerIcon } from '../icons/ServerIcon';
+import { ServerIcon } from '../../components/pictures/ServerIcon';
 
 interface GroupIconProps {
   connectionId: string;

@@ -2,7 +2,7 @@ import { ImageOff } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
 import { onEvent, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
-import { ServerIcon } from '../icons/ServerIcon';
+import { ServerIcon } from '../../components/pictures/ServerIcon';
 
 interface IconCellProps {
   label: string;

@@ -6,8 +6,8 @@ import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { mayLeave } from './assign';
-import type { Group, GroupMember } from './channels';
-import { useMay } from './own';
+import type { Group, GroupMember } from '../../backend/permissions';
+import { useMay } from '../../stores/rights';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
 

@@ -4,7 +4,7 @@ import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
-import { useServer } from '../admin/ServerWindow';
+import { useServer } from '../../components/ServerWindow';
 import type { WindowProps } from '../feature';
 import { isTaken, targetOf, useGroups } from './groups';
 

@@ -6,7 +6,7 @@ import type { Permission, Row } from './catalog';
 import type { Effective, Source } from './effective';
 import { IconCell } from './IconCell';
 import { NumberCell } from './NumberCell';
-import { needed, useMay } from './own';
+import { needed, useMay } from '../../stores/rights';
 import { type Change, type Entry, type Held, isSet, unset, type Values } from './values';
 
 const headingHeight = 34;

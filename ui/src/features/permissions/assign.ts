@@ -3,10 +3,10 @@ import type { ClientNode } from '../../backend/tree';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
-import type { MenuEntries, MenuEntry } from '../feature';
-import type { Group } from './channels';
+import type { MenuEntries, MenuEntry } from '../../stores/menuEntries';
+import type { Group } from '../../backend/permissions';
 import { groupsOf, readGroups } from './groups';
-import { needed } from './own';
+import { needed } from '../../stores/rights';
 
 // Groups of people, also of several at once.
 

@@ -1,5 +1,5 @@
 import { t, type TextKey } from '../../texts';
-import type { Catalog, CatalogGroup } from './channels';
+import type { Catalog, CatalogGroup } from '../../backend/permissions';
 
 export interface Permission {
   id: number;

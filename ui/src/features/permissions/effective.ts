@@ -1,4 +1,4 @@
-import type { PermissionSource } from '../admin/channels';
+import type { PermissionSource } from '../../backend/permissions';
 
 // Where somebody's permission comes from, by its number in the overview. The server asks in this order, and whoever
 // speaks later has the last word: his server groups together, what he has himself, the channel, his group in it, and

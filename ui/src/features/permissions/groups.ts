@@ -1,6 +1,6 @@
 import { onEvent, quietly, request } from '../../backend/backend';
 import { Store, useStore } from '../../stores/store';
-import type { Group, GroupTarget } from './channels';
+import type { Group, GroupTarget } from '../../backend/permissions';
 
 // The groups of each connection, as the user may see them.
 const known = new Map<string, Store<Group[] | null>>();

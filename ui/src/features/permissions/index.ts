@@ -2,10 +2,11 @@ import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
 import { t } from '../../texts';
-import type { Feature, MenuEntry } from '../feature';
+import type { Feature } from '../feature';
+import type { MenuEntry } from '../../stores/menuEntries';
 import { assignmentEntries, assignmentEntry } from './assign';
 import { groupsOf } from './groups';
-import { may } from './own';
+import { may } from '../../stores/rights';
 
 // A menu that opens for the first time should know it all already.
 connections.subscribe(() => {

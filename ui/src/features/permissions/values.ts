@@ -1,7 +1,7 @@
 import { errorText, request } from '../../backend/backend';
 import { showFailure } from '../../stores/dialogs';
 import { Store } from '../../stores/store';
-import type { PermissionValue, Subject } from './channels';
+import type { PermissionValue, Subject } from '../../backend/permissions';
 
 // One permission of a holder. Without `value` only the power is set that it takes to change it.
 export interface Entry {

@@ -2,7 +2,7 @@ import './poke.css';
 import { ExternalLink, Zap } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { onEvent, request, send } from '../../backend/backend';
-import { Markup } from '../../components/chat/Markup';
+import { Markup } from '../../components/markup/Markup';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { formatDate, t } from '../../texts';

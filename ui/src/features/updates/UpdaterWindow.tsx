@@ -10,7 +10,7 @@ import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { formatDate, t, translateFailure } from '../../texts';
 import { progressText } from '../files/TransferList';
-import { addSample, type Journey } from '../files/transfers';
+import { addSample, type Journey } from '../../stores/transfers';
 import type { UpdateProgress, UpdateStatus } from './channels';
 
 const channels = ['stable', 'beta'];

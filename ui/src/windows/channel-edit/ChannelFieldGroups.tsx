@@ -1,10 +1,10 @@
 import './channelEdit.css';
 import { Choice } from '../../components/Choice';
-import { MarkupEditor } from '../../components/chat/MarkupEditor';
+import { MarkupEditor } from '../../components/markup/MarkupEditor';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
 import { PasswordField } from '../../components/PasswordField';
 import { IconField } from '../../features/icons/IconField';
-import type { ChannelDetails, NeededPowers } from '../../features/info/channels';
+import type { ChannelDetails, NeededPowers } from '../../backend/info';
 import { t } from '../../texts';
 
 export type ChannelFields = Omit<

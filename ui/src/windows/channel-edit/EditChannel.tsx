@@ -1,7 +1,7 @@
 import { request } from '../../backend/backend';
 import { FormWindow } from '../../components/FormWindow';
 import { Unread, useEditing } from '../../components/useEditing';
-import type { ChannelDetails } from '../../features/info/channels';
+import type { ChannelDetails } from '../../backend/info';
 import type { WindowProps } from '../../features/feature';
 import { t } from '../../texts';
 import { type ChannelFields, ChannelFieldGroups } from './ChannelFieldGroups';

@@ -1,6 +1,6 @@
 import './channelTreeWindow.css';
-import { TreePane } from '../../components/tree/TreePane';
-import { VoiceDock } from '../../components/voice/VoiceDock';
+import { TreePane } from '../tree/TreePane';
+import { VoiceDock } from '../voice/VoiceDock';
 import { WindowFrame } from '../../components/WindowFrame';
 import { connections, startServers } from '../../stores/servers';
 import { useStore } from '../../stores/store';

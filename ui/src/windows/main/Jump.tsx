@@ -1,7 +1,7 @@
 import './jump.css';
 import { type KeyboardEvent, useState } from 'react';
 import { Dialog, Modal, ModalOverlay } from 'react-aria-components';
-import { ClientLight } from '../../components/tree/ClientState';
+import { ClientLight } from '../../components/ClientState';
 import { isClient } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';

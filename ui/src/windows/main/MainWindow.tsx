@@ -1,11 +1,11 @@
 import './main.css';
 import { type CSSProperties, lazy, Suspense } from 'react';
-import { ChatArea } from '../../components/chat/ChatArea';
+import { ChatArea } from '../chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
 import { Guarded } from '../../components/Guarded';
-import { TreePane } from '../../components/tree/TreePane';
-import { VoiceDock } from '../../components/voice/VoiceDock';
-import { InfoPanel } from '../../features/info/InfoPanel';
+import { TreePane } from '../tree/TreePane';
+import { VoiceDock } from '../voice/VoiceDock';
+import { InfoPanel } from '../info/InfoPanel';
 import { connections, startServers } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';

@@ -1,0 +1,32 @@
+import '../../backend/files';
+import { onEvent } from '../../backend/backend';
+import { baseName } from './listing';
+
+const patience = 1_000; // milliseconds
+const valid = 5_000; // so that a drop that nobody asked about is not taken for the next one
+let latest: string[] = [];
+let waiting: (() => void) | null = null;
+
+// Begins to listen; without it there are no paths.
+export const followDrops = (): (() => void) =>
+  onEvent('files:on-dropped', ({ paths }) => {
+    latest = paths;
+    setTimeout(() => latest === paths && (latest = []), valid);
+    waiting?.();
+  });
+
+// Where the files lie that were just dropped, all or some of them; nothing when nobody says it.
+export async function droppedPaths(files: File[]): Promise<string[]> {
+  const names = new Set(files.map(({ name }) => name));
+  // The engine has no name for a file whose letters the system's locale cannot tell.
+  const meant = () => latest.filter((path) => names.has(baseName(path)) || names.has(''));
+  if (meant().length !== files.length) {
+    await new Promise<void>((resolve) => {
+      waiting = resolve;
+      setTimeout(resolve, patience);
+    });
+  }
+  const paths = meant();
+  latest = [];
+  return paths.length === files.length ? paths : [];
+}

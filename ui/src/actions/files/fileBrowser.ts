@@ -1,0 +1,251 @@
+import '../../backend/files';
+import { errorText, onEvent, request } from '../../backend/backend';
+import { openDialog } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { Store } from '../../stores/store';
+import { t } from '../../texts';
+import { channelPassword, withPassword } from './channelPassword';
+import type { FileEntry } from '../../backend/files';
+import { droppedPaths } from './droppedPaths';
+import { baseName, inFolder, localNames } from './listing';
+import { transfers } from '../../stores/transfers';
+
+const pause = 500; // milliseconds between two looks at the folder while many files arrive
+const mostBytes = 64_000_000; // of a file that comes through the page
+
+interface Folder {
+  folder: string;
+  entries: FileEntry[];
+  failure: string;
+  isReading: boolean;
+}
+
+// One folder of a channel at a time, and what can be done in it.
+export class FileBrowser {
+  readonly state = new Store<Folder>({ folder: '/', entries: [], failure: '', isReading: true });
+  private asked = 0;
+
+  constructor(
+    private readonly connectionId: string,
+    private readonly channelId: string,
+    private readonly channelName: string,
+  ) {}
+
+  read = () => this.open(this.state.get().folder);
+
+  async open(folder: string): Promise<void> {
+    const mine = ++this.asked;
+    const isOther = folder !== this.state.get().folder;
+    this.state.change({ folder, isReading: true, ...(isOther && { entries: [], failure: '' }) });
+    try {
+      const entries = await this.list(folder);
+      const failure = entries ? '' : t('refusal.channelPassword');
+      if (mine === this.asked) this.state.change({ entries: entries ?? [], failure, isReading: false });
+    } catch (error) {
+      if (mine === this.asked)
+        this.state.change({ entries: [], failure: errorText(error), isReading: false });
+    }
+  }
+
+  // The folder is read again when a file has come into it, from whatever window, and when the server is back.
+  follow = (): (() => void) => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const readSoon = () => {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        void this.read();
+      }, pause);
+    };
+    const ends = [
+      onEvent('connection:on-file-transfer-progress', ({ connectionId, direction, status, path, name }) => {
+        const isHere = connectionId === this.connectionId && path === inFolder(this.state.get().folder, name);
+        if (isHere && direction === 'upload' && status === 'finished') readSoon();
+      }),
+      onEvent('connection:on-state-changed', ({ connectionId, state }) => {
+        if (connectionId === this.connectionId && state === 'connected') readSoon();
+      }),
+      () => clearTimeout(timer),
+    ];
+    return () => ends.forEach((end) => end());
+  };
+
+  goUp = () => this.open(this.state.get().folder.replace(/\/[^/]*$/, '') || '/');
+
+  askFolder(): void {
+    openDialog({
+      title: t('files.newFolder'),
+      input: { label: t('files.name'), required: true },
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('files.create'),
+          kind: 'primary',
+          run: async (name) => {
+            await request('connection:create-channel-folder', { ...this.in(), name });
+            void this.read();
+          },
+        },
+      ],
+    });
+  }
+
+  askRename({ name }: FileEntry): void {
+    openDialog({
+      title: t('files.renameTitle', { name }),
+      input: { label: t('files.newName'), initial: name, required: true },
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('files.rename'),
+          kind: 'primary',
+          run: async (newName) => {
+            if (newName !== name)
+              await request('connection:rename-channel-file', { ...this.in(), name, newName });
+            void this.read();
+          },
+        },
+      ],
+    });
+  }
+
+  askDelete(entries: FileEntry[]): void {
+    const [first] = entries;
+    openDialog({
+      title:
+        entries.length === 1
+          ? t('files.deleteOne', { name: first!.name })
+          : t('files.deleteSeveral', { count: entries.length }),
+      text: entries.some(({ type }) => type === 'directory') ? t('files.deleteFolders') : undefined,
+      buttons: [
+        { label: t('common.cancel') },
+        {
+          label: t('common.delete'),
+          kind: 'danger',
+          run: async () => {
+            try {
+              for (const { name } of entries)
+                await request('connection:delete-channel-file', { ...this.in(), name });
+            } finally {
+              void this.read();
+            }
+          },
+        },
+      ],
+    });
+  }
+
+  async pickUploads(): Promise<void> {
+    const paths = await request('app:show-open-dialog', { title: t('files.pick'), multiSelections: true });
+    await this.uploadPaths((paths ?? []) as string[]);
+  }
+
+  uploadPaths = (paths: string[]) =>
+    this.upload(
+      paths.map((sourcePath) => ({ name: baseName(sourcePath), source: async () => ({ sourcePath }) })),
+    );
+
+  // However large they are, the page does not read them.
+  async uploadDropped(files: File[]): Promise<void> {
+    const paths = await droppedPaths(files);
+    await (paths.length > 0 ? this.uploadPaths(paths) : this.uploadBytes(files));
+  }
+
+  // Pasted files, which have no path.
+  async uploadBytes(files: File[]): Promise<void> {
+    const tooLarge = files.find(({ size }) => size > mostBytes);
+    if (tooLarge) throw new Error(t('files.tooLargeToPaste', { name: tooLarge.name }));
+    await this.upload(
+      files.map((file) => ({
+        name: file.name,
+        source: async () => ({ name: file.name, data: new Uint8Array(await file.arrayBuffer()) }),
+      })),
+    );
+  }
+
+  private async upload(files: { name: string; source: () => Promise<Source> }[]): Promise<void> {
+    if (files.length === 0) return;
+    const { folder } = this.state.get();
+    const listed = await this.list(folder);
+    if (!listed) return;
+    const where = this.in(folder);
+    const present = new Set(listed.map(({ name }) => name.toLowerCase()));
+    const isThere = ({ name }: { name: string }) => present.has(name.toLowerCase());
+    const send = (chosen: typeof files) =>
+      chosen.forEach(
+        ({ name, source }) =>
+          void transfers.carryOut({ direction: 'upload', name, path: inFolder(where.path, name) }, async () =>
+            request('connection:upload-channel-file', { ...where, ...(await source()) }),
+          ),
+      );
+    askToOverwrite(files, files.filter(isThere), send, t('files.onlyNew'));
+  }
+
+  async download(files: FileEntry[]): Promise<void> {
+    const where = this.in();
+    const fetch = ({ name, size }: FileEntry, destinationPath: string) =>
+      void transfers.carryOut({ direction: 'download', name, path: inFolder(where.path, name) }, () =>
+        request('connection:download-channel-file', { ...where, name, size, destinationPath }),
+      );
+    const names = localNames(files.map(({ name }) => name));
+    const [first] = files;
+    if (first && files.length === 1) {
+      const path = await request('app:show-save-dialog', {
+        title: t('files.download'),
+        defaultPath: names[0],
+      });
+      if (path) fetch(first, path);
+      return;
+    }
+    const chosen =
+      names.length > 0 && (await request('app:choose-folder', { title: t('files.download'), names }));
+    if (!chosen) return;
+    const fetchAll = (wanted: string[]) =>
+      wanted.forEach((name) => fetch(files[names.indexOf(name)]!, `${chosen.folder}/${name}`));
+    askToOverwrite(names, chosen.taken, fetchAll, t('files.onlyNewDown'));
+  }
+
+  private in = (path = this.state.get().folder) => ({
+    connectionId: this.connectionId,
+    channelId: this.channelId,
+    path,
+    password: channelPassword(this.connectionId, this.channelId),
+  });
+
+  private list(path: string): Promise<FileEntry[] | null> {
+    const { connectionId, channelId, channelName: name } = this;
+    return withPassword({ connectionId, channelId, name }, (password) =>
+      request('connection:list-channel-files', { connectionId, channelId, path, password }),
+    );
+  }
+}
+
+const nameOf = (file: string | { name: string }) => (typeof file === 'string' ? file : file.name);
+
+// Goes on at once when nothing is in the way.
+function askToOverwrite<T extends string | { name: string }>(
+  files: T[],
+  taken: T[],
+  goOn: (files: T[]) => void,
+  onlyNew: string,
+): void {
+  const [first] = taken;
+  if (!first) return goOn(files);
+  const others = files.filter((file) => !taken.includes(file));
+  openDialog({
+    title:
+      taken.length === 1
+        ? t('files.overwriteOne', { name: nameOf(first) })
+        : t('files.overwriteSeveral', { count: taken.length }),
+    buttons: [
+      { label: t('common.cancel') },
+      ...(others.length > 0 ? [{ label: onlyNew, run: () => goOn(others) }] : []),
+      { label: t('files.overwrite'), kind: 'danger', run: () => goOn(files) },
+    ],
+  });
+}
+
+type Source = { sourcePath: string } | { name: string; data: Uint8Array };
+
+// Into the channel itself, from wherever the files were dropped on it.
+export const dropInto = (server: Server, channelId: string, files: File[]): Promise<void> =>
+  new FileBrowser(server.id, channelId, server.tree.get(channelId)?.name ?? '').uploadDropped(files);

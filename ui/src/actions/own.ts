@@ -1,0 +1,97 @@
+import { request } from '../backend/backend';
+import type { ClientNode } from '../backend/tree';
+import { numberOf } from './people';
+import { openDialog, run } from '../stores/dialogs';
+import { connections, type Server } from '../stores/servers';
+import { t } from '../texts';
+import type { MenuEntries } from '../stores/menuEntries';
+
+// What the user tells the others of himself, and who lets whom talk.
+
+const tabsAway = () => connections.get().list.filter(({ away }) => away);
+
+export function askAway(server: Server): void {
+  const goAway = (alltabs: boolean) => (message: string) =>
+    request('connection:set-away', { connectionId: server.id, away: true, message, alltabs });
+  const isOnlyOne = connections.get().list.length < 2;
+  openDialog({
+    title: t('away.title'),
+    text: t('away.text'),
+    input: { label: t('away.message'), maxLength: 80 },
+    buttons: [
+      { label: t('common.cancel') },
+      ...(isOnlyOne ? [] : [{ label: t('away.everywhere'), run: goAway(true) }]),
+      { label: t(isOnlyOne ? 'away.go' : 'away.here'), kind: 'primary', run: goAway(false) },
+    ],
+  });
+}
+
+export const comeBack = (server: Server, alltabs = false): void =>
+  run(request('connection:set-away', { connectionId: server.id, away: false, alltabs }));
+
+export function askTalkPower(server: Server): void {
+  openDialog({
+    title: t('talkPower.title'),
+    input: { label: t('talkPower.message'), maxLength: 50 },
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('talkPower.ask'),
+        kind: 'primary',
+        run: (message) =>
+          request('connection:request-talk-power', { connectionId: server.id, enabled: true, message }),
+      },
+    ],
+  });
+}
+
+export const takeBackRequest = (server: Server): void =>
+  run(request('connection:request-talk-power', { connectionId: server.id, enabled: false }));
+
+// Whoever may not talk where he is, or has asked to.
+export const wantsVoice = ({ flags, meta }: ClientNode): boolean =>
+  !meta.canTalk || flags.includes('talk-request');
+
+export const letTalk = (server: Server, people: ClientNode[], enabled: boolean): void =>
+  run(
+    Promise.all(
+      people.map((person) =>
+        request('connection:set-client-talker', {
+          connectionId: server.id,
+          clientId: numberOf(server, person),
+          enabled,
+        }),
+      ),
+    ),
+  );
+
+export function ownEntries(server: Server | null): MenuEntries {
+  const self = server?.tree.self.get();
+  if (!server || !self) return [];
+  const away = tabsAway();
+  const isAway = away.some(({ id }) => id === server.id);
+  const isCommander = self.flags.includes('channel-commander');
+  const talkPower: MenuEntries = self.flags.includes('talk-request')
+    ? [{ label: t('talkPower.takeBack'), run: () => takeBackRequest(server) }]
+    : self.meta.canTalk
+      ? []
+      : [{ label: t('talkPower.menu'), run: () => askTalkPower(server) }];
+  return [
+    '-',
+    isAway
+      ? { label: t('away.menu'), checked: true, run: () => comeBack(server) }
+      : { label: t('away.menu'), run: () => askAway(server) },
+    ...(away.length > 1 || (away.length === 1 && !isAway)
+      ? [{ label: t('away.backEverywhere'), run: () => comeBack(server, true) }]
+      : []),
+    ...talkPower,
+    {
+      label: t('commander.menu'),
+      checked: isCommander,
+      run: () =>
+        run(
+          request('connection:set-own-channel-commander', { connectionId: server.id, enabled: !isCommander }),
+        ),
+    },
+  ];
+}

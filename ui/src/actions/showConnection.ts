@@ -1,0 +1,9 @@
+import { openDialogWindow } from './windows';
+import type { ClientNode } from '../backend/tree';
+import type { Server } from '../stores/servers';
+
+export const showClientConnection = (server: Server, { meta: { clid, nickname } }: ClientNode): void =>
+  openDialogWindow('client-connection-info', { connectionId: server.id, clientId: clid, nickname });
+
+export const showServerConnection = (server: Server): void =>
+  openDialogWindow('server-connection-info', { connectionId: server.id });

@@ -1,0 +1,54 @@
+import type { OnServer } from './channels';
+
+export interface FileEntry {
+  name: string;
+  type: 'directory' | 'file';
+  size: number;
+  path: string; // of the folder
+  datetime?: number; // seconds
+}
+
+export interface TransferProgress {
+  id: number;
+  connectionId: string;
+  direction: 'upload' | 'download';
+  name: string;
+  path: string; // with the name
+  bytesTransferred: number;
+  totalBytes: number;
+  percent: number;
+  status: 'running' | 'finished' | 'error';
+  error?: string;
+}
+
+// Where files lie: a folder of a channel, which may have a password.
+type InFolder<T = object> = OnServer<{ channelId: string; path?: string; password?: string } & T>;
+
+declare module './channels' {
+  interface Requests {
+    'connection:list-channel-files': [InFolder, FileEntry[]];
+    'connection:create-channel-folder': [InFolder<{ name: string }>, null];
+    'connection:delete-channel-file': [InFolder<{ name: string }>, null];
+    'connection:rename-channel-file': [InFolder<{ name: string; newName: string }>, null];
+    // These two answer when the file has arrived.
+    'connection:upload-channel-file': [
+      InFolder<{ sourcePath: string } | { name: string; data: Uint8Array }>,
+      null,
+    ];
+    'connection:download-channel-file': [
+      InFolder<{ name: string; destinationPath: string; size: number }>, // as it was listed
+      null,
+    ];
+    'connection:stop-file-transfer': [{ id: number }, null];
+    'app:open-channel-files-window': [
+      // With a music bot the window is there to choose songs for it.
+      OnServer<{ channelId: string; channelName: string; pickAudioForBotId?: string }>,
+      Ok,
+    ];
+  }
+  interface Events {
+    'connection:on-file-transfer-progress': TransferProgress;
+    // Only for the window on which files from the desktop were dropped, about when its page gets the `drop`.
+    'files:on-dropped': { paths: string[] };
+  }
+}

@@ -1,0 +1,100 @@
+import {
+  AudioLines,
+  BellRing,
+  Camera,
+  Circle,
+  CircleSlash,
+  Clock,
+  Disc,
+  EarOff,
+  Flag,
+  Gamepad2,
+  Hand,
+  MicOff,
+  MonitorUp,
+  Music,
+  Radio,
+  VolumeX,
+  Bot,
+} from 'lucide-react';
+import type { Activity, ClientFlag, ClientNode, FlatChannel } from '../backend/tree';
+import { settings } from '../stores/settings';
+import { useStore } from '../stores/store';
+import { plainName, t, type TextKey } from '../texts';
+
+type Icon = typeof Circle;
+interface Mark {
+  flag: ClientFlag;
+  Icon: Icon;
+  text: TextKey;
+}
+
+// The one state that counts most stands before the name. Each has a shape of its own, so that nobody needs the
+// colour to tell them apart.
+const leading: Mark[] = [
+  { flag: 'whispering', Icon: Radio, text: 'person.whispering' },
+  { flag: 'talking', Icon: AudioLines, text: 'person.talking' },
+  { flag: 'away', Icon: Clock, text: 'person.away' },
+  { flag: 'output-muted', Icon: VolumeX, text: 'person.outputMuted' },
+  { flag: 'input-muted', Icon: MicOff, text: 'person.inputMuted' },
+];
+
+const trailing: Mark[] = [
+  { flag: 'talk-request', Icon: Hand, text: 'person.talkRequest' },
+  { flag: 'is-talker', Icon: BellRing, text: 'person.isTalker' },
+  { flag: 'channel-commander', Icon: Flag, text: 'person.commander' },
+  { flag: 'camera-live', Icon: Camera, text: 'person.camera' },
+  { flag: 'screen-live', Icon: MonitorUp, text: 'person.screen' },
+  { flag: 'recording', Icon: Disc, text: 'person.recording' },
+];
+
+const leadingMark = ({ flags }: ClientNode) => leading.find(({ flag }) => flags.includes(flag));
+
+export const useMutedForMe = (client: ClientNode | null): boolean =>
+  useStore(settings, ({ people }) => people[client?.meta.uid ?? '']?.muted === true);
+
+export function ClientLight({ client }: { client: ClientNode }) {
+  const mark = leadingMark(client);
+  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : client.meta.canTalk ? Circle : CircleSlash);
+  return <Icon size={14} className={`client-light ${mark?.flag ?? 'quiet'}`} aria-hidden />;
+}
+
+export function ClientBadges({ client, isMutedForMe }: { client: ClientNode; isMutedForMe: boolean }) {
+  const { activity } = client.meta;
+  return (
+    <>
+      {activity &&
+        (activity.kind === 'game' ? <Gamepad2 size={13} aria-hidden /> : <Music size={13} aria-hidden />)}
+      {trailing.map(
+        ({ flag, Icon }) =>
+          client.flags.includes(flag) && <Icon key={flag} size={13} className={flag} aria-hidden />,
+      )}
+      {isMutedForMe && <EarOff size={13} className="muted-for-me" aria-hidden />}
+    </>
+  );
+}
+
+export function activityText({ kind, name, detail }: Activity): string {
+  const what = { name: plainName(name), detail: plainName(detail ?? '') };
+  if (kind === 'game') return t('activity.playing', what);
+  return t(what.detail ? 'activity.listeningTrack' : 'activity.listening', what);
+}
+
+// Everything the icons say, in words.
+export function clientStates(client: ClientNode, isMutedForMe: boolean): string[] {
+  const marks = [...leading, ...trailing].filter(({ flag }) => client.flags.includes(flag));
+  const words = marks.map(({ text }) => t(text));
+  if (!client.meta.canTalk) words.push(t('person.cannotTalk'));
+  if (isMutedForMe) words.push(t('person.mutedForMe'));
+  const { activity } = client.meta;
+  return activity ? [...words, activityText(activity)] : words;
+}
+
+export function channelStates({ flags }: FlatChannel): string[] {
+  const states = [];
+  if (flags.includes('own-channel')) states.push(t('channel.own'));
+  if (flags.includes('password')) states.push(t('channel.password'));
+  if (flags.includes('moderated')) states.push(t('channel.moderated'));
+  if (flags.includes('full')) states.push(t('channel.full'));
+  return states;
+}

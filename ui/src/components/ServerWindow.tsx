@@ -1,0 +1,45 @@
+import { type ReactNode, useRef } from 'react';
+import { WindowFrame } from './WindowFrame';
+import { connections, type Server, serverById, startServers } from '../stores/servers';
+import { useStore } from '../stores/store';
+import { t } from '../texts';
+
+startServers();
+
+interface ServerWindowProps {
+  params: URLSearchParams;
+  title: string;
+  onlyClose?: boolean;
+  children: (server: Server) => ReactNode;
+}
+
+// A window that speaks of one server as long as it is open, whichever tab is active meanwhile.
+export function ServerWindow({ params, title, onlyClose, children }: ServerWindowProps) {
+  const server = useServer(params);
+  const name = useServerName(server);
+  return (
+    <WindowFrame title={name ? `${title} – ${name}` : title} className="admin" onlyClose={onlyClose}>
+      {server && name !== undefined ? (
+        children(server)
+      ) : (
+        <p className="hint">{t(server ? 'admin.serverGone' : 'failure.noServer')}</p>
+      )}
+    </WindowFrame>
+  );
+}
+
+// Nothing once its tab has been closed or given to another server.
+export function useServerName(server: Server | null): string | undefined {
+  const { list } = useStore(connections);
+  return server && serverById(server.id) === server
+    ? list.find(({ id }) => id === server.id)?.label
+    : undefined;
+}
+
+export function useServer(params: URLSearchParams): Server | null {
+  const { active } = useStore(connections);
+  const id = params.get('connectionId');
+  const shown = useRef<Server | null>(null);
+  shown.current ??= (id ? serverById(id) : active) ?? null;
+  return shown.current;
+}

@@ -1,9 +1,0 @@
-import type { ClientNode } from '../../backend/tree';
-import type { ChannelTree } from '../../stores/channelTree';
-import type { ClientLink } from './Markup';
-
-// Numbers are given out again when somebody leaves: the identity says who is meant, where it is known.
-export function linkedPerson(tree: ChannelTree, { clientId, uid }: ClientLink): ClientNode | undefined {
-  const there = tree.client(`u-${clientId}`);
-  return !uid || there?.meta.uid === uid ? there : tree.clientByUid(uid);
-}

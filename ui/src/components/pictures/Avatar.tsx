@@ -1,0 +1,41 @@
+import './pictures.css';
+import { useRef } from 'react';
+import { avatarPicture } from './shelves';
+import { usePicture } from './usePicture';
+
+interface AvatarProps {
+  connectionId: string;
+  name: string;
+  uniqueId: string | null | undefined;
+  avatarHash: string | null | undefined; // as the server's tree has it; empty = he has none
+  size?: number; // pixels
+}
+
+// Somebody's picture, or his initials as long as there is none. His name stands beside it.
+export function Avatar({ connectionId, name, uniqueId, avatarHash, size = 32 }: AvatarProps) {
+  const box = useRef<HTMLSpanElement>(null);
+  const url = usePicture(
+    box,
+    uniqueId && avatarHash ? avatarPicture(connectionId, uniqueId, avatarHash) : null,
+  );
+  return (
+    <span
+      ref={box}
+      className="avatar"
+      style={{ width: size, height: size, fontSize: size * 0.4 }}
+      aria-hidden
+    >
+      {url ? <img src={url} alt="" /> : initials(name)}
+    </span>
+  );
+}
+
+// Of the first and the last word.
+export function initials(name: string): string {
+  const words = name.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const letters = words.length > 1 ? [words[0]!, words.at(-1)!] : [words[0] ?? name];
+  return letters
+    .map((word) => String.fromCodePoint(word.codePointAt(0) ?? 32))
+    .join('')
+    .toLocaleUpperCase();
+}

@@ -1,0 +1,47 @@
+import '../../backend/icons';
+import { onEvent, request } from '../../backend/backend';
+import type { Resolved } from '../../backend/icons';
+import { PictureShelf } from './pictureShelf';
+
+const icons = new PictureShelf(6);
+const avatars = new PictureShelf(2);
+
+function urlOf({ status, url, errorMessage }: Resolved): string | null {
+  if (status === 'error') console.info(errorMessage);
+  return url ?? null;
+}
+
+// Who knows the server's unique id gives it: the same icon is then known in every connection to that server.
+export interface IconPlace {
+  connectionId: string;
+  serverUniqueId?: string;
+}
+
+export const iconPicture = (iconId: number, { connectionId, serverUniqueId }: IconPlace) => ({
+  shelf: icons,
+  key: `${iconId} ${serverUniqueId ?? `in ${connectionId}`}`,
+  async fetch() {
+    const server =
+      serverUniqueId ?? (await request('connection:get-server-info', { connectionId }))?.uniqueId;
+    return urlOf(await request('icons:resolve', { connectionId, iconId, serverUniqueId: server ?? '' }));
+  },
+});
+
+export const avatarPicture = (connectionId: string, uniqueId: string, avatarHash: string) => ({
+  shelf: avatars,
+  key: `${uniqueId} ${avatarHash}`,
+  fetch: async () =>
+    urlOf(await request('connection:resolve-avatar', { connectionId, uniqueId, avatarHash })),
+});
+
+let isListening = false;
+
+export function listenForChanges(): void {
+  if (isListening) return;
+  isListening = true;
+  onEvent('icons:on-changed', ({ iconId }) => icons.renew((key) => key.startsWith(`${iconId} `)));
+  // Without a connection nobody could be asked.
+  onEvent('connection:on-state-changed', ({ state }) => {
+    if (state === 'connected') [icons, avatars].forEach((shelf) => shelf.renew((_, url) => !url));
+  });
+}

@@ -1,0 +1,30 @@
+import { beforeAll, expect, test } from 'vitest';
+import { loadLanguage, percent } from '../texts';
+import { bytes, codecText, shortVersion, span, uptime } from './words';
+
+beforeAll(async () => {
+  Object.assign(globalThis, { document: { documentElement: {} } });
+  await loadLanguage('en');
+});
+
+test('what the backend words in German is told in the language of the pages', () => {
+  expect(uptime('12 Tage 4 Stunden 17 Minuten 5 Sekunden')).toBe('12 days, 4 h');
+  expect(uptime('Unbekannt')).toBe('');
+  expect(codecText('Opus Voice (Qualität 6)')).toBe('Opus Voice, level 6');
+  expect(shortVersion('3.6.2 [Build: 1690193193]')).toBe('3.6.2');
+  expect(shortVersion('Unbekannt')).toBe('');
+});
+
+test('figures are short, and say when they are not known', () => {
+  expect([-1, 0, 999, 1234, 999_960, 48_300_000].map((count) => bytes(count))).toEqual([
+    '–',
+    '0 byte',
+    '999 byte',
+    '1.2 kB',
+    '1.0 MB',
+    '48.3 MB',
+  ]);
+  expect(bytes(5300, true)).toBe('5.3 kB/s');
+  expect([percent(0), percent(-1)]).toEqual(['0%', '–']);
+  expect([59_999, 90_061_000, 200_000_000].map(span)).toEqual(['0 min 59 s', '25 h 1 min', '2 days, 7 h']);
+});

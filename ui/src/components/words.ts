@@ -1,0 +1,64 @@
+import { formatNumber, locale, t, type TextKey } from '../texts';
+import type { ChannelInfo } from '../backend/info';
+
+// The backend words some things in German, whatever the language.
+
+const channelKinds: Record<string, TextKey> = {
+  Standard: 'info.defaultChannel',
+  'Semi-Permanent': 'info.semiPermanent',
+  Temporär: 'info.temporary',
+  Unverschlüsselt: 'info.unencrypted',
+};
+// What makes a channel unlike most others.
+export const channelKind = ({ properties }: ChannelInfo): string[] =>
+  properties.flatMap((each) => (channelKinds[each] ? [t(channelKinds[each])] : []));
+
+export function codecText(codec: string): string {
+  const [, name, quality] = /^(.*) \(Qualität (-?\d+)\)$/.exec(codec) ?? [];
+  return name && quality ? t('info.codecQuality', { name, quality }) : codec;
+}
+
+const daysAndHours = (minutes: number): string =>
+  minutes < 2 * 1440
+    ? t('info.hoursMinutes', { hours: Math.floor(minutes / 60), minutes: minutes % 60 })
+    : t('info.daysHours', { days: Math.floor(minutes / 1440), hours: Math.floor(minutes / 60) % 24 });
+
+// Days, hours, minutes, seconds.
+export function uptime(text: string): string {
+  const [days = 0, hours = 0, minutes = 0] = (text.match(/\d+/g) ?? []).map(Number);
+  return /\d/.test(text) ? daysAndHours((days * 24 + hours) * 60 + minutes) : '';
+}
+
+export function span(milliseconds: number): string {
+  const seconds = Math.floor(milliseconds / 1000);
+  const minutes = Math.floor(seconds / 60);
+  return minutes < 60 ? t('info.minutesSeconds', { minutes, seconds: seconds % 60 }) : daysAndHours(minutes);
+}
+
+export const known = (text: string): string => (text === 'Unbekannt' ? '' : text);
+
+export const countryName = (code: string): string =>
+  /^[A-Z]{2}$/.test(code) ? (new Intl.DisplayNames(locale(), { type: 'region' }).of(code) ?? code) : code;
+
+// "3.6.2 [Build: 1690193193]": nobody reads the rest.
+export const shortVersion = (version: string): string => known(version).replace(/\s*\[.*\]$/, '');
+
+const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'];
+
+// Below 0 is what nobody has told.
+export function bytes(count: number, perSecond = false): string {
+  if (count < 0) return '–';
+  let step = 0;
+  for (; count >= 999.95 && step < units.length - 1; step++) count /= 1000;
+  const digits = step === 0 || count >= 99.95 ? 0 : 1;
+  return formatNumber(count, {
+    style: 'unit',
+    unit: units[step] + (perSecond ? '-per-second' : ''),
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+  });
+}
+export const whole = (count: number): string =>
+  count < 0 ? '–' : formatNumber(count, { maximumFractionDigits: 0 });
+export const ms = (time: number): string =>
+  time < 0 ? '–' : formatNumber(time, { style: 'unit', unit: 'millisecond', maximumFractionDigits: 0 });

@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../dev/playedBackend';
+
+const info = (name: string, id: number) => ({ id, name, description: '' });
+const kick = 'i_client_kick_from_server_power';
+const ban = 'b_client_ban_create';
+
+async function start() {
+  vi.resetModules();
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  let own: Record<string, number> = { [kick]: 50 };
+  backend.answers['permissions:get-own'] = () => ({ known: Object.keys(own).length > 0, values: own });
+  backend.answers['permissions:get-catalog'] = () => ({
+    permissions: [info(kick, 1), info(ban, 2)],
+    groups: [],
+  });
+  const change = (values: Record<string, number>) => {
+    own = values;
+    for (let i = 0; i < 300; i++) backend.emit('permissions:on-own-changed', { connectionId: 'c1' });
+  };
+  const asked = () => backend.calls.filter(({ channel }) => channel === 'permissions:get-own').length;
+  return { backend, change, asked, ...(await import('./rights')) };
+}
+
+test('menus offer everything until it is known what the user may do, and follow every change', async () => {
+  const { change, asked, may, offered } = await start();
+  const entries = () =>
+    offered('c1', [
+      { label: 'chat' },
+      '-',
+      { label: 'kick', needs: [kick] },
+      '-',
+      { label: 'ban', needs: [ban] },
+      '-',
+      { label: 'new', needs: ['b_of_newer_servers'] },
+    ]).map((entry) => (entry === '-' ? entry : entry.label));
+
+  expect(entries()).toEqual(['chat', '-', 'kick', '-', 'ban', '-', 'new']);
+  await vi.waitFor(() => expect(entries()).toEqual(['chat', '-', 'kick', '-', 'new']));
+  change({ [kick]: 0, [ban]: 1 });
+  await vi.waitFor(() => expect(entries()).toEqual(['chat', '-', 'ban', '-', 'new']));
+  expect(asked()).toBe(2); // once for the first menu and once for all the news
+  change({ [kick]: -1 });
+  await vi.waitFor(() => expect(may('c1', kick)).toBe(true));
+  expect(may('c1', ban)).toBe(false);
+});
+
+test('nothing of the last login counts after it', async () => {
+  const { backend, may } = await start();
+  may('c1', ban);
+  await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
+  backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'reconnecting' });
+  expect(may('c1', ban)).toBe(true);
+  // This time the server has told them before the login was complete, and tells them no more.
+  backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'connected' });
+  await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
+});

@@ -1,0 +1,112 @@
+import { onEvent, quietly, request } from '../backend/backend';
+import { Store, useStore } from './store';
+import type { MenuEntries } from './menuEntries';
+
+// What the user may do on each connection. The pages only leave out what would be refused; the server decides.
+
+export type May = (...anyOf: string[]) => boolean;
+
+const everything: May = () => true;
+const pause = 200; // milliseconds: the server tells each permission by itself
+
+export type PowerOf = (permission: string) => number;
+const unlimited: PowerOf = () => Infinity;
+
+const powerBy =
+  (values: Record<string, number>, known: ReadonlySet<string>): PowerOf =>
+  (name) =>
+    !known.has(name) || values[name] === -1 ? Infinity : (values[name] ?? 0);
+
+// Permissions that the server does not know at all cannot be missing.
+const mayBy =
+  (values: Record<string, number>, known: ReadonlySet<string>): May =>
+  (...anyOf) => {
+    const asked = anyOf.filter((name) => known.has(name));
+    return asked.length === 0 || asked.some((name) => (values[name] ?? 0) > 0 || values[name] === -1);
+  };
+
+class Own {
+  readonly may = new Store<May>(everything);
+  powerOf = unlimited;
+  private reading = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  constructor(private connectionId: string) {}
+
+  readSoon(): void {
+    this.timer ??= setTimeout(() => quietly(this.read()), pause);
+  }
+
+  // Whoever is connected may be on another server now, which has other permissions.
+  follow(state: string): void {
+    if (state !== 'connected') {
+      this.reading++;
+      this.powerOf = unlimited;
+      this.may.set(everything);
+    } else if (this.may.get() === everything) {
+      // The server may have told them before the login was complete.
+      this.readSoon();
+    }
+  }
+
+  async read(): Promise<void> {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    const reading = ++this.reading;
+    const of = { connectionId: this.connectionId };
+    const own = await request('permissions:get-own', of);
+    if (!own?.known || reading !== this.reading) return;
+    const catalog = await request('permissions:get-catalog', of);
+    if (reading !== this.reading) return;
+    const names = new Set(catalog.permissions.map(({ name }) => name));
+    this.powerOf = powerBy(own.values, names);
+    this.may.set(mayBy(own.values, names));
+  }
+}
+
+const owns = new Map<string, Own>();
+
+function ownOf(connectionId: string): Own {
+  if (owns.size === 0) {
+    onEvent('permissions:on-own-changed', (event) => owns.get(event.connectionId)?.readSoon());
+    onEvent('connection:on-state-changed', (event) => owns.get(event.connectionId)?.follow(event.state));
+  }
+  let own = owns.get(connectionId);
+  if (!own) {
+    owns.set(connectionId, (own = new Own(connectionId)));
+    quietly(own.read());
+  }
+  return own;
+}
+
+// Whether the user has one of these permissions there. While nothing is known, he has them all.
+export const may = (connectionId: string, ...anyOf: string[]): boolean =>
+  ownOf(connectionId).may.get()(...anyOf);
+
+// How much he has of a permission there, for what demands an amount of its own. It changes with useMay().
+export const powerOf = (connectionId: string, permission: string): number =>
+  ownOf(connectionId).powerOf(permission);
+
+export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
+
+// What of a menu the user may do, without the lines that part nothing then.
+export const offered = (connectionId: string | undefined, entries: MenuEntries): MenuEntries =>
+  entries
+    .filter((entry) => entry === '-' || !entry.needs || !connectionId || may(connectionId, ...entry.needs))
+    .filter((entry, i, left) => entry !== '-' || (i + 1 < left.length && left[i + 1] !== '-'));
+
+// What one of several permissions lets one do.
+export const needed = {
+  changePermissions: ['i_permission_modify_power', 'b_permission_modify_power_ignore'],
+  changeMembers: ['i_group_member_add_power', 'i_group_member_remove_power'],
+  editServer: [
+    'name',
+    'password',
+    'maxclients',
+    'welcomemessage',
+    'host',
+    'default_groups',
+    'other_settings',
+  ].map((part) => `b_virtualserver_modify_${part}`),
+  createChannel: ['permanent', 'semi_permanent', 'temporary'].map((kind) => `b_channel_create_${kind}`),
+  deleteChannel: ['permanent', 'semi_permanent', 'temporary'].map((kind) => `b_channel_delete_${kind}`),
+};

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import type { TransferProgress } from '../backend/files';
+import { pace, Transfers } from './transfers';
+
+const progress = (more: Partial<TransferProgress>): TransferProgress => ({
+  id: 1,
+  connectionId: 'c1',
+  direction: 'upload',
+  name: 'a',
+  path: '/a',
+  bytesTransferred: 0,
+  totalBytes: 1000,
+  percent: 0,
+  status: 'running',
+  ...more,
+});
+const shown = (transfers: Transfers) =>
+  transfers.list.get().map(({ name, status, error }) => [name, status, error].filter(Boolean).join(' '));
+
+test('speed and time left follow the last seconds', () => {
+  let now = 0;
+  const transfers = new Transfers(() => now);
+  // Ten bytes a second, then a hundred.
+  for (; now <= 20_000; now += 1000) {
+    const done = now <= 10_000 ? now / 100 : 100 + (now - 10_000) / 10;
+    transfers.take(progress({ bytesTransferred: done, totalBytes: 2100 }));
+  }
+  now = 20_000;
+  expect(pace(transfers.list.get()[0]!, now)).toEqual({ speed: 100, left: 10 });
+  // It stands still.
+  expect(pace(transfers.list.get()[0]!, now + 16_000)!.speed).toBe(20);
+});
+
+test('each file stands in the list once, whoever tells of it first', async () => {
+  const transfers = new Transfers(() => 1);
+  const ends: Record<string, (error: Error | null) => void> = {};
+  const all = ['a', 'b', 'c'].map((name) =>
+    transfers.carryOut(
+      { direction: 'upload', name, path: `/${name}` },
+      () => new Promise((done, fail) => (ends[name] = (error) => (error ? fail(error) : done(null)))),
+    ),
+  );
+  transfers.take(progress({}));
+  expect(shown(transfers)).toEqual(['a running', 'c waiting', 'b waiting']);
+
+  // The backend's last word comes before the answer or after it.
+  transfers.take(progress({ status: 'error', error: 'full' }));
+  ends.a!(new Error('full'));
+  await all[0];
+  ends.b!(new Error('full'));
+  await all[1];
+  transfers.take(progress({ id: 2, name: 'b', path: '/b', status: 'error', error: 'full' }));
+  // One that the server has not even granted is known only here.
+  ends.c!(new Error('no'));
+  await all[2];
+  expect(shown(transfers)).toEqual(['b error full', 'a error full', 'c error no']);
+  transfers.clear();
+  expect(shown(transfers)).toEqual([]);
+});

@@ -1,0 +1,157 @@
+import '../backend/files';
+import { errorText, onEvent } from '../backend/backend';
+import { paced } from './paced';
+import { Store } from './store';
+import { translateFailure } from '../texts';
+import type { TransferProgress } from '../backend/files';
+
+export interface Transfer {
+  key: string;
+  direction: 'upload' | 'download';
+  name: string;
+  path: string;
+  status: 'waiting' | 'running' | 'finished' | 'error';
+  error: string;
+  done: number; // bytes
+  total: number;
+  began: number;
+  ended: number;
+  samples: { at: number; done: number }[]; // of the last seconds
+}
+
+type Wish = Pick<Transfer, 'direction' | 'name' | 'path'>;
+
+// What its speed follows from.
+export type Journey = Pick<Transfer, 'done' | 'total' | 'samples'>;
+
+const sampled = 5_000; // milliseconds
+export const addSample = (samples: Transfer['samples'], at: number, done: number): Transfer['samples'] => [
+  ...samples.filter((each) => at - each.at < sampled),
+  { at, done },
+];
+
+const kept = 100;
+
+// The files on their way, the latest first. What the backend tells stands beside what still waits for its turn here.
+export class Transfers {
+  readonly list = new Store<Transfer[]>([]);
+  private nextKey = 1;
+
+  constructor(private readonly now = Date.now) {}
+
+  take(progress: TransferProgress): void {
+    const { id, direction, name, path, status, bytesTransferred: done, totalBytes: total } = progress;
+    const at = this.now();
+    const known = this.list.get().find(({ key }) => key === `${id}`);
+    const isOver = status !== 'running';
+    // It waits no longer. Should the answer have been faster than the news, this takes the place of the failure.
+    const own = (each: Transfer) =>
+      each.key.startsWith('own') && each.direction === direction && each.path === path;
+    const before = known ? undefined : this.list.get().filter(own).at(-1);
+    if (before) this.remove((each) => each === before);
+    this.put({
+      key: `${id}`,
+      direction,
+      name,
+      path,
+      status,
+      error: translateFailure(progress.error ?? ''),
+      done,
+      total,
+      began: known?.began ?? at,
+      ended: isOver ? at : 0,
+      samples: isOver ? [] : addSample(known?.samples ?? [], at, done),
+    });
+  }
+
+  // The backend lets a few travel at a time and tells nothing of the others: they are shown as waiting until it does.
+  // What fails before the server has granted it is known from nowhere else.
+  async carryOut(wish: Wish, run: () => Promise<unknown>): Promise<void> {
+    const began = this.now();
+    const entry: Transfer = {
+      ...wish,
+      key: `own ${this.nextKey++}`,
+      status: 'waiting',
+      error: '',
+      done: 0,
+      total: 0,
+      began,
+      ended: 0,
+      samples: [],
+    };
+    const isOwn = ({ key }: Transfer) => key === entry.key;
+    this.put(entry);
+    try {
+      await run();
+      this.remove(isOwn);
+    } catch (error) {
+      const isTold = !this.list.get().some(isOwn);
+      if (!isTold) this.put({ ...entry, status: 'error', error: errorText(error), ended: this.now() });
+    }
+  }
+
+  clear(): void {
+    this.remove(({ ended }) => ended > 0);
+  }
+
+  private put(transfer: Transfer): void {
+    const list = this.list.get();
+    const at = list.findIndex(({ key }) => key === transfer.key);
+    const next = at < 0 ? [transfer, ...list] : list.map((each, i) => (i === at ? transfer : each));
+    this.list.set(next.filter(({ ended }, i) => ended === 0 || i < kept));
+  }
+
+  private remove(isMeant: (transfer: Transfer) => boolean): void {
+    this.list.set(this.list.get().filter((each) => !isMeant(each)));
+  }
+}
+
+// Bytes in a second, and the seconds that are left; null while nobody can say.
+export function pace({ samples, done, total }: Journey, now: number): { speed: number; left: number } | null {
+  const [first] = samples;
+  const elapsed = first ? (now - first.at) / 1000 : 0;
+  if (!first || elapsed < 1 || done === first.done) return null;
+  const speed = (done - first.done) / elapsed;
+  return { speed, left: (total - done) / speed };
+}
+
+export const transfers = new Transfers();
+
+let isListening = false;
+
+export function followTransfers(): void {
+  if (isListening) return;
+  isListening = true;
+  onEvent('connection:on-file-transfer-progress', (progress) => paced(() => transfers.take(progress)));
+}
+
+// All that are under way together, from 0 to 1.
+export function summary(list: Transfer[], now: number): { share: number; speed: number; failures: number } {
+  const open = list.filter(({ ended }) => ended === 0);
+  const sum = (value: (transfer: Transfer) => number) => open.reduce((all, each) => all + value(each), 0);
+  return {
+    share:
+      sum(({ done }) => done) /
+      Math.max(
+        1,
+        sum(({ total }) => total),
+      ),
+    speed: sum((each) => pace(each, now)?.speed ?? 0),
+    failures: list.filter(({ status }) => status === 'error').length,
+  };
+}
+
+const long = 10_000; // milliseconds
+
+// Whoever went away while a large file was on its way gets to know that it has arrived, or has not.
+export function noticeEnds(tell: (transfer: Transfer) => void): void {
+  const told = new Set<string>();
+  transfers.list.subscribe(() => {
+    for (const transfer of transfers.list.get()) {
+      const { key, began, ended } = transfer;
+      if (ended === 0 || told.has(key)) continue;
+      told.add(key);
+      if (ended - began >= long && !document.hasFocus()) tell(transfer);
+    }
+  });
+}

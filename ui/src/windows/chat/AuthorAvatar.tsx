@@ -1,0 +1,40 @@
+import type { ChatMessage } from '../../backend/chat';
+import { useNode } from '../../stores/channelTree';
+import { type ChannelTree, isClient } from '../../stores/channelTree';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { Avatar } from '../../components/pictures/Avatar';
+
+// Whoever has left keeps his face beside what he wrote.
+interface Faces {
+  shape: number; // of the tree from which `ids` were read
+  ids: Map<string, string>; // node of each person who is there, by unique id
+  hashes: Map<string, string | null>;
+}
+const faces = new WeakMap<ChannelTree, Faces>();
+
+function facesOf(tree: ChannelTree): Faces {
+  const shape = tree.shape.get();
+  let known = faces.get(tree);
+  if (known?.shape === shape) return known;
+  const ids = new Map(tree.clients().map(({ id, meta }) => [meta.uid ?? '', id]));
+  faces.set(tree, (known = { shape, ids, hashes: known?.hashes ?? new Map() }));
+  return known;
+}
+
+export function AuthorAvatar({ server, message }: { server: Server; message: ChatMessage }) {
+  const { author, authorUid = '' } = message;
+  const id = useStore(server.tree.shape, () => facesOf(server.tree).ids.get(authorUid) ?? '');
+  const node = useNode(server.tree, id);
+  const { hashes } = facesOf(server.tree);
+  if (node && isClient(node)) hashes.set(authorUid, node.meta.avatarHash);
+  return (
+    <Avatar
+      connectionId={server.id}
+      name={author}
+      uniqueId={authorUid}
+      avatarHash={hashes.get(authorUid)}
+      size={32}
+    />
+  );
+}

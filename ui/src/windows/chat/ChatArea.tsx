@@ -1,0 +1,133 @@
+import './chat.css';
+import { Hash, ScrollText, Server as ServerIcon, X } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { rootId } from '../../stores/channelTree';
+import { closeConversation } from '../../actions/messages';
+import { type Conversation, isPrivate, logId } from '../../stores/chat';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { neighbour, UnreadCount } from '../../components/tabs';
+import { Composer } from './Composer';
+import { conversationName } from './conversationName';
+import { Find } from './Find';
+import { Greeting } from './Greeting';
+import { Lines } from './Lines';
+
+// One tab for each conversation: the server's log, everybody, the own channel, and private ones.
+export function ChatArea({ server }: { server: Server }) {
+  const chat = useStore(server.chat.state);
+  const search = useStore(server.chat.search);
+  const ownChannel = useStore(server.tree.self, (self) => self?.parentId) ?? server.chat.channel;
+  const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.privates];
+  const active = ids.includes(chat.active) ? chat.active : rootId;
+
+  useEffect(() => {
+    if (ownChannel) server.chat.enterChannel(ownChannel);
+  }, [server, ownChannel]);
+  // The open tab is in sight, however narrow the window becomes.
+  const tabs = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const observer = new ResizeObserver(() =>
+      document.getElementById(tabId(active))?.parentElement?.scrollIntoView({ block: 'nearest' }),
+    );
+    observer.observe(tabs.current!);
+    return () => observer.disconnect();
+  }, [active]);
+  // The field to write in is there only once the conversation is drawn.
+  const area = useRef<HTMLElement>(null);
+  useEffect(
+    () =>
+      server.chat.wishesToWrite.subscribe(() =>
+        setTimeout(() => area.current?.querySelector('textarea')?.focus()),
+      ),
+    [server],
+  );
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key === 'Delete' && isPrivate(active)) closeConversation(server, active);
+    const next = neighbour(ids, ids.indexOf(active), event);
+    if (!next) return;
+    server.chat.open(next);
+    document.getElementById(tabId(next))?.focus();
+  }
+
+  return (
+    <section ref={area} className="chat-area" aria-label={t('chat.label')}>
+      <div ref={tabs} className="chat-tabs" role="tablist" onKeyDown={onKeyDown}>
+        {ids.map((id) => (
+          <ChatTab
+            key={id}
+            server={server}
+            id={id}
+            isActive={id === active}
+            conversation={chat.conversations[id]}
+          />
+        ))}
+      </div>
+      <Greeting server={server} />
+      {search !== null && <Find chat={server.chat} text={search} conversation={chat.conversations[active]} />}
+      <Lines
+        key={`${server.id} ${active}`}
+        server={server}
+        id={active}
+        conversation={chat.conversations[active]}
+        labelledBy={tabId(active)}
+      />
+      {isPrivate(active) && (
+        // Its place is always there: nothing moves when the other one begins or ends.
+        <p className="typing" role="status">
+          {chat.conversations[active]?.isTyping &&
+            t('chat.typing', { name: conversationName(server, active, chat.conversations[active]) })}
+        </p>
+      )}
+      {active !== logId && (
+        <Composer key={`write ${server.id} ${active}`} server={server} conversation={active} />
+      )}
+    </section>
+  );
+}
+
+const tabId = (id: string): string => `chat-${id}`;
+
+interface ChatTabProps {
+  server: Server;
+  id: string;
+  isActive: boolean;
+  conversation: Conversation | undefined;
+}
+
+function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
+  const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
+  const name = conversationName(server, id, conversation);
+  const unread = conversation?.unread ?? 0;
+  const looks = [isActive && 'active', isPrivate(id) && 'private', unread > 0 && 'unread'];
+  return (
+    <div className={['chat-tab', ...looks.filter(Boolean)].join(' ')} role="none">
+      <button
+        id={tabId(id)}
+        role="tab"
+        aria-selected={isActive}
+        tabIndex={isActive ? 0 : -1}
+        title={name}
+        onClick={() => server.chat.open(id)}
+      >
+        {!isPrivate(id) && <Icon size={14} aria-hidden />}
+        <span dir="auto">{name}</span>
+        <UnreadCount count={unread} />
+      </button>
+      {isPrivate(id) && (
+        // For the mouse; the keyboard has the Delete key.
+        <button
+          className="close"
+          tabIndex={-1}
+          aria-hidden
+          title={t('chat.close', { name })}
+          onClick={() => closeConversation(server, id)}
+        >
+          <X size={13} />
+        </button>
+      )}
+    </div>
+  );
+}

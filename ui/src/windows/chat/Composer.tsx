@@ -1,0 +1,98 @@
+import { SendHorizontal } from 'lucide-react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { sendMessage, tellTyping } from '../../actions/messages';
+import { AttachButton, AttachmentPreviews, useAttachments, useDrops } from './pictures/Attachments';
+import { sendAttachments } from './pictures/sendAttachments';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { conversationName } from './conversationName';
+
+const longest = 16_384; // bytes; readers keep no more of a message
+
+export function Composer({ server, conversation }: { server: Server; conversation: string }) {
+  const { drafts } = server.chat;
+  const [text, setText] = useState(drafts.get(conversation) ?? '');
+  const box = useRef<HTMLTextAreaElement>(null);
+  const state = useStore(server.status, (status) => status.state);
+  const connected = state === 'connected';
+  const name = conversationName(server, conversation, server.chat.state.get().conversations[conversation]);
+
+  // The engine keeps a field for undoing what was typed in it, and with it all that it was part of.
+  useLayoutEffect(() => {
+    const field = box.current!;
+    return () => queueMicrotask(() => field.isConnected || field.remove());
+  }, []);
+
+  function write(next: string): void {
+    setText(next);
+    if (next) drafts.set(conversation, next);
+    else drafts.delete(conversation);
+  }
+
+  const attached = useAttachments(server, conversation);
+  useDrops(server, conversation, attached, box);
+  useLayoutEffect(() => {
+    if (attached.unsaid) write([attached.takeUnsaid(), text].filter(Boolean).join('\n'));
+  }, [attached.unsaid]);
+  const hasPictures = attached.files.length > 0;
+  const surplus = text.length > longest / 4 ? new TextEncoder().encode(text).length - longest : 0;
+
+  const canSend = connected && surplus <= 0 && !attached.isBusy && (hasPictures || text.trim().length > 0);
+
+  // The field is free at once for the next sentence.
+  function send(): void {
+    if (!canSend) return;
+    write('');
+    box.current?.focus();
+    if (hasPictures) void sendAttachments(server, conversation, text);
+    else void sendMessage(server, conversation, text);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    send();
+  }
+
+  return (
+    <>
+      {surplus > 0 && (
+        <p className="failure" role="status">
+          {t('composer.tooLong', { count: surplus })}
+        </p>
+      )}
+      <AttachmentPreviews attached={attached} />
+      <div className="chat-input-row">
+        <AttachButton attached={attached} disabled={!connected} added={() => box.current?.focus()} />
+        <div className="growing-text" data-text={text}>
+          <textarea
+            ref={box}
+            rows={1}
+            dir={text ? 'auto' : undefined}
+            value={text}
+            // Whoever is typing when the connection is lost goes on, and sends it when it is back.
+            disabled={!connected && state !== 'reconnecting'}
+            aria-label={t('chat.writeTo', { name })}
+            placeholder={connected ? t('chat.writeTo', { name }) : t('chat.notConnected')}
+            onChange={({ target }) => {
+              write(target.value);
+              if (target.value) tellTyping(server, conversation);
+            }}
+            onKeyDown={onKeyDown}
+            onPaste={(event) => attached.take(event.clipboardData) && event.preventDefault()}
+          />
+        </div>
+        <button
+          className="icon-btn"
+          aria-label={t('chat.send')}
+          title={t('chat.send')}
+          disabled={!canSend}
+          onClick={send}
+        >
+          <SendHorizontal size={17} />
+        </button>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,276 @@
+import { ArrowDown, Trash2 } from 'lucide-react';
+import { type KeyboardEvent, memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
+import { showNodeMenu } from '../menus';
+import { askDeleteMessage, sendMessage } from '../../actions/messages';
+import type { ChatMessage } from '../../backend/chat';
+import { type Conversation, type Line, logId, privateId, type Unsent } from '../../stores/chat';
+import { ChatPicture } from './pictures/ChatPicture';
+import { takePictures } from './pictures/pictureMarks';
+import { AuthorAvatar } from './AuthorAvatar';
+import { useMay } from '../../stores/rights';
+import { run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { formatDate, isMoment, t } from '../../texts';
+import { Guarded } from '../../components/Guarded';
+import { firstLink, LinkCard } from './LinkCard';
+import { linkedPerson } from './linkedPerson';
+import { type ClientLink, Markup } from '../../components/markup/Markup';
+
+const none: Unsent[] = [];
+
+interface LinesProps {
+  server: Server;
+  id: string;
+  conversation: Conversation | undefined;
+  labelledBy: string;
+}
+
+// The reader stays where he is: only somebody who reads the end is taken along by new lines.
+export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
+  const lines = conversation?.lines ?? [];
+  const unsent = conversation?.unsent ?? none;
+  const scroller = useRef<HTMLDivElement>(null);
+  const [atEnd, setAtEnd] = useState(true);
+  const last = lines.at(-1);
+  // The server keeps what is written in channels, and deletes it there.
+  const canDelete = useMay(server.id)('b_channel_conversation_message_delete') && id.startsWith('ch-');
+
+  // Whoever writes wants to see it.
+  useLayoutEffect(() => {
+    if (last?.kind === 'message' && last.message.own) setAtEnd(true);
+    if (unsent.length > 0) setAtEnd(true);
+  }, [last, unsent]);
+  useLayoutEffect(() => {
+    const box = scroller.current!;
+    if (atEnd) box.scrollTop = box.scrollHeight;
+  }, [last, unsent, atEnd]);
+  // The end also has to stay in sight when the window changes its size, or a picture comes in late.
+  useLayoutEffect(() => {
+    const box = scroller.current!;
+    const observer = new ResizeObserver(() => {
+      if (box.dataset.end === 'true') box.scrollTop = box.scrollHeight;
+    });
+    observer.observe(box);
+    observer.observe(box.firstElementChild!);
+    return () => observer.disconnect();
+  }, []);
+
+  function onScroll(): void {
+    const box = scroller.current!;
+    setAtEnd(box.scrollHeight - box.scrollTop - box.clientHeight < 24);
+  }
+
+  // Links are no stops of their own on the way to the message field. Enter leads to the newest one, the arrows to the
+  // others, and Escape out again. The Delete key leads to the buttons that delete a message in the same way.
+  function onKeyDown(event: KeyboardEvent): void {
+    const all = (what: string) => [...scroller.current!.querySelectorAll<HTMLElement>(what)];
+    const deletes = all('.delete-message');
+    const links = all('a, button:not(.delete-message)');
+    const target = event.target as HTMLElement;
+    const row = deletes.includes(target) ? deletes : links;
+    const at = row.indexOf(target);
+    const ways: Record<string, HTMLElement | null | undefined> =
+      at < 0
+        ? { Enter: links.at(-1), Delete: deletes.at(-1) }
+        : { ArrowUp: row[at - 1], ArrowDown: row[at + 1], Escape: scroller.current };
+    const next = ways[event.key];
+    if (!next) return;
+    event.preventDefault();
+    next.focus();
+  }
+
+  // Where nothing is selected, the menu copies the line that was clicked.
+  function onContextMenu({ target }: MouseEvent): void {
+    const selection = getSelection()!;
+    const line = (target as Element).closest('.message-text, .log-line > span');
+    if (line && selection.isCollapsed && !(target as Element).closest('a')) selection.selectAllChildren(line);
+  }
+
+  function openClient(link: ClientLink, event: MouseEvent): void {
+    const client = linkedPerson(server.tree, link);
+    const { uid, clientId } = link;
+    if (client)
+      run(showNodeMenu(server, client.id, new Set([client.id]), { x: event.clientX, y: event.clientY }));
+    else server.chat.writeTo(privateId(uid, clientId), event.currentTarget.textContent ?? '');
+  }
+
+  return (
+    <div className="chat-history">
+      <div
+        ref={scroller}
+        className={id === logId ? 'chat-lines server-log' : 'chat-lines'}
+        data-end={atEnd}
+        role="tabpanel"
+        aria-labelledby={labelledBy}
+        tabIndex={0}
+        onScroll={onScroll}
+        onKeyDown={onKeyDown}
+        onContextMenu={onContextMenu}
+      >
+        <div>
+          {lines.length + unsent.length === 0 && (
+            <p className="empty">{t(id === logId ? 'chat.emptyLog' : 'chat.empty')}</p>
+          )}
+          {lines.map((line, i) => (
+            <Guarded key={line.key}>
+              <LineView
+                server={server}
+                line={line}
+                follows={follows(lines[i - 1], line) && line.key !== conversation?.firstUnread}
+                isFirstUnread={line.key === conversation?.firstUnread}
+                openClient={openClient}
+                askDelete={canDelete ? (message) => askDeleteMessage(server, message) : undefined}
+              />
+            </Guarded>
+          ))}
+          {unsent.map((message) => (
+            <UnsentMessage key={message.key} server={server} conversation={id} message={message} />
+          ))}
+        </div>
+      </div>
+      {!atEnd && (
+        <button className="kq-btn to-end" onClick={() => setAtEnd(true)}>
+          <ArrowDown size={14} />
+          {t('chat.toEnd')}
+        </button>
+      )}
+    </div>
+  );
+}
+
+// The next message of the same person within a few minutes needs no head of its own.
+function follows(before: Line | undefined, line: Line): boolean {
+  return (
+    before?.kind === 'message' &&
+    line.kind === 'message' &&
+    before.message.author === line.message.author &&
+    before.message.own === line.message.own &&
+    line.message.timestamp - before.message.timestamp < 5 * 60_000
+  );
+}
+
+interface LineViewProps {
+  server: Server;
+  line: Line;
+  follows: boolean;
+  isFirstUnread: boolean;
+  openClient: (client: ClientLink, event: MouseEvent) => void;
+  askDelete?: (message: ChatMessage) => void;
+}
+
+const LineView = memo(
+  function LineView({ server, line, follows, isFirstUnread, openClient, askDelete }: LineViewProps) {
+    const mark = isFirstUnread && <div className="unread-mark">{t('chat.newMessages')}</div>;
+    if (line.kind === 'log') {
+      const { level, text, timestamp, isPlain } = line.entry;
+      const hasLinks = !isPlain && (level === 'info' || level === 'warn');
+      return (
+        <>
+          {mark}
+          <div id={`line-${line.key}`} className={`log-line ${level}`}>
+            <Time at={timestamp} />
+            <span>{hasLinks ? <Markup text={text} isLog isStop={false} onClient={openClient} /> : text}</span>
+          </div>
+        </>
+      );
+    }
+    const { author, own, timestamp } = line.message;
+    const { text, pictures } = takePictures(line.message.text);
+    const link = firstLink(text);
+    return (
+      <>
+        {mark}
+        <div id={`line-${line.key}`} className={`message ${own ? 'own' : ''} ${follows ? 'follows' : ''}`}>
+          {!follows && <AuthorAvatar server={server} message={line.message} />}
+          {!follows && (
+            <div className="message-head">
+              <strong>
+                <bdi>{author}</bdi>
+              </strong>
+              <Time at={timestamp} />
+            </div>
+          )}
+          {follows && <Time at={timestamp} />}
+          {(text || pictures.length === 0) && (
+            <div className="message-text" dir="auto">
+              <Markup
+                text={text}
+                isStop={false}
+                onClient={openClient}
+                nameOf={(link) => (link.uid ? linkedPerson(server.tree, link)?.meta.nickname : undefined)}
+              />
+            </div>
+          )}
+          {pictures.map((stored, i) => (
+            <ChatPicture key={i} server={server} stored={stored} />
+          ))}
+          {link && <LinkCard url={link} />}
+          {askDelete && (
+            <button
+              className="icon-btn delete-message"
+              tabIndex={-1}
+              title={t('deleteMessage.confirm')}
+              aria-label={t('deleteMessage.of', { name: author })}
+              onClick={() => askDelete(line.message)}
+            >
+              <Trash2 size={13} />
+            </button>
+          )}
+        </div>
+      </>
+    );
+  },
+  (before, now) =>
+    before.line === now.line &&
+    before.follows === now.follows &&
+    before.isFirstUnread === now.isFirstUnread &&
+    Boolean(before.askDelete) === Boolean(now.askDelete),
+);
+
+interface UnsentMessageProps {
+  server: Server;
+  conversation: string;
+  message: Unsent;
+}
+
+function UnsentMessage({ server, conversation, message: { key, text, failure } }: UnsentMessageProps) {
+  const connected = useStore(server.status, ({ state }) => state === 'connected');
+  const drop = () => server.chat.settleUnsent(conversation, key);
+  return (
+    <div className="message own unsent">
+      <div className="message-text" dir="auto">
+        {takePictures(text).text || t('picture.label')}
+      </div>
+      {failure && (
+        <p className="failure" role="alert">
+          {t('chat.unsent', { reason: failure })}
+          {connected && (
+            <button
+              className="link-btn"
+              onClick={() => {
+                drop();
+                void sendMessage(server, conversation, text);
+              }}
+            >
+              {t('chat.sendAgain')}
+            </button>
+          )}
+          <button className="link-btn" onClick={drop}>
+            {t('chat.discard')}
+          </button>
+        </p>
+      )}
+    </div>
+  );
+}
+
+function Time({ at }: { at: number }) {
+  const date = new Date(at);
+  const today = date.toDateString() === new Date().toDateString();
+  return (
+    <time dateTime={isMoment(at) ? date.toISOString() : undefined} title={formatDate(at, 'everything')}>
+      {formatDate(at, today ? 'time' : 'dayAndTime')}
+    </time>
+  );
+}

@@ -1,0 +1,72 @@
+import { X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { request } from '../../backend/backend';
+import type { LinkPreview } from '../../backend/chat';
+import { showNotice } from '../../stores/dialogs';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { OutsidePicture } from '../../components/OutsidePicture';
+import { whileInSight } from '../../components/whileInSight';
+import { openLink } from '../../components/markup/Markup';
+import { parseMarkup, type Piece } from '../../components/markup/markup';
+
+export function firstLink(text: string): string | null {
+  const find = (pieces: Piece[]): string | null => {
+    for (const piece of pieces) {
+      if (typeof piece === 'string') continue;
+      const href = piece.tag === 'link' ? piece.href : find(piece.children);
+      if (href) return href;
+    }
+    return null;
+  };
+  return /:\/\/|www\./i.test(text) ? find(parseMarkup(text)) : null;
+}
+
+// What a linked page says about itself; nothing when it says nothing. The page is read only for a reader.
+export function LinkCard({ url }: { url: string }) {
+  const isWanted = useStore(settings, ({ linkPreviews }) => linkPreviews);
+  return isWanted ? <Card key={url} url={url} /> : null;
+}
+
+function Card({ url }: { url: string }) {
+  const place = useRef<HTMLDivElement>(null);
+  const [preview, setPreview] = useState<LinkPreview | null>(null);
+  useEffect(() => {
+    let isAsked = false;
+    return whileInSight(place.current!, () => {
+      if (!isAsked) request('chat:get-link-preview', { url }).then(setPreview, () => {});
+      isAsked = true;
+      return () => {};
+    });
+  }, [url]);
+  const { title, description, image, siteName } = preview ?? {};
+  return (
+    <div ref={place} className="link-place">
+      {(title || description || image) && (
+        <>
+          <a className="link-card" tabIndex={-1} href={url} onClick={openLink}>
+            <OutsidePicture url={image} alt="" />
+            <span>
+              <small>{siteName || new URL(url).host}</small>
+              {title && <strong>{title}</strong>}
+              {description && <span className="link-text">{description}</span>}
+            </span>
+          </a>
+          <button
+            className="icon-btn no-previews"
+            tabIndex={-1}
+            title={t('linkPreview.off')}
+            aria-label={t('linkPreview.off')}
+            onClick={() => {
+              changeSettings({ linkPreviews: false });
+              showNotice(t('linkPreview.isOff'));
+            }}
+          >
+            <X size={13} />
+          </button>
+        </>
+      )}
+    </div>
+  );
+}

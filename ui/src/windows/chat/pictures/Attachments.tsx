@@ -1,0 +1,163 @@
+import './chatPictures.css';
+import { ImagePlus, X } from 'lucide-react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { Failure } from '../../../components/Failure';
+import { run, showFailure } from '../../../stores/dialogs';
+import type { Server } from '../../../stores/servers';
+import { useStore } from '../../../stores/store';
+import { t } from '../../../texts';
+import { followDrops } from '../../../actions/files/droppedPaths';
+import { dropInto } from '../../../actions/files/fileBrowser';
+import { isPicture, picturesIn } from '../../../actions/pictureFiles';
+import { attachmentsOf } from './sendAttachments';
+
+// Only channels have a place for pictures.
+export function useAttachments(server: Server, conversation: string) {
+  const store = attachmentsOf(server, conversation);
+  const canHave = conversation.startsWith('ch-');
+  const add = (found: File[]) => store.change({ files: [...store.get().files, ...found], failure: '' });
+
+  return {
+    ...useStore(store),
+    canHave,
+    add,
+    // Tells whether there was any.
+    take(data: DataTransfer): boolean {
+      const found = picturesIn(data);
+      if (found.length === 0) return false;
+      if (canHave) add(found);
+      else showFailure(t('picture.onlyInChannels'));
+      return true;
+    },
+    remove: (file: File) =>
+      store.change({ files: store.get().files.filter((each) => each !== file), failure: '' }),
+    takeUnsaid(): string {
+      const { unsaid } = store.get();
+      store.change({ unsaid: '' });
+      return unsaid;
+    },
+  };
+}
+
+// Pictures that are dropped on the conversation go with the next message, other files into the channel.
+export function useDrops(
+  server: Server,
+  conversation: string,
+  attached: Attached,
+  place: RefObject<HTMLElement | null>,
+) {
+  const now = useRef(attached);
+  now.current = attached;
+  useEffect(() => {
+    const area = place.current?.closest<HTMLElement>('.chat-area');
+    if (!area || !attached.canHave) return;
+    const mark = (isTarget: boolean) => area.classList.toggle('drop-target', isTarget);
+    const over = (event: DragEvent) => {
+      if (!event.dataTransfer!.types.includes('Files')) return;
+      event.preventDefault();
+      mark(true);
+    };
+    const leave = ({ relatedTarget }: DragEvent) =>
+      area.contains(relatedTarget as Node | null) || mark(false);
+    const drop = (event: DragEvent) => {
+      mark(false);
+      const files = [...event.dataTransfer!.files];
+      if (files.length === 0) return;
+      event.preventDefault();
+      const pictures = files.filter(isPicture);
+      const others = files.filter((file) => !isPicture(file));
+      if (pictures.length > 0) {
+        now.current.add(pictures);
+        place.current?.focus();
+      }
+      if (others.length > 0) run(dropInto(server, conversation, others));
+    };
+    const stop = followDrops();
+    area.addEventListener('dragover', over);
+    area.addEventListener('dragleave', leave);
+    area.addEventListener('drop', drop);
+    return () => {
+      stop();
+      mark(false);
+      area.removeEventListener('dragover', over);
+      area.removeEventListener('dragleave', leave);
+      area.removeEventListener('drop', drop);
+    };
+  }, [server, conversation]);
+}
+
+type Attached = ReturnType<typeof useAttachments>;
+
+// What will be sent, above the field for the message.
+export function AttachmentPreviews({ attached }: { attached: Attached }) {
+  const { files, isBusy, failure, remove } = attached;
+  return (
+    <>
+      <Failure text={failure} />
+      {files.length > 0 && (
+        <ul className="attachments" aria-label={t('picture.attached')}>
+          {files.map((file, i) => (
+            <li key={i} className={isBusy ? 'busy' : ''}>
+              <Preview file={file} />
+              <button
+                className="icon-btn"
+                disabled={isBusy}
+                aria-label={t('picture.remove')}
+                title={t('picture.remove')}
+                onClick={() => remove(file)}
+              >
+                <X size={13} />
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}
+
+function Preview({ file }: { file: File }) {
+  const [url, setUrl] = useState('');
+  useEffect(() => {
+    const made = URL.createObjectURL(file);
+    setUrl(made);
+    return () => URL.revokeObjectURL(made);
+  }, [file]);
+  return url ? <img src={url} alt={file.name} title={file.name} /> : null;
+}
+
+interface AttachButtonProps {
+  attached: Attached;
+  disabled: boolean;
+  added: () => void;
+}
+
+export function AttachButton({ attached, disabled, added }: AttachButtonProps) {
+  const input = useRef<HTMLInputElement>(null);
+  if (!attached.canHave) return null;
+  return (
+    <>
+      <input
+        ref={input}
+        type="file"
+        hidden
+        multiple
+        accept="image/png,image/jpeg,image/gif,image/webp"
+        onChange={({ target }) => {
+          attached.add([...(target.files ?? [])]);
+          target.value = '';
+          added();
+        }}
+      />
+      <button
+        className="icon-btn"
+        disabled={disabled}
+        aria-label={t('picture.add')}
+        title={t('picture.add')}
+        onClick={() => input.current!.click()}
+      >
+        <ImagePlus size={17} />
+      </button>
+    </>
+  );
+}

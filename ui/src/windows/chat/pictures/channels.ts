@@ -1,0 +1,16 @@
+export interface StoredPicture {
+  cid: number; // of the channel in which it lies
+  path: string;
+  name: string;
+}
+
+declare module '../../../backend/channels' {
+  interface Requests {
+    'chat:upload-image': [
+      OnServer<{ channelId: string; password: string; data: Uint8Array }>,
+      StoredPicture & { size: number },
+    ];
+    // A data URL; null when it cannot be had.
+    'chat:fetch-image': [OnServer<StoredPicture & { password: string }>, string | null];
+  }
+}

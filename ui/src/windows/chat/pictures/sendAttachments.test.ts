@@ -1,0 +1,32 @@
+import * as buffer from 'node:buffer';
+import { expect, test, vi } from 'vitest';
+import { playBackend } from '../../../../dev/playedBackend';
+
+test('what is written waits for its picture, and comes back when that fails', async () => {
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => true });
+  vi.stubGlobal('File', buffer.File); // older versions of node have it only there
+  const { connections, startServers } = await import('../../../stores/servers');
+  const { attachmentsOf, sendAttachments } = await import('./sendAttachments');
+  startServers();
+  const server = await vi.waitFor(() => {
+    const { active } = connections.get();
+    expect(active).toBeTruthy();
+    return active!;
+  });
+  const attachments = attachmentsOf(server, 'ch-1');
+  const said = () =>
+    backend.calls.filter(({ channel }) => channel === 'chat:send-message').map(({ payload }) => payload);
+
+  attachments.change({ files: [new File(['x'], 'flat.png', { type: 'image/png' })] });
+  backend.answers['chat:upload-image'] = () => Promise.reject(new Error('full'));
+  await sendAttachments(server, 'ch-1', 'My new flat');
+  expect(said()).toEqual([]);
+  expect(attachments.get()).toMatchObject({ isBusy: false, failure: 'full', unsaid: 'My new flat' });
+
+  backend.answers['chat:upload-image'] = () => ({ cid: 1, path: '/chat-images', name: 'a.png', size: 1 });
+  await sendAttachments(server, 'ch-1', 'My new flat');
+  expect(said()).toMatchObject([{ text: '[img]1/chat-images/a.png[/img]' }, { text: 'My new flat' }]);
+  expect(attachments.get()).toMatchObject({ files: [], failure: '', unsaid: '' });
+});

@@ -1,0 +1,50 @@
+import { sendMessage } from '../../../actions/messages';
+import { errorText, request } from '../../../backend/backend';
+import type { Server } from '../../../stores/servers';
+import { Store } from '../../../stores/store';
+import { withPassword } from '../../../actions/files/channelPassword';
+import './channels';
+import { markOf } from './pictureMarks';
+
+export interface Attachments {
+  files: File[];
+  isBusy: boolean;
+  failure: string;
+  unsaid: string; // was to follow pictures that have not gone, and returns to whoever wrote it
+}
+
+const kept = new WeakMap<Server, Map<string, Store<Attachments>>>();
+
+// The pictures that go with the next message. They stay, and go on, while the user looks at another conversation.
+export function attachmentsOf(server: Server, conversation: string): Store<Attachments> {
+  const mine = kept.get(server) ?? new Map<string, Store<Attachments>>();
+  kept.set(server, mine);
+  const found = mine.get(conversation) ?? new Store({ files: [], isBusy: false, failure: '', unsaid: '' });
+  mine.set(conversation, found);
+  return found;
+}
+
+// One message for each picture, then what is written, since it belongs to them. What fails stays.
+export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
+  const attachments = attachmentsOf(server, conversation);
+  const of = { connectionId: server.id, channelId: conversation };
+  const name = server.tree.get(conversation)?.name ?? '';
+  let failure = '';
+  attachments.change({ isBusy: true, failure });
+  try {
+    for (const file of attachments.get().files) {
+      const data = new Uint8Array(await file.arrayBuffer());
+      const stored = await withPassword({ ...of, name }, (password) =>
+        request('chat:upload-image', { ...of, password, data }),
+      );
+      if (!stored) break;
+      attachments.change({ files: attachments.get().files.filter((each) => each !== file) });
+      void sendMessage(server, conversation, markOf(stored));
+    }
+  } catch (error) {
+    failure = errorText(error);
+  }
+  const haveGone = attachments.get().files.length === 0;
+  attachments.change({ isBusy: false, failure, unsaid: haveGone ? '' : text });
+  if (haveGone && text.trim()) void sendMessage(server, conversation, text);
+}

@@ -1,0 +1,365 @@
+import './info.css';
+import { EarOff, MessageSquare, SignalHigh, SignalLow, SignalMedium, Volume2, Zap } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { joinChannel, openPrivateChat, setLocalAudio } from '../../actions/people';
+import type { ServerInfo } from '../../backend/connection';
+import { outsidePicture } from '../../backend/pictures';
+import type { ClientNode, FlatChannel } from '../../backend/tree';
+import { Markup, openLink } from '../../components/markup/Markup';
+import { webAddress } from '../../components/markup/markup';
+import { OutsidePicture } from '../../components/OutsidePicture';
+import { channelStates, clientStates, useMutedForMe } from '../../components/ClientState';
+import { isClient, rootId, useNode } from '../../stores/channelTree';
+import type { Server } from '../../stores/servers';
+import { settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { view } from '../../stores/view';
+import { formatDate, percent, t } from '../../texts';
+import { MusicBotPanel } from '../../features/bots/MusicBotPanel';
+import { Avatar } from '../../components/pictures/Avatar';
+import { OwnAvatar } from './OwnAvatar';
+import { ServerIcon } from '../../components/pictures/ServerIcon';
+import { askPoke } from '../../features/pokes/askPoke';
+import type { ChannelInfo, UserInfo } from '../../backend/info';
+import { useFreshPicture } from './useFreshPicture';
+import { type Details, follow, type Quality, qualityOf } from './details';
+import { letTalk, wantsVoice } from '../../actions/own';
+import { showClientConnection, showServerConnection } from '../../actions/showConnection';
+import { channelKind, codecText, countryName, known, ms, shortVersion, uptime } from '../../components/words';
+
+// Tells about whatever is selected in the tree. What is known at once stands above; what the server has to be asked
+// for comes last, so that nothing moves when it arrives.
+export function InfoPanel({ server }: { server: Server }) {
+  const { current } = useStore(server.treeView);
+  const wanted = useNode(server.tree, current ?? rootId) ? (current ?? rootId) : rootId;
+  // Whoever was shown before stays until something is known of the next.
+  const [{ id, user, channel }, setDetails] = useState<Details>({ id: rootId });
+  useEffect(() => follow(server, wanted, setDetails), [server, wanted]);
+  const node = useNode(server.tree, id);
+  return (
+    <aside className="info-panel-shell" aria-label={t('info.label')}>
+      <div className="side-panel">
+        {!node || node.type === 'server' ? (
+          <ServerDetails server={server} />
+        ) : isClient(node) ? (
+          node.meta.isSelf ? (
+            // Nobody needs to be told much about himself.
+            <>
+              <Person server={server} client={node} place={t('info.you')} />
+              <Groups server={server} client={node} info={user} />
+              <hr />
+              <ServerDetails server={server} />
+            </>
+          ) : node.type === 'bot' ? (
+            <MusicBotPanel key={id} server={server} client={node} />
+          ) : (
+            <ClientDetails key={id} server={server} client={node} info={user} />
+          )
+        ) : (
+          <ChannelDetails server={server} channel={node} info={channel} />
+        )}
+      </div>
+    </aside>
+  );
+}
+
+type Fact = [label: string, value: ReactNode];
+
+function Facts({ facts }: { facts: Fact[] }) {
+  const told = facts.filter(([, value]) => value || value === 0);
+  return (
+    <dl>
+      {told.map(([label, value]) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+function ServerDetails({ server }: { server: Server }) {
+  const { info } = useStore(server.status);
+  const people = useStore(server.tree.shape, () => server.tree.clients().length);
+  const channels = useStore(
+    server.tree.shape,
+    () => server.tree.channels().filter(({ flags }) => !flags.includes('spacer')).length,
+  );
+  const { showHostBanner } = useStore(view);
+  if (!info?.name) return <p className="hint">{t('info.noServer')}</p>;
+  const button = webAddress(info.hostButtonUrl ?? '');
+  const link = webAddress(info.bannerLinkUrl ?? '');
+  const banner = showHostBanner && <Banner server={server} info={info} />;
+  return (
+    <>
+      <h2 dir="auto">
+        <ServerIcon
+          connectionId={server.id}
+          iconId={info.iconId}
+          serverUniqueId={info.uniqueId ?? undefined}
+        />
+        {info.name}
+      </h2>
+      <Facts
+        facts={[
+          [t('info.people'), t('info.peopleOf', { count: people, max: info.maxClients })],
+          [t('info.channels'), channels],
+          [t('info.online'), uptime(info.onlineSince)],
+          [t('info.address'), info.address],
+          [t('info.version'), [shortVersion(info.version), info.platform].filter(Boolean).join(' · ')],
+        ]}
+      />
+      <button className="link-btn" onClick={() => showServerConnection(server)}>
+        {t('connInfo.menu')}
+      </button>
+      {button && (
+        <a className="kq-btn" href={button} onClick={openLink}>
+          <OutsidePicture url={info.hostButtonIconUrl} alt="" connectionId={server.id} />
+          {info.hostButtonTooltip || new URL(button).host}
+        </a>
+      )}
+      {/* Last: nobody knows its height before it is there. */}
+      {link ? (
+        <a className="banner" href={link} onClick={openLink}>
+          {banner}
+        </a>
+      ) : (
+        <div className="banner">{banner}</div>
+      )}
+    </>
+  );
+}
+
+const bannerSizes = ['as-it-is', 'filling', 'fitting'] as const;
+
+// A server may change the picture behind the address, and says how often that is worth a look.
+function Banner({ server, info }: { server: Server; info: ServerInfo }) {
+  const address = webAddress(info.bannerUrl ?? '');
+  const picture = useFreshPicture(address && outsidePicture(address, server.id), info.bannerInterval);
+  if (!picture) return null;
+  const name = t('info.banner', { name: info.name });
+  return <img className={bannerSizes[info.bannerMode]} src={picture} alt={name} title={name} />;
+}
+
+interface ChannelDetailsProps {
+  server: Server;
+  channel: FlatChannel;
+  info: ChannelInfo | null | undefined;
+}
+
+function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
+  const isOwn = useStore(server.tree.self)?.parentId === channel.id;
+  const people = server.tree.clientsBelow(channel.id).length;
+  const hint = [...channelStates(channel), ...(info ? channelKind(info) : [])].join(' · ');
+  if (channel.flags.includes('spacer')) return <h2 dir="auto">{channel.name}</h2>;
+  return (
+    <>
+      <h2 dir="auto">
+        {channel.meta.trailingIcons.map((icon) => (
+          <ServerIcon key={icon.iconId} connectionId={server.id} {...icon} />
+        ))}
+        {channel.name}
+      </h2>
+      <p className="hint">{hint}</p>
+      {info?.topic && (
+        <p dir="auto">
+          <Markup text={info.topic} />
+        </p>
+      )}
+      {!isOwn && (
+        <button className="kq-btn" onClick={() => joinChannel(server, channel.id)}>
+          {t('context.join')}
+        </button>
+      )}
+      <Facts
+        facts={[
+          [
+            t('info.people'),
+            channel.flags.includes('unseen')
+              ? t('info.notSubscribed')
+              : info && info.maxClients !== 'unlimited'
+                ? t('info.peopleOf', { count: people, max: info.maxClients })
+                : people,
+          ],
+          [t('info.codec'), info && codecText(info.codec)],
+        ]}
+      />
+      <Description text={info?.description} connectionId={server.id} />
+    </>
+  );
+}
+
+function Description({ text, connectionId }: { text: string | undefined; connectionId: string }) {
+  if (!text?.trim()) return null;
+  return (
+    <div className="description markup" dir="auto">
+      <Markup text={text} description={{ connectionId }} />
+    </div>
+  );
+}
+
+interface ClientDetailsProps {
+  server: Server;
+  client: ClientNode;
+  info: UserInfo | null | undefined;
+}
+
+function ClientDetails({ server, client, info }: ClientDetailsProps) {
+  const { country, uid } = client.meta;
+  const channel = useNode(server.tree, client.parentId)?.name;
+  return (
+    <>
+      <Person server={server} client={client} place={channel} />
+      {wantsVoice(client) && (
+        <button className="kq-btn" onClick={() => letTalk(server, [client], true)}>
+          {t('talkPower.grant')}
+        </button>
+      )}
+      <div className="button-row">
+        <button className="kq-btn" onClick={() => openPrivateChat(server, client)}>
+          <MessageSquare size={14} />
+          {t('context.privateChat')}
+        </button>
+        <button
+          className="kq-btn"
+          aria-label={t('context.poke')}
+          title={t('context.poke')}
+          onClick={() => askPoke(server, client)}
+        >
+          <Zap size={14} />
+        </button>
+      </div>
+      {uid && <LocalVolume uid={uid} />}
+      <Groups server={server} client={client} info={info} />
+      <Description text={info?.description} connectionId={server.id} />
+      <Facts
+        facts={[
+          [
+            t('info.badges'),
+            info && info.badges.length > 0 && (
+              <span className="badges">
+                {info.badges.map(({ id, name, imageUrl }) => (
+                  <span key={id}>
+                    <OutsidePicture url={imageUrl} alt="" /> {name}{' '}
+                  </span>
+                ))}
+              </span>
+            ),
+          ],
+          [t('info.country'), country && countryName(country)],
+          [t('info.onlineSince'), info?.lastConnectedAt && since(info.lastConnectedAt * 1000)],
+          [
+            t('info.version'),
+            info && [shortVersion(info.version), info.platform].filter(Boolean).join(' · '),
+          ],
+          [
+            t('info.connection'),
+            typeof info?.ping === 'number' && (
+              <button className="link-btn" onClick={() => showClientConnection(server, client)}>
+                <Signal quality={qualityOf(info.ping)} /> {ms(info.ping)}
+              </button>
+            ),
+          ],
+        ]}
+      />
+    </>
+  );
+}
+
+interface PersonProps {
+  server: Server;
+  client: ClientNode;
+  place: string | undefined;
+}
+
+function Person({ server, client, place }: PersonProps) {
+  const { nickname, uid, avatarHash, isSelf, awayMessage, talkRequestMessage } = client.meta;
+  const isMutedForMe = useMutedForMe(client);
+  const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
+  return (
+    <>
+      <div className="person">
+        {isSelf ? (
+          <OwnAvatar server={server} self={client} size={40} />
+        ) : (
+          <Avatar connectionId={server.id} name={nickname} uniqueId={uid} avatarHash={avatarHash} size={40} />
+        )}
+        <div>
+          <h2 dir="auto">{nickname}</h2>
+          <p className="hint">{place}</p>
+        </div>
+      </div>
+      <ul className="states">
+        {clientStates(client, isMutedForMe).map((state) => (
+          <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
+        ))}
+      </ul>
+    </>
+  );
+}
+
+interface GroupsProps {
+  server: Server;
+  client: ClientNode;
+  info: UserInfo | null | undefined;
+}
+
+function Groups({ server, client, info }: GroupsProps) {
+  // Often the same name stands for the server and for the channel.
+  const names = new Set(info ? [...info.serverGroups, info.channelGroup].map(known).filter(Boolean) : []);
+  return (
+    <ul className="chips" aria-label={t('info.groups')}>
+      {[...names].map((name) => (
+        <li key={name} dir="auto">
+          {client.meta.trailingIcons.map(
+            ({ title, ...icon }) =>
+              title === name && <ServerIcon key={icon.iconId} connectionId={server.id} {...icon} size={14} />,
+          )}
+          {name}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+const since = (at: number): string =>
+  formatDate(at, new Date(at).toDateString() === new Date().toDateString() ? 'time' : 'dayAndTime');
+
+const signals = { good: SignalHigh, fair: SignalMedium, poor: SignalLow };
+
+function Signal({ quality }: { quality: Quality }) {
+  const Icon = signals[quality];
+  return <Icon size={14} className={quality} role="img" aria-label={t(`info.quality.${quality}`)} />;
+}
+
+// How loud the user hears somebody, here and wherever they meet again.
+function LocalVolume({ uid }: { uid: string }) {
+  const audio = useStore(settings, ({ people }) => people[uid]);
+  const { volume, muted } = { volume: 100, muted: false, ...audio };
+  return (
+    <div className="local-volume">
+      <button
+        className="icon-btn"
+        aria-pressed={muted}
+        aria-label={t('context.muteForMe')}
+        title={t('context.muteForMe')}
+        onClick={() => setLocalAudio(uid, { muted: !muted })}
+      >
+        {muted ? <EarOff size={16} /> : <Volume2 size={16} />}
+      </button>
+      <input
+        type="range"
+        min={0}
+        max={200}
+        step={5}
+        value={volume}
+        disabled={muted}
+        aria-label={t('context.volume')}
+        title={t('context.volume')}
+        onChange={({ target }) => setLocalAudio(uid, { volume: target.valueAsNumber })}
+      />
+      <output>{percent(volume)}</output>
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { onEvent, quietly, request } from '../../backend/backend';
+import { rootId } from '../../stores/channelTree';
+import type { Server } from '../../stores/servers';
+import type { ChannelInfo, UserInfo } from '../../backend/info';
+
+// What the panel shows: a node of the tree, and what is known of it beyond the tree.
+export interface Details {
+  id: string;
+  user?: UserInfo | null;
+  channel?: ChannelInfo | null;
+}
+
+const rest = 250; // milliseconds: of those whom the arrow keys only pass, the server is not asked
+const pause = 30_000;
+
+// Tells what is known of the node at once, what the server adds, and every change. The function ends it.
+export function follow(server: Server, id: string, take: (details: Details) => void): () => void {
+  const connectionId = server.id;
+  const isUser = id.startsWith('u-');
+  let asking: ReturnType<typeof setTimeout> | undefined;
+  let isOver = false;
+  let isConnected = false;
+  const tell = (part: Omit<Details, 'id'>) => void (isOver || take({ id, ...part }));
+  const known = async () =>
+    isUser
+      ? tell({ user: await request('connection:get-user-info', { connectionId, userId: id }) })
+      : tell({ channel: await request('connection:get-channel-info', { connectionId, channelId: id }) });
+  const ask = async () => {
+    if (isOver || !isConnected) return;
+    if (!isUser) {
+      return tell({
+        channel: await request('connection:refresh-channel-info', { connectionId, channelId: id }),
+      });
+    }
+    // How long his packets take changes all the time, but not for somebody who looks elsewhere.
+    asking = setTimeout(() => quietly(ask()), pause);
+    if (document.hasFocus()) {
+      tell({ user: await request('connection:refresh-user-info', { connectionId, userId: id }) });
+    }
+  };
+  // With each login the backend forgets whom it was to tell of.
+  const begin = () => {
+    if (isConnected === (server.status.get().state === 'connected')) return;
+    isConnected = !isConnected;
+    clearTimeout(asking);
+    if (!isConnected) return;
+    quietly(request('connection:select-node', { connectionId, nodeId: id }));
+    if (id !== rootId) asking = setTimeout(() => quietly(ask()), rest);
+  };
+
+  const ends = [
+    server.status.subscribe(begin),
+    onEvent('connection:on-user-info-changed', ({ connectionId: from, userInfo: user }) => {
+      if (from === connectionId && user.id === id) tell({ user });
+    }),
+    onEvent('connection:on-channel-info-changed', ({ connectionId: from, channelInfo: channel }) => {
+      if (from === connectionId && channel.id === id) tell({ channel });
+    }),
+    () => clearTimeout(asking),
+  ];
+  begin();
+  if (id === rootId) tell({});
+  else void known().catch(() => tell({}));
+  return () => {
+    isOver = true;
+    ends.forEach((end) => end());
+  };
+}
+
+export type Quality = 'good' | 'fair' | 'poor';
+export const qualityOf = (ping: number): Quality => (ping < 100 ? 'good' : ping < 250 ? 'fair' : 'poor');

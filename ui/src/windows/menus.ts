@@ -1,0 +1,173 @@
+import type { ClientNode, FlatChannel } from '../backend/tree';
+import { features } from '../features';
+import type { MenuEntries } from '../stores/menuEntries';
+import { needed, offered } from '../stores/rights';
+import { addFavorite, bookmarks } from '../stores/bookmarks';
+import { channelsAmong } from '../stores/channelMoves';
+import { isClient } from '../stores/channelTree';
+import { run } from '../stores/dialogs';
+import { type Server } from '../stores/servers';
+import { settings } from '../stores/settings';
+import { percent, t } from '../texts';
+import { editChannel, editDescription, moveEntries } from '../actions/channels';
+import { disconnect } from '../actions/connect';
+import {
+  askDeleteChannel,
+  askKick,
+  askNickname,
+  createChannel,
+  joinChannel,
+  moveClients,
+  openPrivateChat,
+  setLocalAudio,
+  speakOnlyTo,
+} from '../actions/people';
+import { showMenu } from '../actions/systemMenu';
+
+function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
+  const others = selected.filter(({ meta }) => !meta.isSelf);
+  const [client] = others;
+  if (!client) {
+    return [
+      { label: t('context.changeNickname'), run: () => askNickname(server) },
+      ...features.flatMap(({ menus }) => menus?.self?.(server) ?? []),
+    ];
+  }
+  const { uid, nickname } = client.meta;
+  const ownChannel = server.tree.self.get()?.parentId;
+  const isBot = others.length === 1 && client.type === 'bot';
+  const added = features.flatMap(
+    ({ menus }) => (isBot ? menus?.bot?.(server, client) : menus?.people?.(server, others)) ?? [],
+  );
+  const forAll: MenuEntries = [
+    {
+      label: t('context.moveToMe'),
+      needs: ['i_client_move_power'],
+      disabled: others.every(({ parentId }) => parentId === ownChannel),
+      run: () => ownChannel && moveClients(server, others, ownChannel),
+    },
+    {
+      label: t(others.length > 1 ? 'context.speakToPeople' : 'context.speakToPerson'),
+      run: () => speakOnlyTo(others.map(({ meta }) => meta.clid)),
+    },
+    '-',
+    {
+      label: t('context.kickChannel'),
+      needs: ['i_client_kick_from_channel_power'],
+      run: () => askKick(server, others, 'channel'),
+    },
+    {
+      label: t('context.kickServer'),
+      needs: ['i_client_kick_from_server_power'],
+      run: () => askKick(server, others, 'server'),
+    },
+    ...(isBot ? [] : features.flatMap(({ menus }) => menus?.against?.(server, others) ?? [])),
+  ];
+  if (others.length > 1) return added.length > 0 ? [...added, '-', ...forAll] : forAll;
+  const audio = settings.get().people[uid ?? ''] ?? { volume: 100, muted: false };
+  return [
+    { label: t('context.privateChat'), run: () => openPrivateChat(server, client) },
+    ...added,
+    '-',
+    {
+      label: t('context.volume'),
+      disabled: !uid,
+      submenu: [25, 50, 75, 100, 125, 150, 200].map((volume) => ({
+        label: percent(volume),
+        checked: audio.volume === volume,
+        run: () => uid && setLocalAudio(uid, { volume }),
+      })),
+    },
+    {
+      label: t('context.muteForMe'),
+      checked: audio.muted,
+      disabled: !uid,
+      run: () => uid && setLocalAudio(uid, { muted: !audio.muted }),
+    },
+    '-',
+    ...forAll,
+    '-',
+    { label: t('context.copyName'), run: () => void navigator.clipboard.writeText(nickname) },
+  ];
+}
+
+function channelEntries(server: Server, channel: FlatChannel, together: string[]): MenuEntries {
+  const { id } = channel;
+  const isSpacer = channel.flags.includes('spacer');
+  const isOwn = server.tree.self.get()?.parentId === id;
+  return [
+    { label: t('context.join'), disabled: isOwn || isSpacer, run: () => joinChannel(server, id) },
+    {
+      label: t('context.speakToChannel'),
+      disabled: isSpacer,
+      run: () => speakOnlyTo([], [Number(id.replace('ch-', ''))]),
+    },
+    ...features.flatMap(({ menus }) => menus?.channel?.(server, channel) ?? []),
+    '-',
+    {
+      label: t('context.editChannel'),
+      needs: ['b_channel_modify_settings'],
+      run: () => editChannel(server, channel),
+    },
+    {
+      label: t('context.editDescription'),
+      needs: ['b_channel_modify_settings'],
+      run: () => editDescription(server, channel),
+    },
+    {
+      label: t(together.length > 1 ? 'context.moveChannels' : 'context.moveChannel'),
+      needs: ['b_channel_modify_parent'],
+      submenu: moveEntries(server, together),
+    },
+    {
+      label: t('context.createSubchannel'),
+      needs: ['b_channel_create_child'],
+      run: () => createChannel(server, id),
+    },
+    {
+      label: t('context.deleteChannel'),
+      needs: needed.deleteChannel,
+      run: () => askDeleteChannel(server, id),
+    },
+  ];
+}
+
+function serverEntries(server: Server): MenuEntries {
+  return [
+    { label: t('context.createChannel'), needs: needed.createChannel, run: () => createChannel(server) },
+    { label: t('context.changeNickname'), run: () => askNickname(server) },
+    {
+      label: t('menu.addFavorite'),
+      disabled: bookmarks.get().some(({ address }) => address === server.address),
+      run: () => run(addFavorite(server)),
+    },
+    ...features.flatMap(({ menus }) => menus?.server?.(server) ?? []),
+    {
+      label: t('menu.administration'),
+      submenu: offered(
+        server.id,
+        features.flatMap(({ menus }) => menus?.administration?.(server) ?? []),
+      ),
+    },
+    '-',
+    { label: t('context.disconnect'), run: () => disconnect(server.id) },
+  ];
+}
+
+// The menu of a node; with several people selected it speaks of all of them.
+export async function showNodeMenu(
+  server: Server,
+  id: string,
+  selected: ReadonlySet<string>,
+  at: { x: number; y: number },
+): Promise<void> {
+  const node = server.tree.get(id);
+  if (!node) return;
+  const people = [...selected].map((each) => server.tree.client(each)).filter((each) => each !== undefined);
+  const entries = isClient(node)
+    ? peopleEntries(server, selected.has(id) ? people : [node])
+    : node.type === 'channel'
+      ? channelEntries(server, node, channelsAmong(server.tree, selected.has(id) ? selected : new Set([id])))
+      : serverEntries(server);
+  await showMenu(offered(server.id, entries), at);
+}

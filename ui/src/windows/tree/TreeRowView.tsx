@@ -1,0 +1,175 @@
+import { ChevronDown, ChevronRight, Hash, Lock, Megaphone, Server, Users } from 'lucide-react';
+import { memo } from 'react';
+import type { ClientNode, FlatChannel, RemoteIcon } from '../../backend/tree';
+import { ServerIcon } from '../../components/pictures/ServerIcon';
+import { tipFace } from '../../components/pictures/tipFace';
+import { type ChannelTree, isClient, useNode } from '../../stores/channelTree';
+import {
+  channelStates,
+  ClientBadges,
+  ClientLight,
+  clientStates,
+  useMutedForMe,
+} from '../../components/ClientState';
+
+export const rowHeight = 26;
+export const rowId = (id: string): string => `row-${id}`;
+
+interface TreeRowProps {
+  connectionId: string;
+  tree: ChannelTree;
+  id: string;
+  index: number;
+  depth: number;
+  isSelected: boolean;
+  isCurrent: boolean;
+  isCollapsed: boolean;
+  isDropTarget: boolean;
+}
+
+// Watches its own node: when somebody talks, this one row is drawn anew and nothing else.
+export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
+  const { connectionId, tree, id, index, depth, isSelected, isCurrent, isCollapsed, isDropTarget } = props;
+  const node = useNode(tree, id);
+  const client = node && isClient(node) ? node : null;
+  const isMutedForMe = useMutedForMe(client);
+  if (!node) return null;
+
+  const channel = node.type === 'channel' ? node : null;
+  const isSpacer = channel?.flags.includes('spacer') ?? false;
+  const hasChildren = 'children' in node && node.children.length > 0;
+  const states = client ? clientStates(client, isMutedForMe) : channel ? channelStates(channel) : [];
+  const classes = [
+    'tree-row',
+    node.type === 'bot' ? 'user' : node.type,
+    isSpacer && 'spacer',
+    isSelected && 'selected',
+    isCurrent && 'current',
+    isDropTarget && 'drop-target',
+    client?.flags.includes('talking') && 'talking',
+    client?.meta.isSelf && 'self',
+    channel?.flags.includes('own-channel') && 'own-channel',
+  ];
+
+  return (
+    <div
+      id={rowId(id)}
+      className={classes.filter(Boolean).join(' ')}
+      data-index={index}
+      role="treeitem"
+      aria-level={depth + 1}
+      aria-selected={isSelected}
+      aria-expanded={hasChildren ? !isCollapsed : undefined}
+      aria-label={[node.name, ...states].join(', ')}
+      title={isSpacer ? undefined : [node.name, ...states].join('\n')}
+      data-face={client ? tipFace(connectionId, client) : undefined}
+      draggable={client !== null || channel !== null}
+      style={{ top: index * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
+    >
+      <span className="tree-toggle">
+        {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}
+      </span>
+      {client ? (
+        <ClientRow connectionId={connectionId} client={client} isMutedForMe={isMutedForMe} />
+      ) : channel ? (
+        <ChannelRow connectionId={connectionId} channel={channel} />
+      ) : (
+        <ServerRow
+          connectionId={connectionId}
+          name={node.name}
+          icon={node.type === 'server' ? node.meta?.remoteIcon : null}
+        />
+      )}
+    </div>
+  );
+});
+
+const mostIcons = 8;
+
+// Of somebody's groups, and his own; or that of a channel. They give way before the name does.
+function RowIcons({ connectionId, icons }: { connectionId: string; icons: RemoteIcon[] }) {
+  if (icons.length === 0) return null;
+  return (
+    <span className="tree-icons">
+      {icons.slice(0, mostIcons).map(({ iconId, serverUniqueId, title }, i) => (
+        <ServerIcon
+          key={i}
+          connectionId={connectionId}
+          iconId={iconId}
+          serverUniqueId={serverUniqueId}
+          title={title}
+        />
+      ))}
+    </span>
+  );
+}
+
+interface ClientRowProps {
+  connectionId: string;
+  client: ClientNode;
+  isMutedForMe: boolean;
+}
+
+function ClientRow({ connectionId, client, isMutedForMe }: ClientRowProps) {
+  return (
+    <>
+      <ClientLight client={client} />
+      <span className="tree-name" dir="auto">
+        {client.name}
+      </span>
+      <span className="tree-badges">
+        <ClientBadges client={client} isMutedForMe={isMutedForMe} />
+      </span>
+      <RowIcons connectionId={connectionId} icons={client.meta.trailingIcons} />
+    </>
+  );
+}
+
+interface ServerRowProps {
+  connectionId: string;
+  name: string;
+  icon: RemoteIcon | null | undefined;
+}
+
+function ServerRow({ connectionId, name, icon }: ServerRowProps) {
+  return (
+    <>
+      {icon ? (
+        <ServerIcon connectionId={connectionId} iconId={icon.iconId} serverUniqueId={icon.serverUniqueId} />
+      ) : (
+        <Server size={14} aria-hidden />
+      )}
+      <span className="tree-name" dir="auto">
+        {name}
+      </span>
+    </>
+  );
+}
+
+function ChannelRow({ connectionId, channel }: { connectionId: string; channel: FlatChannel }) {
+  const { flags, name, meta } = channel;
+  if (flags.includes('align-repetitive')) {
+    return <span className="tree-name">{name.repeat(Math.ceil(200 / Math.max(1, name.length)))}</span>;
+  }
+  if (flags.includes('spacer')) {
+    const align = flags.includes('align-center') ? 'center' : flags.includes('align-right') ? 'end' : 'start';
+    return (
+      <span className="tree-name" style={{ textAlign: align }}>
+        {name}
+      </span>
+    );
+  }
+  const Icon = flags.includes('password') ? Lock : flags.includes('moderated') ? Megaphone : Hash;
+  return (
+    <>
+      <Icon size={14} aria-hidden />
+      <span className="tree-name" dir="auto">
+        {name}
+      </span>
+      <span className="tree-badges">
+        {flags.includes('full') && <Users size={13} className="full" aria-hidden />}
+      </span>
+      <RowIcons connectionId={connectionId} icons={meta.trailingIcons} />
+    </>
+  );
+}

@@ -1,0 +1,170 @@
+import './voiceDock.css';
+import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
+import { bindingLabel } from '../../actions/hotkeys';
+import { request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
+import type { VoiceState, WhisperList } from '../../backend/voice';
+import { OwnNotes } from '../../features/info/OwnNotes';
+import { useNode } from '../../stores/channelTree';
+import { run } from '../../stores/dialogs';
+import { connections, type Server } from '../../stores/servers';
+import { settings } from '../../stores/settings';
+import { Store, useStore } from '../../stores/store';
+import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
+import { t, translateFailure } from '../../texts';
+
+const icons: Record<MicrophoneStatus, typeof Mic> = {
+  unknown: MicOff,
+  idle: MicOff,
+  failed: TriangleAlert,
+  muted: MicOff,
+  deafened: VolumeX,
+  elsewhere: TriangleAlert,
+  talking: AudioLines,
+  whispering: Radio,
+  open: Mic,
+  'waiting-for-key': Hand,
+};
+
+const nobody = new Store<ClientNode | null>(null);
+
+// Says at every moment what becomes of the user's words: heard here, heard on another server, or not at all.
+export function VoiceDock() {
+  const state = useStore(voice);
+  const { active, list } = useStore(connections);
+  const live = list.filter((each) => each.state === 'connected');
+  const behind = live.some(({ id }) => id !== active?.id);
+  const isAway = list.some(({ id, away }) => away && id === active?.id); // coming back opens what was open
+  const isSilenced = useStore(active?.tree.self ?? nobody, (self) => self?.meta.canTalk === false);
+  const status = microphoneStatus(state, {
+    front: live.some(({ id }) => id === active?.id),
+    behind,
+    isSilenced,
+  });
+  const Icon = icons[status];
+
+  return (
+    <section className={`voice-dock ${status}`} aria-label={t('voice.dock')}>
+      {state && <Notes state={state} server={active} isOpenElsewhere={status === 'elsewhere'} />}
+      <Icon size={18} className="voice-dock-icon" />
+      <div className="voice-dock-text">
+        <strong role="status">{t(`voice.status.${status}`)}</strong>
+        {active && <Place server={active} />}
+      </div>
+      <button
+        className="voice-switch"
+        aria-pressed={state?.muted ?? false}
+        title={t(state?.muted ? 'voice.unmute' : 'voice.mute')}
+        aria-label={t('voice.muted')}
+        disabled={!state || isAway}
+        onClick={() => run(setMuted(!state!.muted))}
+      >
+        {state?.muted ? <MicOff size={18} /> : <Mic size={18} />}
+      </button>
+      <button
+        className="voice-switch"
+        aria-pressed={state?.deafened ?? false}
+        title={t(state?.deafened ? 'voice.undeafen' : 'voice.deafen')}
+        aria-label={t('voice.deafened')}
+        disabled={!state || isAway}
+        onClick={() => run(setDeafened(!state!.deafened))}
+      >
+        {state?.deafened ? <VolumeX size={18} /> : <Volume2 size={18} />}
+      </button>
+    </section>
+  );
+}
+
+interface NotesProps {
+  state: VoiceState;
+  server: Server | null;
+  isOpenElsewhere: boolean;
+}
+
+// What takes more than two words stands above them, in the whole width.
+function Notes({ state, server, isOpenElsewhere }: NotesProps) {
+  const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
+  const desktopKey = state.desktopShortcuts?.['push-to-talk'];
+  const elsewhere = useStore(connections).list.find(({ id }) => id === state.microphoneConnectionId)?.label;
+  const settingsLink = (
+    <button
+      className="link-btn"
+      onClick={() =>
+        run(
+          request('app:open-settings-window', {
+            page: state.audioErrorKind === 'loudspeaker' ? 'playback' : 'microphone',
+          }),
+        )
+      }
+    >
+      {t('menu.settings')}
+    </button>
+  );
+  return (
+    <div className="voice-dock-notes" role="status">
+      {state.audioError && (
+        <p className="failure">
+          {translateFailure(state.audioError)} {settingsLink}
+        </p>
+      )}
+      {isOpenElsewhere && (
+        <p className="failure">
+          {elsewhere ? t('voice.elsewhereNamed', { server: elsewhere }) : t('voice.elsewhere')}{' '}
+          {server && (
+            <button className="link-btn" onClick={() => run(setMuted(false))}>
+              {t('voice.bringHere')}
+            </button>
+          )}
+        </p>
+      )}
+      {state.pushToTalk &&
+        (key ? (
+          <p className="hint">
+            {desktopKey
+              ? t('voice.holdKey', { key: desktopKey })
+              : t(state.keysEverywhere ? 'voice.holdKey' : 'voice.holdKeyInFront', {
+                  key: bindingLabel(key),
+                })}
+          </p>
+        ) : (
+          <p className="failure">
+            {t('voice.noKey')} {settingsLink}
+          </p>
+        ))}
+      {server && <OwnNotes server={server} />}
+      {server && state.whisperList && <OnlyFor server={server} list={state.whisperList} />}
+    </div>
+  );
+}
+
+function Place({ server }: { server: Server }) {
+  const self = useStore(server.tree.self);
+  const channel = useNode(server.tree, self?.parentId ?? '');
+  if (!self || !channel) return null;
+  const place = `${self.meta.nickname} · ${channel.name}`;
+  return (
+    <span className="voice-dock-place" title={place}>
+      {place}
+    </span>
+  );
+}
+
+// Whoever speaks to a few must not forget it.
+function OnlyFor({ server: { tree }, list }: { server: Server; list: WhisperList }) {
+  useStore(tree.shape); // they may leave
+  const nodes = [...list.clientIds.map((id) => `u-${id}`), ...list.channelIds.map((id) => `ch-${id}`)];
+  const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
+  return (
+    <div>
+      <span className="voice-dock-only" title={names.join(', ')}>
+        {names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody')}
+      </span>
+      <button
+        className="link-btn"
+        onClick={() => run(request('voice:set-whisper-list', { clientIds: [], channelIds: [] }))}
+      >
+        {t('voice.forAll')}
+      </button>
+    </div>
+  );
+}
