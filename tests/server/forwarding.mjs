@@ -1,0 +1,296 @@
+// Carries pictures and sound from those who send them to those who watch, for the test server, whose child it is.
+//
+// They speak in lines of JSON. The server says, of a client and his streams:
+//   {client, offer}                 his session description; the answer comes back as {client, answer}
+//   {client, candidate, line}       a way to reach him; ours come back in the same form
+//   {client, reset: true}           he begins anew, or has gone
+//   {client, begin: stream, type, ssrc, sound}   what he sends under these numbers is this stream from now on
+//   {client, end: stream}
+//   {client, watch: stream}         the next lines that he offers to receive are for it
+//   {client, leave: stream}
+//   {loss}                          of a hundred packets, so many are lost on the way to those who watch
+import { createRequire } from 'node:module';
+import { createInterface } from 'node:readline';
+
+const require = createRequire(new URL('../../ui/package.json', import.meta.url));
+const { PeerConnection, Video, Audio } = require('node-datachannel');
+
+const mostKept = 2000; // packets of each source, to send them again
+const bitrate = 8_000_000; // the line that senders may count on: who hears of none shrinks his picture
+const codecs = { video: 'VP8/90000', audio: 'opus/48000' };
+
+const say = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
+const clients = new Map(); // number -> Client
+const streams = new Map(); // id -> {id, client, video, audio}: the sources
+let loss = 0;
+
+// ---- Packets
+
+const isControl = (packet) => packet[1] >= 192 && packet[1] <= 223;
+
+function* partsOf(control) {
+  for (let at = 0; at + 8 <= control.length;) {
+    const size = 4 * (control.readUInt16BE(at + 2) + 1);
+    yield control.subarray(at, at + size);
+    at += size;
+  }
+}
+
+function controlPacket(type, form, ...words) {
+  const packet = Buffer.alloc(4 + 4 * words.length);
+  packet[0] = 0x80 | form;
+  packet[1] = type;
+  packet.writeUInt16BE(words.length, 2);
+  words.forEach((word, i) => packet.writeUInt32BE(word >>> 0, 4 + 4 * i));
+  return packet;
+}
+const wholePicture = (ssrc) => controlPacket(206, 1, 1, ssrc);
+const missingPackets = (ssrc, numbers) =>
+  controlPacket(205, 1, 1, ssrc, ...numbers.map((number) => number << 16));
+function lineReport(ssrc) {
+  const exponent = 8;
+  return Buffer.concat([
+    controlPacket(201, 0, 1),
+    controlPacket(206, 15, 1, 0, 0x52454d42, (1 << 24) | (exponent << 18) | (bitrate >> exponent), ssrc),
+  ]);
+}
+
+// What one client sends under one number.
+class Source {
+  constructor(ssrc) {
+    this.ssrc = ssrc;
+    this.kept = new Map(); // by their number, oldest first
+    this.watchers = new Set(); // lines
+    this.line = null; // on which it comes
+    this.newest = null;
+  }
+
+  take(line, packet) {
+    this.line = line;
+    const number = packet.readUInt16BE(2);
+    if (this.newest !== null) {
+      const ahead = (number - this.newest) & 0xffff;
+      const missing = [];
+      for (let i = 1; i < ahead && ahead < 100; i++) missing.push((this.newest + i) & 0xffff);
+      if (missing.length > 0) line.send(missingPackets(this.ssrc, missing));
+      if (ahead < 0x8000) this.newest = number;
+    } else this.newest = number;
+    this.kept.set(number, packet);
+    if (this.kept.size > mostKept) this.kept.delete(this.kept.keys().next().value);
+    for (const watcher of this.watchers) watcher.pass(packet);
+  }
+
+  ask(packet) {
+    this.line?.send(packet);
+  }
+}
+
+// One media line of a client. It keeps its number and its codec for good; what a line to a watcher carries changes.
+class Line {
+  constructor(client, { kind, mid, direction, payload }) {
+    Object.assign(this, {
+      client,
+      kind,
+      payload,
+      sends: direction === 'sendonly' || direction === 'sendrecv',
+    });
+    this.ssrc = 1000 * client.number + client.lines.size + 1;
+    const media = new (kind === 'video' ? Video : Audio)(mid, this.sends ? 'RecvOnly' : 'SendOnly');
+    if (kind === 'video') media.addVP8Codec(payload);
+    else media.addOpusCodec(payload);
+    if (!this.sends) media.addSSRC(this.ssrc, `client-${client.number}`, '{stream}', `${kind}-${mid}`);
+    this.track = client.connection.addTrack(media);
+    this.track.onMessage((packet) => (this.sends ? this.takeSent(packet) : this.takeReport(packet)));
+    this.stream = null;
+    this.source = null;
+    this.last = { number: 0, time: 0 }; // of what went out here
+    this.shift = null; // from the source's numbers and times to ours
+  }
+
+  send(packet) {
+    if (this.track.isOpen()) this.track.sendMessageBinary(packet);
+  }
+
+  takeSent(packet) {
+    if (!isControl(packet)) return this.client.sourceOf(packet.readUInt32BE(8))?.take(this, packet);
+    // The sender's clock: with it, lips and voice stay together.
+    for (const part of partsOf(packet)) {
+      if (part[1] !== 200) continue;
+      for (const watcher of this.client.sourceOf(part.readUInt32BE(4))?.watchers ?? [])
+        watcher.passClock(part);
+    }
+  }
+
+  takeReport(packet) {
+    if (!this.source || !isControl(packet)) return;
+    for (const part of partsOf(packet)) {
+      const form = part[0] & 31;
+      if (part[1] === 206 && (form === 1 || form === 4)) this.source.ask(wholePicture(this.source.ssrc));
+      if (part[1] !== 205 || form !== 1 || !this.shift) continue;
+      for (let at = 12; at + 4 <= part.length; at += 4) {
+        const first = part.readUInt16BE(at);
+        const following = part.readUInt16BE(at + 2);
+        for (let i = 0; i <= 16; i++) {
+          if (i > 0 && !(following & (1 << (i - 1)))) continue;
+          const kept = this.source.kept.get((first + i - this.shift.number) & 0xffff);
+          if (kept) this.pass(kept);
+        }
+      }
+    }
+  }
+
+  pass(packet) {
+    const number = packet.readUInt16BE(2);
+    const time = packet.readUInt32BE(4);
+    this.shift ??= { number: this.last.number + 1 - number, time: this.last.time + 3000 - time };
+    const own = Buffer.from(packet);
+    own[1] = (packet[1] & 0x80) | this.payload;
+    own.writeUInt16BE((number + this.shift.number) & 0xffff, 2);
+    own.writeUInt32BE((time + this.shift.time) >>> 0, 4);
+    own.writeUInt32BE(this.ssrc, 8);
+    this.last = { number: own.readUInt16BE(2), time: own.readUInt32BE(4) };
+    if (100 * Math.random() >= loss) this.send(own);
+  }
+
+  passClock(report) {
+    if (!this.shift) return;
+    const own = Buffer.from(report.subarray(0, 28));
+    own[0] = 0x80;
+    own.writeUInt16BE(6, 2);
+    own.writeUInt32BE(this.ssrc, 4);
+    own.writeUInt32BE((report.readUInt32BE(16) + this.shift.time) >>> 0, 16);
+    this.send(own);
+  }
+
+  carry(stream) {
+    this.source?.watchers.delete(this);
+    this.stream = stream;
+    this.source = stream?.[this.kind] ?? null;
+    this.shift = null;
+    this.source?.watchers.add(this);
+    this.source?.ask(wholePicture(this.source.ssrc));
+  }
+}
+
+// ---- Clients
+
+// The media lines of a session description, with the number that the client gives to our codec.
+const linesOf = (sdp) =>
+  sdp
+    .split(/^(?=m=)/m)
+    .slice(1)
+    .map((text) => {
+      const kind = /^m=(\w+)/.exec(text)[1];
+      const codec = [...text.matchAll(/^a=rtpmap:(\d+) (\S+)/gm)].find(([, , name]) =>
+        name.startsWith(codecs[kind]),
+      );
+      return {
+        kind,
+        mid: /^a=mid:(.*?)\r?$/m.exec(text)[1],
+        direction: /^a=(sendonly|recvonly|sendrecv|inactive)\r?$/m.exec(text)?.[1] ?? 'sendrecv',
+        payload: Number(codec?.[1]),
+      };
+    });
+
+class Client {
+  constructor(number) {
+    this.number = number;
+    this.lines = new Map(); // by their names in the descriptions
+    this.wishes = []; // streams that wait for lines
+    this.connection = new PeerConnection(`client-${number}`, { iceServers: [] });
+    this.connection.onLocalDescription((sdp) => say({ client: number, answer: this.named(sdp) }));
+    this.connection.onLocalCandidate((candidate, mid) =>
+      say({
+        client: number,
+        candidate: candidate.replace(/^a=/, ''),
+        line: [...this.lines.keys()].indexOf(mid),
+      }),
+    );
+  }
+
+  sourceOf(ssrc) {
+    for (const { client, video, audio } of streams.values())
+      if (client === this.number)
+        for (const source of [video, audio]) if (source?.ssrc === ssrc) return source;
+  }
+
+  take(offer) {
+    for (const line of linesOf(offer)) {
+      if (!this.lines.has(line.mid)) this.lines.set(line.mid, new Line(this, line));
+      const ours = this.lines.get(line.mid);
+      ours.rests = line.direction === 'inactive';
+      if (line.direction === 'inactive' && !ours.sends) ours.carry(null);
+      if (line.direction !== 'recvonly' || ours.stream) continue;
+      const wish = this.wishes.find((stream) => stream[line.kind]);
+      if (wish) ours.carry(wish);
+    }
+    this.wishes = [];
+    // A sender who is promised these reports waits for them.
+    const known = offer.replace(
+      /^a=(rtcp-fb:\S+ transport-cc|extmap:\S+ \S*transport-wide-cc\S*)\r?\n/gm,
+      '',
+    );
+    this.connection.setRemoteDescription(known, 'offer');
+  }
+
+  // Names the streams in our answer.
+  named(sdp) {
+    return sdp
+      .split(/^(?=m=)/m)
+      .map((text) => {
+        const line = this.lines.get(/^a=mid:(.*?)\r?$/m.exec(text)?.[1]);
+        const ours = text.replaceAll('{stream}', line?.stream?.id ?? '-');
+        return line?.rests ? ours.replace(/^a=(sendonly|recvonly)/m, 'a=inactive') : ours;
+      })
+      .join('');
+  }
+
+  end() {
+    for (const line of this.lines.values()) line.source?.watchers.delete(line);
+    for (const stream of [...streams.values()]) if (stream.client === this.number) end(stream.id);
+    this.connection.close();
+    clients.delete(this.number);
+  }
+}
+
+function clientOf(number) {
+  if (!clients.has(number)) clients.set(number, new Client(number));
+  return clients.get(number);
+}
+
+function end(id) {
+  const stream = streams.get(id);
+  streams.delete(id);
+  for (const client of clients.values())
+    for (const line of client.lines.values()) if (line.stream && line.stream === stream) line.carry(null);
+}
+
+function follow(order) {
+  if ('loss' in order) loss = order.loss;
+  const { client: number } = order;
+  if (order.reset) clients.get(number)?.end();
+  if (order.offer) clientOf(number).take(order.offer);
+  if (order.candidate)
+    clientOf(number).connection.addRemoteCandidate(
+      order.candidate,
+      [...clientOf(number).lines.keys()][order.line] ?? '0',
+    );
+  if (order.begin) {
+    const { begin: id, ssrc, sound } = order;
+    end(id);
+    streams.set(id, { id, client: number, video: new Source(ssrc), audio: sound ? new Source(sound) : null });
+  }
+  if (order.end) end(order.end);
+  if (order.watch && streams.has(order.watch)) clientOf(number).wishes.push(streams.get(order.watch));
+  if (order.leave)
+    for (const line of clientOf(number).lines.values()) if (line.stream?.id === order.leave) line.carry(null);
+}
+
+setInterval(() => {
+  for (const stream of streams.values())
+    for (const source of [stream.video, stream.audio]) source?.ask(lineReport(source.ssrc));
+}, 500);
+
+createInterface({ input: process.stdin })
+  .on('line', (line) => follow(JSON.parse(line)))
+  .on('close', () => process.exit());
