@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 #include <ranges>
-#include <span>
 #include <unordered_map>
 
 #include "base/text.h"
@@ -15,8 +14,6 @@ namespace kq {
 namespace {
 
 constexpr std::uint32_t longest_list = 4096, longest_title = 1024;  // in units of 4 bytes
-
-using Connection = std::unique_ptr<xcb_connection_t, decltype([](auto* c) { xcb_disconnect(c); })>;
 
 // A Windows program has the file of its loader; its own path is among the arguments.
 std::string windows_program(const std::string& process) {
@@ -39,16 +36,10 @@ std::string program_of(std::uint32_t process) {
     return path;
 }
 
-template <class T>
-std::span<const T> items(const xcb_get_property_reply_t* reply) {
-    if (!reply || reply->format != 8 * sizeof(T)) return {};
-    return {static_cast<const T*>(xcb_get_property_value(reply)), reply->value_len};
-}
-
 }  // namespace
 
 std::vector<DesktopWindow> read_desktop_windows() {
-    Connection opened(xcb_connect(nullptr, nullptr));
+    ScreenConnection opened(xcb_connect(nullptr, nullptr));
     auto* screen = opened.get();
     if (xcb_connection_has_error(screen)) return {};
     auto stack = atom_named(screen, "_NET_CLIENT_LIST_STACKING"), name = atom_named(screen, "_NET_WM_NAME"),

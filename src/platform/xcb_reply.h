@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <memory>
+#include <span>
 #include <string_view>
 
 namespace kq {
@@ -22,5 +23,13 @@ inline xcb_atom_t atom_named(xcb_connection_t* connection, std::string_view name
     auto reply = owned(xcb_intern_atom_reply(connection, asked, nullptr));
     return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
 }
+
+template <class T>
+std::span<const T> items(const xcb_get_property_reply_t* reply) {
+    if (!reply || reply->format != 8 * sizeof(T)) return {};
+    return {static_cast<const T*>(xcb_get_property_value(reply)), reply->value_len};
+}
+
+using ScreenConnection = std::unique_ptr<xcb_connection_t, decltype([](auto* c) { xcb_disconnect(c); })>;
 
 }  // namespace kq

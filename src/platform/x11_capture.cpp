@@ -1,0 +1,515 @@
+#include <poll.h>
+#include <pthread.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+#include <xcb/composite.h>
+#include <xcb/damage.h>
+#include <xcb/randr.h>
+#include <xcb/xinput.h>
+
+#include <algorithm>
+#include <atomic>
+#include <optional>
+#include <ranges>
+#include <thread>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/capture.h"
+#include "platform/x11_pictures.h"
+
+namespace kq {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr std::uint32_t longest_list = 4096, longest_title = 1024, largest_icon = 1 << 20;  // in 4 bytes
+constexpr auto time_to_draw = 100ms;  // for a program that has to show what was covered
+constexpr int wanted_icon = 32;
+
+// A window with its frame, alone.
+//
+// Where nothing composes the desktop, the server keeps only what can be seen of a window. From the moment it
+// is asked to keep all of it, the hidden parts hold what lies over them, until the program has drawn them.
+class WindowPicture {
+  public:
+    WindowPicture(X11Pictures& pictures, xcb_window_t client) : screen(pictures), frame(client) {
+        for (xcb_window_t parent = client; parent && parent != screen.root();) {
+            frame = parent;
+            auto tree = owned(xcb_query_tree_reply(connection, xcb_query_tree(connection, parent), nullptr));
+            parent = tree ? tree->parent : XCB_NONE;
+        }
+        // Some programs draw a shadow around themselves, within their window.
+        auto atom = atom_named(connection, "_GTK_FRAME_EXTENTS");
+        auto reply = property(client, atom, 4);
+        if (auto widths = items<std::uint32_t>(reply.get()); widths.size() == 4)
+            std::ranges::copy(widths, shadow);
+
+        xcb_grab_server(connection);
+        bool is_kept = name_pixmap();
+        auto hidden = is_kept ? XCB_NONE : hidden_parts();
+        xcb_composite_redirect_window(connection, frame, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+        if (hidden) blacken(hidden);
+        xcb_ungrab_server(connection);
+        xcb_flush(connection);
+        was_hidden = !is_kept;
+    }
+    ~WindowPicture() {
+        if (pixmap) xcb_free_pixmap(connection, pixmap);
+        xcb_composite_unredirect_window(connection, frame, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+        xcb_flush(connection);
+    }
+    WindowPicture(const WindowPicture&) = delete;
+
+    xcb_window_t top() const { return frame; }
+    bool needs_time() const { return was_hidden; }
+
+    // In the coordinates of the screen; empty when there is no such window.
+    Area area() const {
+        auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
+        if (!size) return {};
+        Area inner = without_shadow(*size);
+        return {size->x + inner.x, size->y + inner.y, inner.width, inner.height};
+    }
+
+    // After it was resized or shown again, the window has another picture.
+    void renew() { is_current = false; }
+
+    std::optional<Pixels> read() {
+        if (!is_current && !name_pixmap()) return {};
+        return screen.read(pixmap, shown);
+    }
+
+  private:
+    std::unique_ptr<xcb_get_property_reply_t, XcbFreed> property(xcb_window_t window, xcb_atom_t name,
+                                                                 std::uint32_t length) const {
+        auto asked = xcb_get_property(connection, false, window, name, XCB_ATOM_ANY, 0, length);
+        return owned(xcb_get_property_reply(connection, asked, nullptr));
+    }
+
+    Area without_shadow(const xcb_get_geometry_reply_t& size) const {
+        auto [left, right, top, bottom] = shadow;
+        return {size.border_width + int(left), size.border_width + int(top),
+                std::max(0, size.width - int(left + right)), std::max(0, size.height - int(top + bottom))};
+    }
+
+    bool name_pixmap() {
+        auto size = xcb_get_geometry(connection, frame);
+        auto id = xcb_generate_id(connection);
+        auto named = xcb_composite_name_window_pixmap_checked(connection, frame, id);
+        auto reply = owned(xcb_get_geometry_reply(connection, size, nullptr));
+        if (owned(xcb_request_check(connection, named)) || !reply) return false;
+        if (pixmap) xcb_free_pixmap(connection, pixmap);
+        pixmap = id;
+        shown = without_shadow(*reply);
+        return is_current = true;
+    }
+
+    // What lies under other windows, or beyond the edge of the screen.
+    xcb_xfixes_region_t hidden_parts() {
+        auto place = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
+        auto tree =
+            owned(xcb_query_tree_reply(connection, xcb_query_tree(connection, screen.root()), nullptr));
+        if (!place || !tree) return XCB_NONE;
+        int x = place->x + place->border_width, y = place->y + place->border_width;
+        Area whole = screen.whole_screen();
+        auto region = [&](int left, int top, int wide, int high) {
+            xcb_rectangle_t area{std::int16_t(left), std::int16_t(top), std::uint16_t(wide),
+                                 std::uint16_t(high)};
+            auto id = xcb_generate_id(connection);
+            xcb_xfixes_create_region(connection, id, 1, &area);
+            return id;
+        };
+        auto hidden = region(0, 0, place->width, place->height);
+        auto part = region(-x, -y, whole.width, whole.height);
+        xcb_xfixes_subtract_region(connection, hidden, part, hidden);
+        xcb_xfixes_destroy_region(connection, part);
+
+        std::span windows(xcb_query_tree_children(tree.get()),
+                          std::size_t(xcb_query_tree_children_length(tree.get())));
+        auto above = std::ranges::find(windows, frame);
+        for (auto window : std::ranges::subrange(above, windows.end()) | std::views::drop(1)) {
+            auto state = xcb_get_window_attributes(connection, window);
+            auto size = xcb_get_geometry(connection, window);
+            auto attributes = owned(xcb_get_window_attributes_reply(connection, state, nullptr));
+            auto other = owned(xcb_get_geometry_reply(connection, size, nullptr));
+            if (!attributes || !other || attributes->map_state != XCB_MAP_STATE_VIEWABLE ||
+                attributes->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
+                continue;
+            part = xcb_generate_id(connection);
+            xcb_xfixes_create_region_from_window(connection, part, window, XCB_SHAPE_SK_BOUNDING);
+            xcb_xfixes_translate_region(connection, part, std::int16_t(other->x + other->border_width - x),
+                                        std::int16_t(other->y + other->border_width - y));
+            xcb_xfixes_union_region(connection, hidden, part, hidden);
+            xcb_xfixes_destroy_region(connection, part);
+        }
+        return hidden;
+    }
+
+    // A black window of that shape is laid over the parts and taken away, so that the program draws them.
+    void blacken(xcb_xfixes_region_t parts) {
+        auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, frame), nullptr));
+        if (size) {
+            auto cover = xcb_generate_id(connection);
+            std::uint32_t values[] = {0, true};
+            xcb_create_window(connection, XCB_COPY_FROM_PARENT, cover, frame, 0, 0, size->width, size->height,
+                              0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                              XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
+            xcb_xfixes_set_window_shape_region(connection, cover, XCB_SHAPE_SK_BOUNDING, 0, 0, parts);
+            xcb_map_window(connection, cover);
+            xcb_destroy_window(connection, cover);
+        }
+        xcb_xfixes_destroy_region(connection, parts);
+    }
+
+    X11Pictures& screen;
+    xcb_connection_t* const connection = screen.connection();
+    xcb_window_t frame;
+    std::uint32_t shadow[4] = {};  // left, right, top, bottom
+    xcb_pixmap_t pixmap = XCB_NONE;
+    Area shown;  // of the pixmap
+    bool is_current = false;
+    bool was_hidden = false;
+};
+
+class X11Capture : public Capture {
+  public:
+    static Result<std::unique_ptr<Capture>> open(CaptureTarget target) {
+        auto screen = X11Pictures::open();
+        if (!screen) return fail("Windows-Bildschirmaufnahme wird auf diesem System nicht unterstützt");
+        auto capture = std::unique_ptr<X11Capture>(new X11Capture(std::move(screen)));
+        if (target.kind == CaptureTarget::screen) {
+            auto monitors = capture->screen->monitors();
+            if (target.number < 0 || target.number >= std::int64_t(monitors.size()))
+                return fail("Bildschirm nicht gefunden");
+            capture->monitor = monitors[std::size_t(target.number)];
+        } else {
+            if (target.number != xcb_window_t(target.number)) return fail("native-capture-source-gone");
+            capture->client = xcb_window_t(target.number);
+            capture->window.emplace(*capture->screen, capture->client);
+        }
+        capture->first = capture->area();
+        if (capture->first.width <= 0 || capture->first.height <= 0)
+            return fail("native-capture-source-gone");
+        return capture;
+    }
+    ~X11Capture() override {
+        stopping = true;
+        ::eventfd_write(wake_up, 1);
+        if (thread.joinable()) thread.join();
+        ::close(wake_up);
+    }
+
+    int width() const override { return first.width; }
+    int height() const override { return first.height; }
+
+    void start(unsigned pictures_per_second, CaptureEvents to_tell) override {
+        interval = std::chrono::duration_cast<Clock::duration>(1s) / std::max(pictures_per_second, 1u);
+        events = std::move(to_tell);
+        thread = std::thread([this] { run(); });
+    }
+
+  private:
+    explicit X11Capture(std::unique_ptr<X11Pictures> pictures) : screen(std::move(pictures)) {}
+
+    Area area() const { return window ? window->area() : monitor.area; }
+
+    void select_events() {
+        std::uint32_t structure = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+        for (auto each : window ? std::vector{window->top(), client} : std::vector{screen->root()})
+            xcb_change_window_attributes(connection, each, XCB_CW_EVENT_MASK, &structure);
+        if (monitor.name)
+            xcb_randr_select_input(connection, screen->root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
+        damage = xcb_generate_id(connection);
+        xcb_damage_create(connection, damage, window ? window->top() : screen->root(),
+                          XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+
+        xcb_xfixes_select_cursor_input(connection, screen->root(),
+                                       XCB_XFIXES_CURSOR_NOTIFY_MASK_DISPLAY_CURSOR);
+        auto input = xcb_get_extension_data(connection, &xcb_input_id);
+        if (!input || !input->present) return;  // then the pointer moves along with the next change
+        auto asked = xcb_input_xi_query_version(connection, 2, 2);
+        owned(xcb_input_xi_query_version_reply(connection, asked, nullptr));
+        struct {
+            xcb_input_event_mask_t header{XCB_INPUT_DEVICE_ALL_MASTER, 1};
+            std::uint32_t mask = XCB_INPUT_XI_EVENT_MASK_RAW_MOTION;
+        } moves;
+        xcb_input_xi_select_events(connection, screen->root(), 1, &moves.header);
+    }
+
+    void run() {
+        pthread_setname_np(pthread_self(), "kq-capture");
+        select_events();
+        bool has_changed = true, was_hidden = false;
+        int failures = 0;
+        constexpr int too_many = 100;
+        for (auto due = Clock::now(); !stopping;) {
+            take_events(has_changed);
+            if (is_closed || xcb_connection_has_error(connection) || failures > too_many) {
+                log_info(is_closed ? "[capture] source closed"
+                                   : "[capture] the source can no longer be read");
+                return events.closed(is_closed ? CaptureEnd::source_closed : CaptureEnd::failed);
+            }
+            if (std::exchange(was_hidden, is_hidden) != is_hidden && events.hidden) events.hidden(is_hidden);
+            if (!has_changed || is_hidden) {
+                wait({});
+                continue;
+            }
+            auto now = Clock::now();
+            if (now < due) {
+                wait(due - now);
+                continue;
+            }
+            due = now < due + interval ? due + interval : now + interval;
+            Area shown = area();
+            auto picture = window ? window->read() : screen->read(screen->root(), shown);
+            failures = picture ? 0 : failures + 1;
+            if (!picture) continue;
+            has_changed = false;
+            pointer = screen->find_pointer(shown, window ? window->top() : XCB_NONE);
+            screen->draw_pointer(pointer);
+            events.frame(*picture, now);
+        }
+    }
+
+    // Until something happens, or for a while, in which only the end counts.
+    void wait(std::optional<Clock::duration> time) {
+        pollfd ready[] = {{wake_up, POLLIN, 0}, {xcb_get_file_descriptor(connection), POLLIN, 0}};
+        xcb_flush(connection);
+        if (!time) {
+            ::poll(ready, 2, -1);
+            return;
+        }
+        timespec exact{0, std::chrono::nanoseconds(*time).count()};
+        exact.tv_sec = exact.tv_nsec / 1'000'000'000;
+        exact.tv_nsec %= 1'000'000'000;
+        ::ppoll(ready, 1, &exact, nullptr);
+    }
+
+    void take_events(bool& has_changed) {
+        bool may_have_moved = false;
+        while (auto event = owned(xcb_poll_for_event(connection))) {
+            int kind = event->response_type & 0x7f;
+            if (kind == damages + XCB_DAMAGE_NOTIFY)
+                has_changed |= take_damage();
+            else if (kind == cursors + XCB_XFIXES_CURSOR_NOTIFY || kind == XCB_GE_GENERIC)
+                may_have_moved = true;
+            else if (!window &&
+                     (kind == screens + XCB_RANDR_SCREEN_CHANGE_NOTIFY || kind == XCB_CONFIGURE_NOTIFY))
+                has_changed |= find_monitor();
+            else if (!window)
+                continue;
+            else if (kind == XCB_DESTROY_NOTIFY)
+                is_closed = true;
+            else if (kind == XCB_UNMAP_NOTIFY)
+                is_hidden |= reinterpret_cast<xcb_unmap_notify_event_t&>(*event).window == window->top();
+            else if (kind == XCB_MAP_NOTIFY || kind == XCB_CONFIGURE_NOTIFY)
+                has_changed |= look_at_window();
+        }
+        if (may_have_moved && !has_changed)
+            has_changed = screen->find_pointer(area(), window ? window->top() : XCB_NONE) != pointer;
+    }
+
+    // Whether it lies in what we watch: there may be other screens.
+    bool take_damage() {
+        auto parts = window ? xcb_xfixes_region_t(XCB_NONE) : xcb_generate_id(connection);
+        if (parts) xcb_xfixes_create_region(connection, parts, 0, nullptr);
+        xcb_damage_subtract(connection, damage, XCB_NONE, parts);
+        if (!parts) return true;
+        auto asked = xcb_xfixes_fetch_region(connection, parts);
+        xcb_xfixes_destroy_region(connection, parts);
+        auto reply = owned(xcb_xfixes_fetch_region_reply(connection, asked, nullptr));
+        if (!reply) return true;
+        auto& changed = reply->extents;
+        const Area& ours = monitor.area;
+        return changed.x < ours.x + ours.width && ours.x < changed.x + changed.width &&
+               changed.y < ours.y + ours.height && ours.y < changed.y + changed.height;
+    }
+
+    bool find_monitor() {
+        auto monitors = screen->monitors();
+        auto found = std::ranges::find(monitors, monitor.name, &X11Pictures::Monitor::name);
+        if (found == monitors.end())
+            is_closed = true;
+        else
+            monitor = *found;
+        return true;
+    }
+
+    bool look_at_window() {
+        auto state = owned(xcb_get_window_attributes_reply(
+            connection, xcb_get_window_attributes(connection, window->top()), nullptr));
+        is_hidden = state && state->map_state != XCB_MAP_STATE_VIEWABLE;
+        window->renew();
+        return true;
+    }
+
+    int first_event(xcb_extension_t& extension) const {
+        constexpr int never = 0x100;
+        auto data = xcb_get_extension_data(connection, &extension);
+        return data && data->present ? data->first_event : never;
+    }
+
+    std::unique_ptr<X11Pictures> screen;
+    xcb_connection_t* const connection = screen->connection();
+    const int damages = first_event(xcb_damage_id), cursors = first_event(xcb_xfixes_id),
+              screens = first_event(xcb_randr_id);
+    X11Pictures::Monitor monitor;
+    xcb_window_t client = XCB_NONE;
+    std::optional<WindowPicture> window;
+    Area first;
+
+    Clock::duration interval{};
+    CaptureEvents events;
+
+    // Of the thread.
+    xcb_damage_damage_t damage = XCB_NONE;
+    X11Pictures::Pointer pointer;
+    bool is_closed = false, is_hidden = false;
+
+    const int wake_up = ::eventfd(0, EFD_CLOEXEC);
+    std::atomic<bool> stopping = false;
+    std::thread thread;
+};
+
+// The windows of other programs that a person would call one, the topmost first.
+class WindowList {
+  public:
+    explicit WindowList(X11Pictures& pictures) : screen(pictures) {}
+
+    std::vector<CaptureSource> read() {
+        std::vector<CaptureSource> found;
+        for (auto window : all())
+            if (auto title = title_of(window); !trim(title).empty() && is_for_people(window))
+                found.push_back({{CaptureTarget::window, window}, title, {}, icon(window)});
+        return found;
+    }
+
+  private:
+    auto property(xcb_window_t window, const char* name, std::uint32_t length) {
+        auto asked = xcb_get_property(connection, false, window, atom(name), XCB_ATOM_ANY, 0, length);
+        return owned(xcb_get_property_reply(connection, asked, nullptr));
+    }
+    xcb_atom_t atom(const char* name) {
+        auto [known, is_new] = atoms.try_emplace(name);
+        if (is_new) known->second = atom_named(connection, name);
+        return known->second;
+    }
+
+    std::vector<xcb_window_t> all() {
+        auto managed = property(screen.root(), "_NET_CLIENT_LIST_STACKING", longest_list);
+        auto list = items<xcb_window_t>(managed.get());
+        std::vector<xcb_window_t> windows(list.begin(), list.end());
+        if (windows.empty()) {  // without a window manager
+            auto tree =
+                owned(xcb_query_tree_reply(connection, xcb_query_tree(connection, screen.root()), nullptr));
+            if (tree)
+                windows.assign(
+                    xcb_query_tree_children(tree.get()),
+                    xcb_query_tree_children(tree.get()) + xcb_query_tree_children_length(tree.get()));
+        }
+        std::ranges::reverse(windows);
+        return windows;
+    }
+
+    std::string title_of(xcb_window_t window) {
+        for (auto name : {"_NET_WM_NAME", "WM_NAME"}) {
+            auto reply = property(window, name, longest_title);
+            if (auto title = items<char>(reply.get()); !title.empty())
+                return valid_text({title.begin(), title.end()});
+        }
+        return "";
+    }
+
+    bool is_for_people(xcb_window_t window) {
+        auto process = property(window, "_NET_WM_PID", 1);
+        if (auto id = items<std::uint32_t>(process.get()); !id.empty() && id[0] == std::uint32_t(::getpid()))
+            return false;
+        auto any_of = [&](const char* name, auto... values) {
+            auto reply = property(window, name, 64);
+            for (auto value : items<xcb_atom_t>(reply.get()))
+                if (((value == atom(values)) || ...)) return true;
+            return false;
+        };
+        if (any_of("_NET_WM_STATE", "_NET_WM_STATE_HIDDEN", "_NET_WM_STATE_SKIP_TASKBAR")) return false;
+        if (any_of("_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_DESKTOP", "_NET_WM_WINDOW_TYPE_DOCK",
+                   "_NET_WM_WINDOW_TYPE_TOOLBAR", "_NET_WM_WINDOW_TYPE_MENU", "_NET_WM_WINDOW_TYPE_UTILITY",
+                   "_NET_WM_WINDOW_TYPE_SPLASH", "_NET_WM_WINDOW_TYPE_DROPDOWN_MENU",
+                   "_NET_WM_WINDOW_TYPE_POPUP_MENU", "_NET_WM_WINDOW_TYPE_TOOLTIP",
+                   "_NET_WM_WINDOW_TYPE_NOTIFICATION", "_NET_WM_WINDOW_TYPE_COMBO",
+                   "_NET_WM_WINDOW_TYPE_DND"))
+            return false;
+        auto state = xcb_get_window_attributes(connection, window);
+        auto size = xcb_get_geometry(connection, window);
+        auto attributes = owned(xcb_get_window_attributes_reply(connection, state, nullptr));
+        auto geometry = owned(xcb_get_geometry_reply(connection, size, nullptr));
+        return attributes && geometry && attributes->map_state == XCB_MAP_STATE_VIEWABLE &&
+               geometry->width > 1 && geometry->height > 1;
+    }
+
+    // The smallest that need not be enlarged, else the largest.
+    Image icon(xcb_window_t window) {
+        auto reply = property(window, "_NET_WM_ICON", largest_icon);
+        auto rest = items<std::uint32_t>(reply.get());
+        Image best;
+        while (rest.size() > 2) {
+            std::size_t width = rest[0], height = rest[1];
+            rest = rest.subspan(2);
+            if (width == 0 || height == 0 || width > 4096 || height > 4096 || width * height > rest.size())
+                break;
+            auto small = std::min(int(width), int(height)), best_small = std::min(best.width, best.height);
+            if (best_small < wanted_icon ? small > best_small : small >= wanted_icon && small < best_small) {
+                auto points = std::as_bytes(rest.first(width * height));
+                auto first = reinterpret_cast<const std::uint8_t*>(points.data());
+                best = {int(width), int(height), {first, first + points.size()}};
+            }
+            rest = rest.subspan(width * height);
+        }
+        return best;
+    }
+
+    X11Pictures& screen;
+    xcb_connection_t* const connection = screen.connection();
+    std::map<std::string, xcb_atom_t> atoms;
+};
+
+class X11CaptureSystem : public CaptureSystem {
+    std::vector<CaptureSource> sources(const Shrink& shrink) override {
+        auto screen = X11Pictures::open();
+        if (!screen) return {};
+        std::vector<CaptureSource> found;
+        for (auto& monitor : screen->monitors()) {
+            CaptureSource source{{CaptureTarget::screen, std::int64_t(found.size())}, "", {}, {}};
+            if (shrink)
+                if (auto picture = screen->read(screen->root(), monitor.area))
+                    source.picture = shrink(*picture);
+            found.push_back(std::move(source));
+        }
+        auto windows = WindowList(*screen).read();
+        if (shrink) take_pictures(*screen, windows, shrink);
+        std::ranges::move(windows, std::back_inserter(found));
+        return found;
+    }
+
+    static void take_pictures(X11Pictures& screen, std::vector<CaptureSource>& windows,
+                              const Shrink& shrink) {
+        std::vector<std::unique_ptr<WindowPicture>> pictures;
+        for (auto& window : windows)
+            pictures.push_back(std::make_unique<WindowPicture>(screen, xcb_window_t(window.target.number)));
+        if (std::ranges::any_of(pictures, &WindowPicture::needs_time))
+            std::this_thread::sleep_for(time_to_draw);
+        for (std::size_t i = 0; i < windows.size(); ++i)
+            if (auto picture = pictures[i]->read()) windows[i].picture = shrink(*picture);
+    }
+
+    Result<std::unique_ptr<Capture>> open(CaptureTarget target) override { return X11Capture::open(target); }
+};
+
+}  // namespace
+
+std::unique_ptr<CaptureSystem> make_capture_system() {
+    return std::make_unique<X11CaptureSystem>();
+}
+
+}  // namespace kq
