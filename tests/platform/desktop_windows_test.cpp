@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "platform/own_screen.h"
 #include "support/temporary_folder.h"
 
@@ -23,6 +25,8 @@ struct OtherProgram {
         char none;
         while (::read(ends[0], &none, 1) > 0);  // until it is that program
         ::close(ends[0]);
+        auto arguments = "/proc/" + std::to_string(process) + "/cmdline";
+        while (std::ifstream(arguments).get() == EOF);  // which come a moment later
     }
     ~OtherProgram() {
         ::kill(process, SIGKILL);
