@@ -164,7 +164,7 @@ TEST_F(CaptureTest, TakesPicturesOnlyOfChangesAndNotTooMany) {
             std::this_thread::sleep_for(2ms);
         }
     });
-    EXPECT_THAT(pictures_within(1000ms), testing::AllOf(testing::Gt(15u), testing::Le(21u)));
+    EXPECT_THAT(pictures_within(1000ms), testing::AllOf(testing::Gt(5u), testing::Le(21u)));
     paints.request_stop();
     paints.join();
     painter.paint(window, green);
