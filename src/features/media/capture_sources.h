@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/json.h"
+#include "platform/capture.h"
+
+namespace kq {
+
+// How pages name a source: "screen:0:0", "window:132456:0".
+std::string capture_source_id(CaptureTarget target);
+std::optional<CaptureTarget> parse_capture_source_id(std::string_view id);
+
+// What the user can choose, as pages get it: "id", "label", "kind", a "thumbnail" and for windows an "icon".
+// Takes up to some seconds.
+Json list_capture_sources(CaptureSystem& system, bool with_thumbnails, std::string_view locale);
+
+}  // namespace kq

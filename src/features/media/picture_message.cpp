@@ -1,0 +1,112 @@
+#include "features/media/picture_message.h"
+
+#include <libyuv/convert.h>
+#include <libyuv/scale.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+namespace kq {
+namespace {
+
+static_assert(std::endian::native == std::endian::little);
+
+struct Head {
+    MessageKind kind;
+    std::uint32_t number = 0;
+    std::uint32_t width, height;  // of a picture; of sound how many pairs, and 2
+    std::int64_t microseconds;    // the same clock for both
+};
+static_assert(sizeof(Head) == 24);
+
+// Without filling it first: a picture has some megabytes.
+void resize(std::string& bytes, std::size_t size) {
+    bytes.resize_and_overwrite(size, [&](char*, std::size_t) { return size; });
+}
+
+void write_head(std::string& message, MessageKind kind, int width, int height,
+                std::chrono::steady_clock::time_point time) {
+    auto since = std::chrono::duration_cast<std::chrono::microseconds>(time.time_since_epoch());
+    Head head{kind, 0, std::uint32_t(width), std::uint32_t(height), since.count()};
+    std::memcpy(message.data(), &head, sizeof(head));
+}
+
+// Brightness for each point, then two colours for each four of them.
+struct Planes {
+    Planes(std::uint8_t* first, PictureSize size)
+        : width(size.width),
+          height(size.height),
+          y(first),
+          u(y + std::ptrdiff_t(width) * height),
+          v(u + std::ptrdiff_t(width / 2) * (height / 2)) {}
+    int width, height;
+    std::uint8_t *y, *u, *v;
+};
+std::size_t bytes_of(PictureSize size) {
+    return std::size_t(size.width) * std::size_t(size.height) * 3 / 2;
+}
+std::uint8_t* bytes_in(std::string& text, std::size_t offset = 0) {
+    return reinterpret_cast<std::uint8_t*>(text.data()) + offset;
+}
+
+void convert(Pixels pixels, Planes to) {
+    libyuv::ARGBToI420(pixels.first, pixels.stride, to.y, to.width, to.u, to.width / 2, to.v, to.width / 2,
+                       to.width, to.height);
+}
+
+}  // namespace
+
+PictureSize fit_picture(PictureSize picture, PictureSize largest) {
+    double width = std::max(picture.width, 1), height = std::max(picture.height, 1);
+    int most_wide = std::max(largest.width, 2), most_high = std::max(largest.height, 2);
+    double scale = std::min({most_wide / width, most_high / height, 1.0});
+    auto side = [&](double length, int most) {
+        return std::max(std::min(int(std::round(length * scale)), most) & ~1, 2);
+    };
+    return {side(width, most_wide), side(height, most_high)};
+}
+
+std::string PictureWriter::write(Pixels pixels, std::chrono::steady_clock::time_point taken,
+                                 std::string memory) {
+    auto size = fit_picture({pixels.width, pixels.height}, largest);
+    resize(memory, sizeof(Head) + bytes_of(size));
+    write_head(memory, MessageKind::picture, size.width, size.height, taken);
+    Planes message(bytes_in(memory, sizeof(Head)), size);
+
+    // An odd last row or column is left out: to squeeze the picture for it would blur every letter.
+    PictureSize even{pixels.width & ~1, pixels.height & ~1};
+    if (size == even) {
+        convert(pixels, message);
+        return memory;
+    }
+    // A side of one point is doubled.
+    std::uint8_t points[2 * 2 * 4];
+    if (pixels.width < 2 || pixels.height < 2) {
+        for (int i = 0; i < 4; ++i) std::memcpy(points + 4 * i, pixels.first, 4);
+        pixels = {points, 8, 2, 2};
+        even = {2, 2};
+    }
+    resize(full_size, bytes_of(even));
+    Planes full(bytes_in(full_size), even);
+    convert(pixels, full);
+    libyuv::I420Scale(full.y, full.width, full.u, full.width / 2, full.v, full.width / 2, full.width,
+                      full.height, message.y, message.width, message.u, message.width / 2, message.v,
+                      message.width / 2, message.width, message.height, libyuv::kFilterBox);
+    return memory;
+}
+
+std::string sound_message(std::span<const float> samples, std::chrono::steady_clock::time_point begin) {
+    std::string message;
+    resize(message, sizeof(Head) + samples.size_bytes());
+    write_head(message, MessageKind::sound, int(samples.size() / 2), 2, begin);
+    std::memcpy(message.data() + sizeof(Head), samples.data(), samples.size_bytes());
+    return message;
+}
+
+void set_message_number(std::string& message, std::uint32_t number) {
+    std::memcpy(message.data() + offsetof(Head, number), &number, sizeof(number));
+}
+
+}  // namespace kq

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+#include "platform/capture.h"
+
+namespace kq {
+
+// Screens and windows that exist only for a test, which says what they show and when they close.
+class MadeUpScreen : public CaptureSystem {
+  public:
+    int width = 64, height = 32;
+    std::atomic<int> running = 0;  // captures
+    unsigned pictures_per_second = 0;
+    std::vector<CaptureSource> list;
+
+    // As if a screen changed; each point gets this grey.
+    void show(std::uint8_t grey) {
+        std::vector<std::uint8_t> points(std::size_t(4 * width * height), grey);
+        with_events([&](CaptureEvents& told) {
+            told.frame({points.data(), 4 * width, width, height}, std::chrono::steady_clock::now());
+        });
+    }
+    void hide(bool hidden) {
+        with_events([&](CaptureEvents& told) { told.hidden(hidden); });
+    }
+    void close(CaptureEnd reason) {
+        with_events([&](CaptureEvents& told) { told.closed(reason); });
+    }
+
+    std::vector<CaptureSource> sources(const Shrink& shrink) override {
+        auto found = list;
+        if (!shrink)
+            for (auto& source : found) source.picture = {};
+        return found;
+    }
+    Result<std::unique_ptr<Capture>> open(CaptureTarget target) override {
+        if (target.number == 9) return fail("Bildschirm nicht gefunden");
+        return std::make_unique<Open>(*this);
+    }
+
+  private:
+    struct Open : Capture {
+        explicit Open(MadeUpScreen& made_up) : screen(made_up) {}
+        ~Open() override {
+            if (!started) return;
+            std::lock_guard guard(screen.lock);
+            screen.events.erase(this);
+            --screen.running;
+        }
+        int width() const override { return screen.width; }
+        int height() const override { return screen.height; }
+        void start(unsigned rate, CaptureEvents to_tell) override {
+            std::lock_guard guard(screen.lock);
+            started = true;
+            screen.pictures_per_second = rate;
+            screen.events[this] = std::move(to_tell);
+            ++screen.running;
+        }
+        MadeUpScreen& screen;
+        bool started = false;
+    };
+
+    void with_events(auto work) {
+        std::lock_guard guard(lock);
+        for (auto& [capture, told] : events) work(told);
+    }
+    std::mutex lock;
+    std::map<Capture*, CaptureEvents> events;
+};
+
+}  // namespace kq
