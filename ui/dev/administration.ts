@@ -1,4 +1,4 @@
-import type { Answers } from './playedBackend';
+import type { Answers } from './played';
 import type { Ban, Complaint, KnownClient, OfflineMessage } from '../src/features/admin/channels';
 
 // What those who run a server see: much of it, or nothing at all.

@@ -1,10 +1,10 @@
 import type { Door, EventRecord } from '../src/backend/backend';
-import type { Events, Requests } from '../src/backend/channels';
 import type { ChatMessage } from '../src/backend/chat';
 import type { ConnectionSummary } from '../src/backend/connection';
 import type { ActiveTheme } from '../src/backend/theme';
 import type { ServerNode } from '../src/backend/tree';
 import type { UpdateStatus } from '../src/features/updates/channels';
+import type { Answers, PlayedBackend } from './played';
 import { playBots } from './playedBots';
 import { playFiles } from './playedFiles';
 import { playAdministration } from './administration';
@@ -15,18 +15,6 @@ const logLines = Array.from(
   { length: 40 },
   (_, i) => `[2026-03-01 14:02:${10 + i}.117] [INFO] [audio] output Speakers @ 48000 Hz × 2`,
 ).join('\n');
-
-export type Answers = {
-  [C in keyof Requests]?: (payload: Requests[C][0]) => Requests[C][1] | Promise<Requests[C][1]>;
-};
-
-// A backend that plays its part from a script: enough of it to use every page without the program.
-export interface PlayedBackend {
-  door: Door;
-  calls: { channel: string; payload: unknown }[];
-  answers: Answers;
-  emit<E extends keyof Events>(event: E, value: Events[E]): void;
-}
 
 export interface Script {
   label?: string;

@@ -1,6 +1,6 @@
 import '../src/features/bots/channels';
 import type { BotState, Song } from '../src/features/bots/channels';
-import type { Answers } from './playedBackend';
+import type { Answers } from './played';
 
 const titles = [
   'Regen über dem Hafen',

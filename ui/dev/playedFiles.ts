@@ -1,7 +1,7 @@
 import '../src/windows/chat/pictures/channels';
 import '../src/backend/icons';
 import type { FileEntry, TransferProgress } from '../src/backend/files';
-import type { Answers, PlayedBackend } from './playedBackend';
+import type { Answers, PlayedBackend } from './played';
 
 const svg = (inside: string, size = 16) =>
   `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size} ${size}">${inside}</svg>`)}`;

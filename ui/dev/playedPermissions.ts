@@ -1,6 +1,6 @@
 import de from '../../locales/de.json';
 import type { CatalogGroup, Group, GroupTarget, PermissionValue, Subject } from '../src/backend/permissions';
-import type { Answers, PlayedBackend } from './playedBackend';
+import type { Answers, PlayedBackend } from './played';
 import type { PermissionSource } from '../src/backend/permissions';
 
 // Groups and permissions of a made-up server: 500 permissions, and as many groups as are asked for.

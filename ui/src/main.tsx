@@ -12,7 +12,7 @@ import { startTips } from './components/tips';
 import { hasUnsaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
 import { errorText, onEvent, request, send } from './backend/backend';
-import { parseRoute } from './route';
+import { parseRoute } from './windows/route';
 import { keepFillsReadable } from './stores/colors';
 import { openDialog } from './stores/dialogs';
 import { settings, startSettings } from './stores/settings';

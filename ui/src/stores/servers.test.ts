@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { message, type PlayedBackend, playBackend } from '../../dev/playedBackend';
+import type { PlayedBackend } from '../../dev/played';
+import { message, playBackend } from '../../dev/playedBackend';
 
 let backend: PlayedBackend;
 

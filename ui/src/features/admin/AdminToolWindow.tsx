@@ -1,6 +1,6 @@
 import './admin.css';
 import type { ComponentType } from 'react';
-import type { Server } from '../../stores/servers';
+import { ServerWindow } from '../../components/ServerWindow';
 import { t, type TextKey } from '../../texts';
 import type { WindowProps } from '../feature';
 import { ComplaintForm } from './ComplaintForm';
@@ -10,13 +10,8 @@ import { OfflineMessageForm } from './OfflineMessageForm';
 import type { Mode } from './open';
 import { PermissionOverview } from './PermissionOverview';
 import { ServerLog } from './ServerLog';
-import { ServerWindow } from '../../components/ServerWindow';
 import { TemporaryPasswords } from './TemporaryPasswords';
-
-export interface ToolProps {
-  server: Server;
-  params: URLSearchParams;
-}
+import type { ToolProps } from './tool';
 
 const tools: Record<Mode, [TextKey, ComponentType<ToolProps>]> = {
   inbox: ['adminTools.inbox', Inbox],

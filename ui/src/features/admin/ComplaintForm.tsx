@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { request } from '../../backend/backend';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
-import type { ToolProps } from './AdminToolWindow';
+import type { ToolProps } from './tool';
 import { databaseIdOf } from './groups';
 import { peopleOf } from './open';
 import { PeopleForm } from './PeopleForm';

@@ -7,7 +7,7 @@ import { openDialog, run } from '../../stores/dialogs';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import { useMay } from '../../stores/rights';
-import type { ToolProps } from './AdminToolWindow';
+import type { ToolProps } from './tool';
 import { banKnown } from './askBan';
 import { askRemoval } from './askRemoval';
 import type { Complaint } from './channels';

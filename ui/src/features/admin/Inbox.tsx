@@ -7,7 +7,7 @@ import type { Column } from '../../components/tableRows';
 import { run } from '../../stores/dialogs';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
-import type { ToolProps } from './AdminToolWindow';
+import type { ToolProps } from './tool';
 import { askRemoval } from './askRemoval';
 import type { OfflineMessage } from './channels';
 import { openAbout } from './open';

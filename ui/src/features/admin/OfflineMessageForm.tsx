@@ -3,7 +3,7 @@ import { request } from '../../backend/backend';
 import { Field } from '../../components/Fields';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
-import type { ToolProps } from './AdminToolWindow';
+import type { ToolProps } from './tool';
 import { peopleOf } from './open';
 import { PeopleForm } from './PeopleForm';
 

@@ -5,7 +5,7 @@ import type { Column } from '../../components/tableRows';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import { permissionTitle } from '../permissions/catalog';
-import type { ToolProps } from './AdminToolWindow';
+import type { ToolProps } from './tool';
 import type { PermissionSource } from '../../backend/permissions';
 import { databaseIdOf, type Groups, useAllGroups } from './groups';
 import { peopleOf, type Person } from './open';

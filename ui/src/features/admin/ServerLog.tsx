@@ -5,7 +5,7 @@ import { DataTable } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
 import { openDialog } from '../../stores/dialogs';
 import { formatDate, t } from '../../texts';
-import type { ToolProps } from './AdminToolWindow';
+import type { ToolProps } from './tool';
 import { type LogLine, readLogLine } from './serverLog';
 import { useList } from './useList';
 

@@ -9,7 +9,7 @@ import { openDialog, run, showNotice } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
-import type { ToolProps } from './AdminToolWindow';
+import type { ToolProps } from './tool';
 import { askRemoval } from './askRemoval';
 import type { TemporaryPassword } from './channels';
 import { DurationField } from './DurationField';

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type PlayedBackend, playBackend } from '../../../dev/playedBackend';
+import type { PlayedBackend } from '../../../dev/played';
+import { playBackend } from '../../../dev/playedBackend';
 import type { Details } from './details';
 
 let backend: PlayedBackend;

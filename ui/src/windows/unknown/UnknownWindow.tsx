@@ -1,5 +1,5 @@
 import { WindowFrame } from '../../components/WindowFrame';
-import { parseRoute } from '../../route';
+import { parseRoute } from '../route';
 import { t } from '../../texts';
 
 export default function UnknownWindow() {

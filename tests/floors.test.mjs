@@ -1,0 +1,57 @@
+// The tables of docs/house.md and ui/README.md say who stands where: a room uses those above it, never those below.
+// No two use each other, and the CMakeLists.txt of a room of the backend names exactly those that it uses.
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+
+const house = fileURLToPath(new URL('..', import.meta.url));
+const read = (file) => readFileSync(join(house, file), 'utf8');
+const filesIn = (folder, kind) =>
+  readdirSync(join(house, folder), { recursive: true }).filter((file) => kind.test(file) && !file.includes('.test.'));
+const found = (text, pattern) => [...text.matchAll(pattern)].map(([, first]) => first);
+
+// Of pairs of who uses whom those that climb, and those on one floor that lead back to where they began.
+function wrong(uses, page) {
+  const floors = found(read(page), /^\| `(\w+)(?:\/|\.tsx?)` /gm);
+  const rise = ([who, whom]) => floors.indexOf(whom.split(/[/.]/)[0]) - floors.indexOf(who.split(/[/.]/)[0]);
+  const beside = uses.filter((each) => rise(each) === 0 && each[0] !== each[1]);
+  function leads(from, to, seen = new Set()) {
+    if (from === to) return true;
+    if (seen.has(from)) return false;
+    seen.add(from);
+    return beside.some(([who, whom]) => who === from && leads(whom, to, seen));
+  }
+  const faults = [...uses.filter((each) => rise(each) > 0), ...beside.filter(([who, whom]) => leads(whom, who))];
+  return [...new Set(faults.map((each) => each.join(' uses ')))];
+}
+
+test('no page uses what stands above it', () => {
+  const uses = filesIn('ui/src', /\.tsx?$/).flatMap((file) =>
+    found(read(`ui/src/${file}`), /(?:from|import|import\() ?'(\.[^']*)'/g)
+      .map((path) => join(dirname(file), path))
+      .flatMap((path) => ['.ts', '.tsx', '/index.ts'].map((end) => path + end))
+      .filter((path) => existsSync(join(house, 'ui/src', path)))
+      .map((path) => [file, path]),
+  );
+  const room = (file) => /^features\/[^/]+|^\w+/.exec(file)[0];
+  assert.deepEqual(wrong(uses, 'ui/README.md'), []);
+  assert.deepEqual(wrong(uses.map((each) => each.map(room)), 'ui/README.md'), []);
+});
+
+test('no room of the backend uses one below it, and each names those that it uses', () => {
+  const uses = filesIn('src', /\/.*\.(cpp|h)$/).flatMap((file) =>
+    found(read(`src/${file}`), /^#include "(.*)\/[^/"]*"/gm).map((room) => [dirname(file), room]),
+  );
+  assert.deepEqual(wrong(uses, 'docs/house.md'), []);
+  const used = {};
+  const named = {};
+  for (const file of filesIn('src', /\/CMakeLists\.txt$/)) {
+    const room = dirname(file);
+    const [names = ''] = found(read(`src/${file}`), /^kq_room\([^)]*USES([a-z_/\s]*)/gm);
+    named[room] = names.split(/\s+/).filter(Boolean).sort();
+    used[room] = [...new Set(uses.flatMap(([who, whom]) => (who === room && whom !== room ? [whom] : [])))].sort();
+  }
+  assert.deepEqual(named, used);
+});
