@@ -88,7 +88,7 @@ test('an update is found, fetched, verified and started, and the program makes r
   await main.waitForSelector('.tree-row.self');
   await ipc(main, 'app:open-updater-window');
   const window = await program.page('updater');
-  await shows(window, '.updater', 'Version 4.9.0 is here');
+  await shows(window, '.updater', 'Version 4.9.0 is available');
   const progress = await hear(main, 'updater:on-progress');
   await press(window, 'Install');
   await shows(window, '.updater', 'B/s');

@@ -37,8 +37,8 @@ test.each([
   ['en', 'Mikrofon fehlgeschlagen: Gerät nicht gefunden', 'The microphone failed: device not found'],
   [
     'en',
-    'Connecting failed: Server-Nickname „$&“ nicht gefunden',
-    'Connecting failed: No server is called “$&”',
+    'Connection failed: Server-Nickname „$&“ nicht gefunden',
+    'Connection failed: No server is called “$&”',
   ],
   ['en', 'Bob: invalid clientID', 'Bob: This person is no longer here'],
   ['de', 'Fehlgeschlagen: invalid parameter size', 'Fehlgeschlagen: Der Text ist zu lang oder zu kurz'],
