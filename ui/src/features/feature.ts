@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
+import type { ChannelInfo, UserInfo } from '../backend/info';
 import type { ClientNode, FlatChannel } from '../backend/tree';
 import type { MenuEntries } from '../stores/menuEntries';
 import type { Server } from '../stores/servers';
@@ -16,6 +17,18 @@ export interface SettingsPage {
   title: TextKey;
   Icon: LucideIcon;
   load: () => Promise<{ default: ComponentType }>;
+}
+
+// Where a feature can show something in the main window, and what it is given there.
+export interface Places {
+  aboveChat: { server: Server };
+  voiceButton: { server: Server }; // beside the switches of microphone and sound
+  voiceNote: { server: Server }; // above them, for what the user must not forget
+  // In the panel that tells about what is selected in the tree.
+  person: { server: Server; client: ClientNode; info: UserInfo | null | undefined };
+  personButton: { server: Server; client: ClientNode };
+  bot: { server: Server; client: ClientNode };
+  channel: { server: Server; channel: FlatChannel; info: ChannelInfo | null | undefined };
 }
 
 // What a feature adds to the pages. It is there from the start in every window, so whatever is large is imported
@@ -36,6 +49,8 @@ export interface Feature {
     extras?: (server: Server | null) => MenuEntries;
     help?: (server: Server | null) => MenuEntries;
   };
+  // Whoever draws nothing takes no room.
+  parts?: { [Place in keyof Places]?: ComponentType<Places[Place]> };
   // Called once, in the main window: for what only one page may do, since every window hears every event.
   start?: () => void;
 }

@@ -15,27 +15,21 @@ import {
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
-import type { ClientNode } from '../../backend/tree';
 import { Failure } from '../../components/Failure';
 import { OutsidePicture } from '../../components/OutsidePicture';
 import { useNode } from '../../stores/channelTree';
 import { openDialog, run } from '../../stores/dialogs';
-import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { percent, t, type TextKey } from '../../texts';
 import { type May, useMay } from '../../stores/rights';
+import type { Places } from '../feature';
 import { openManager, openSongFiles, openSongForm, rights } from './bots';
 import type { BotState, Song } from './channels';
 import { clock, isPlaying, Player } from './player';
 import { type MayWith, useMayWith } from './useMayWith';
 
-interface MusicBotPanelProps {
-  server: Server;
-  client: ClientNode;
-}
-
 // What a music bot plays, and everything to steer it.
-export function MusicBotPanel({ server, client }: MusicBotPanelProps) {
+export default function MusicBotPanel({ server, client }: Places['bot']) {
   // Whoever has its number after the next login may be another one.
   const player = useMemo(() => new Player(server, client), [server, client.id, client.meta.uid]);
   useEffect(player.follow, [player]);

@@ -1,4 +1,5 @@
 import './channels';
+import { lazy } from 'react';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
@@ -17,6 +18,7 @@ export const bots: Feature = {
     'dialog/bot-manage': () => import('./BotManageWindow'),
     'dialog/bot-add-song': () => import('./AddSongWindow'),
   },
+  parts: { bot: lazy(() => import('./MusicBotPanel')) },
   menus: {
     bot: (server, bot) => [
       { label: t('bot.addSong'), needs: [rights.addSong], run: () => openSongForm(server, bot) },

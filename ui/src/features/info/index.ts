@@ -2,6 +2,7 @@ import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
+import { OwnNotes } from './OwnNotes';
 import { letTalk, ownEntries, wantsVoice } from '../../actions/own';
 import { showClientConnection, showServerConnection } from '../../actions/showConnection';
 
@@ -10,6 +11,7 @@ export const info: Feature = {
     'dialog/client-connection-info': () => import('./ClientConnectionWindow'),
     'dialog/server-connection-info': () => import('./ServerConnectionWindow'),
   },
+  parts: { voiceNote: OwnNotes },
   menus: {
     people(server, people) {
       const silent = people.filter(wantsVoice);

@@ -1,5 +1,5 @@
 import './info.css';
-import { EarOff, MessageSquare, SignalHigh, SignalLow, SignalMedium, Volume2, Zap } from 'lucide-react';
+import { EarOff, MessageSquare, SignalHigh, SignalLow, SignalMedium, Volume2 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { joinChannel, openPrivateChat, setLocalAudio } from '../../actions/people';
 import type { ServerInfo } from '../../backend/connection';
@@ -15,11 +15,10 @@ import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
 import { formatDate, percent, t } from '../../texts';
-import { MusicBotPanel } from '../../features/bots/MusicBotPanel';
 import { Avatar } from '../../components/pictures/Avatar';
 import { OwnAvatar } from './OwnAvatar';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
-import { askPoke } from '../../features/pokes/askPoke';
+import { Added } from '../Added';
 import type { ChannelInfo, UserInfo } from '../../backend/info';
 import { useFreshPicture } from './useFreshPicture';
 import { type Details, follow, type Quality, qualityOf } from './details';
@@ -51,7 +50,7 @@ export function InfoPanel({ server }: { server: Server }) {
               <ServerDetails server={server} />
             </>
           ) : node.type === 'bot' ? (
-            <MusicBotPanel key={id} server={server} client={node} />
+            <Added key={id} at="bot" server={server} client={node} />
           ) : (
             <ClientDetails key={id} server={server} client={node} info={user} />
           )
@@ -186,6 +185,7 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
         ]}
       />
       <Description text={info?.description} connectionId={server.id} />
+      <Added at="channel" server={server} channel={channel} info={info} />
     </>
   );
 }
@@ -221,14 +221,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
           <MessageSquare size={14} />
           {t('context.privateChat')}
         </button>
-        <button
-          className="kq-btn"
-          aria-label={t('context.poke')}
-          title={t('context.poke')}
-          onClick={() => askPoke(server, client)}
-        >
-          <Zap size={14} />
-        </button>
+        <Added at="personButton" server={server} client={client} />
       </div>
       {uid && <LocalVolume uid={uid} />}
       <Groups server={server} client={client} info={info} />
@@ -263,6 +256,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
           ],
         ]}
       />
+      <Added at="person" server={server} client={client} info={info} />
     </>
   );
 }

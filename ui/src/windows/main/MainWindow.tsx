@@ -11,6 +11,7 @@ import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { startView, view } from '../../stores/view';
 import { startVoice } from '../../stores/voice';
+import { Added } from '../Added';
 import { startMainPageTasks } from './mainPageTasks';
 import { Divider } from './Divider';
 import { isJumping } from './jumping';
@@ -51,9 +52,12 @@ export default function MainWindow() {
         {active ? (
           <>
             <Guarded about={active}>{!shown.channelTreePoppedOut && <TreePane server={active} />}</Guarded>
-            <Guarded about={active}>
-              <ChatArea server={active} />
-            </Guarded>
+            <div className="middle">
+              <Added at="aboveChat" server={active} />
+              <Guarded about={active}>
+                <ChatArea server={active} />
+              </Guarded>
+            </div>
             <Guarded about={active}>{info && <InfoPanel key={active.id} server={active} />}</Guarded>
           </>
         ) : (

@@ -4,7 +4,6 @@ import { bindingLabel } from '../../actions/hotkeys';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import type { VoiceState, WhisperList } from '../../backend/voice';
-import { OwnNotes } from '../../features/info/OwnNotes';
 import { useNode } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
@@ -12,6 +11,7 @@ import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
 import { t, translateFailure } from '../../texts';
+import { Added } from '../Added';
 
 const icons: Record<MicrophoneStatus, typeof Mic> = {
   unknown: MicOff,
@@ -71,6 +71,7 @@ export function VoiceDock() {
       >
         {state?.deafened ? <VolumeX size={18} /> : <Volume2 size={18} />}
       </button>
+      {active && <Added at="voiceButton" server={active} />}
     </section>
   );
 }
@@ -131,7 +132,7 @@ function Notes({ state, server, isOpenElsewhere }: NotesProps) {
             {t('voice.noKey')} {settingsLink}
           </p>
         ))}
-      {server && <OwnNotes server={server} />}
+      {server && <Added at="voiceNote" server={server} />}
       {server && state.whisperList && <OnlyFor server={server} list={state.whisperList} />}
     </div>
   );
