@@ -204,8 +204,8 @@ test('a file of the channel becomes a song', async (t) => {
     const file = { channelId, path: '/', name, data: [1, 2, 3] };
     assert.equal(await ipc(page, 'connection:upload-channel-file', file), null);
   }
-  await files.locator('.file-browser-list ::-p-text(Harvest.ogg)').click();
-  assert.equal(await files.$('.file-browser-list ::-p-text(letter.txt)'), null);
+  await files.locator('.table-body ::-p-text(Harvest.ogg)').click();
+  assert.equal(await files.$('.table-body ::-p-text(letter.txt)'), null);
   await press(files, 'Add to the playlist');
   await until('the window to close', () => files.isClosed());
   await shows(page, '.music-playlist', 'Harvest.ogg');

@@ -57,7 +57,7 @@ test('files and pictures', async (t) => {
     };
     await press(files, 'Upload…');
     await answer('Choose files to upload', letter);
-    await shows(files, '.file-browser-list', 'letter.txt');
+    await shows(files, '.table-body', 'letter.txt');
     await shows(files, '.transfers', 'letter.txt');
 
     await press(files, 'Upload…');
@@ -73,9 +73,9 @@ test('files and pictures', async (t) => {
     await files.keyboard.up('Control');
     await files.keyboard.type('note.txt');
     await files.keyboard.press('Enter');
-    await shows(files, '.file-browser-list', 'note.txt');
+    await shows(files, '.table-body', 'note.txt');
 
-    await files.locator('.file-browser-list ::-p-text(note.txt)').click();
+    await files.locator('.table-body ::-p-text(note.txt)').click();
     const copy = join(miras.home, 'copy.txt');
     await press(files, 'Download');
     await answer('Download', copy);

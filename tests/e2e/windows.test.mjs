@@ -24,7 +24,7 @@ const windows = [
   ['server-edit', 'app:open-server-edit-window', {}, '[role=tabpanel]'],
   ['channel-description', 'app:open-channel-description-window', { channelId: 'ch-1' }, '.markup-preview'],
   ['channel-tree', 'app:open-channel-tree-window', null, '.tree-row.self'],
-  ['channel-files', 'app:open-channel-files-window', { channelId: 'ch-1', channelName: 'Lobby' }, '.file-browser-list .hint'],
+  ['channel-files', 'app:open-channel-files-window', { channelId: 'ch-1', channelName: 'Lobby' }, '.table-empty'],
   ['icon-viewer', 'app:open-icon-viewer-window', { select: true, iconId: 300 }, '.icon-tile svg'],
   ['updater', 'app:open-updater-window', null, '.failure'],
   ['poke-received', 'app:open-poke-received-window', poke, 'li'],

@@ -22,8 +22,10 @@ export interface TableAction<Row> {
   label: string;
   Icon?: LucideIcon; // without one it only stands in the menu of the right mouse button
   takes: 'nothing' | 'one' | 'some'; // rows that must be selected
+  suits?: (rows: Row[]) => boolean; // where not every row will do
   isMain?: boolean; // a double click and Enter do it too
   isDanger?: boolean; // so does the Delete key; it has to ask first
+  key?: string; // does it, too
   needs?: string[]; // only for who has one of these permissions
   run: (rows: Row[]) => void;
 }
@@ -38,12 +40,18 @@ interface DataTableProps<Row> {
   actions?: TableAction<Row>[];
   empty: string; // what is said when there are no rows at all
   sorting?: Sorting;
+  isFirst?: (row: Row) => boolean; // stands above the others, whatever the order
+  isBare?: boolean; // its window has the buttons, and nobody searches
   onSelect?: (rows: Row[]) => void;
   onSearch?: (text: string) => void; // for whoever can find more than the rows that are here
   note?: string;
   more?: { label: string; run: () => void }; // brings rows that are not here yet
   may?: (...anyOf: string[]) => boolean; // what the user may do; without it, everything
 }
+
+// Whether it can be done with the rows that are selected.
+export const fits = <Row,>({ takes, suits }: TableAction<Row>, rows: Row[]): boolean =>
+  (takes === 'nothing' || (takes === 'one' ? rows.length === 1 : rows.length > 0)) && (suits?.(rows) ?? true);
 
 const rowHeight = 32;
 
@@ -62,6 +70,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     note,
     more,
     may,
+    isFirst,
+    isBare,
   } = props;
   const actions = (props.actions ?? []).filter(({ needs }) => !needs || !may || may(...needs));
   const [wanted, setWanted] = useState('');
@@ -75,10 +85,13 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
 
   // Whoever opens a list types what he looks for, or goes down into it.
   useEffect(() => {
-    if (document.activeElement === document.body) search.current?.focus();
+    if (document.activeElement === document.body) (search.current ?? grid.current)?.focus();
   }, []);
 
-  const inOrder = useMemo(() => sorted(rows ?? [], columns, sorting), [rows, columns, sorting]);
+  const inOrder = useMemo(() => {
+    const all = sorted(rows ?? [], columns, sorting);
+    return isFirst ? [...all.filter(isFirst), ...all.filter((row) => !isFirst(row))] : all;
+  }, [rows, columns, sorting]);
   const textsOf = useMemo(() => searchTexts(columns), [columns]);
   const lookedFor = useDeferredValue(wanted); // the letters come first
   const shown = useMemo(() => found(inOrder, textsOf, lookedFor), [inOrder, textsOf, lookedFor]);
@@ -115,11 +128,18 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     virtualizer.scrollToIndex(index, { align: 'auto' });
   }
 
-  const fits = ({ takes }: TableAction<Row>, on = chosen) =>
-    takes === 'nothing' || (takes === 'one' ? on.length === 1 : on.length > 0);
-  const start = (action: TableAction<Row> | undefined, on = chosen) =>
-    action && fits(action, on) && action.run(action.takes === 'nothing' ? [] : on);
+  const start = (action: TableAction<Row> | undefined) =>
+    action && fits(action, chosen) && action.run(action.takes === 'nothing' ? [] : chosen);
+  const startMain = (on = chosen) => actions.find((action) => action.isMain && fits(action, on))?.run(on);
   const asText = (on: Row[]) => on.map((row) => columns.map(({ text }) => text(row)).join('\t')).join('\n');
+
+  // The next row that begins with a letter.
+  function rowWith(letter: string): number {
+    const rowsOn = [...shown.slice(at + 1), ...shown.slice(0, at + 1)];
+    const begins = (row: Row) =>
+      columns[0]!.text(row).toLocaleLowerCase().startsWith(letter.toLocaleLowerCase());
+    return shown.indexOf(rowsOn.find(begins)!);
+  }
 
   function onKeyDown(event: KeyboardEvent): void {
     const { key, shiftKey, ctrlKey, target } = event;
@@ -134,11 +154,13 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
       End: shown.length - 1,
     };
     const next = steps[key];
+    const byKey = actions.find((action) => action.key === key || (action.isDanger && key === 'Delete'));
     if (next !== undefined) select(next, shiftKey ? 'range' : 'one');
-    else if (key === 'Enter') start(actions.find(({ isMain }) => isMain));
-    else if (key === 'Delete') start(actions.find(({ isDanger }) => isDanger));
+    else if (key === 'Enter') startMain();
+    else if (byKey) start(byKey);
     else if (ctrlKey && key === 'a') setSelected(new Set(shown.map(idOf)));
     else if (ctrlKey && key === 'c' && chosen.length > 0) void navigator.clipboard.writeText(asText(chosen));
+    else if (key.length === 1 && !ctrlKey && rowWith(key) >= 0) select(rowWith(key), 'one');
     else return;
     event.preventDefault();
   }
@@ -170,58 +192,60 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
 
   return (
     <section className="data-table" aria-label={label}>
-      <div className="table-tools">
-        <label className="table-search">
-          <Search size={15} aria-hidden />
-          <input
-            ref={search}
-            type="search"
-            aria-label={t('table.search')}
-            placeholder={t('table.search')}
-            spellCheck={false}
-            value={wanted}
-            onChange={({ target }) => {
-              setWanted(target.value);
-              onSearch?.(target.value);
-            }}
-            onKeyDown={(event) => {
-              if (event.key === 'Escape' && wanted) {
-                event.preventDefault();
-                setWanted('');
-                onSearch?.('');
-              } else if (event.key === 'ArrowDown' && shown.length > 0) {
-                event.preventDefault();
-                grid.current?.focus();
-                select(Math.max(0, at), 'one');
-              }
-            }}
-          />
-        </label>
-        {actions.map(
-          (action) =>
-            action.Icon && (
-              <button
-                key={action.label}
-                className="kq-btn"
-                disabled={!fits(action)}
-                onClick={() => start(action)}
-              >
-                <action.Icon size={15} aria-hidden />
-                {action.label}
-              </button>
-            ),
-        )}
-        {reload && (
-          <button
-            className="icon-btn"
-            aria-label={t('table.reload')}
-            title={t('table.reload')}
-            onClick={reload}
-          >
-            <RefreshCw size={15} />
-          </button>
-        )}
-      </div>
+      {!isBare && (
+        <div className="table-tools">
+          <label className="table-search">
+            <Search size={15} aria-hidden />
+            <input
+              ref={search}
+              type="search"
+              aria-label={t('table.search')}
+              placeholder={t('table.search')}
+              spellCheck={false}
+              value={wanted}
+              onChange={({ target }) => {
+                setWanted(target.value);
+                onSearch?.(target.value);
+              }}
+              onKeyDown={(event) => {
+                if (event.key === 'Escape' && wanted) {
+                  event.preventDefault();
+                  setWanted('');
+                  onSearch?.('');
+                } else if (event.key === 'ArrowDown' && shown.length > 0) {
+                  event.preventDefault();
+                  grid.current?.focus();
+                  select(Math.max(0, at), 'one');
+                }
+              }}
+            />
+          </label>
+          {actions.map(
+            (action) =>
+              action.Icon && (
+                <button
+                  key={action.label}
+                  className="kq-btn"
+                  disabled={!fits(action, chosen)}
+                  onClick={() => start(action)}
+                >
+                  <action.Icon size={15} aria-hidden />
+                  {action.label}
+                </button>
+              ),
+          )}
+          {reload && (
+            <button
+              className="icon-btn"
+              aria-label={t('table.reload')}
+              title={t('table.reload')}
+              onClick={reload}
+            >
+              <RefreshCw size={15} />
+            </button>
+          )}
+        </div>
+      )}
       <Failure text={failure} />
       <div
         ref={grid}
@@ -273,18 +297,15 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
                   aria-selected={selected.has(idOf(row))}
                   style={{ ...template, transform: `translateY(${top}px)` }}
                   onMouseDown={(event) => event.button === 0 && onClick(index, event)}
-                  onDoubleClick={() =>
-                    start(
-                      actions.find(({ isMain }) => isMain),
-                      [row],
-                    )
-                  }
+                  onDoubleClick={() => startMain([row])}
                   onContextMenu={(event) => openMenu(index, event)}
                 >
-                  {inSight.map(({ title, text, look }) => {
+                  {inSight.map(({ title, text, look, iconOf }) => {
                     const content = text(row);
+                    const Icon = iconOf?.(row);
                     return (
                       <div key={title} role="gridcell" className={look?.(row)} title={content} dir="auto">
+                        {Icon && <Icon size={16} aria-hidden />}
                         {content}
                       </div>
                     );
@@ -304,22 +325,24 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
               : t('table.notFound', { text: wanted })}
         </p>
       )}
-      <p className="table-note hint">
-        <span role="status">
-          {[
-            rows && rows.length > 0 && countText(shown.length, rows.length),
-            chosen.length > 1 && t('table.selected', { count: chosen.length }),
-            note,
-          ]
-            .filter(Boolean)
-            .join(' · ')}
-        </span>
-        {more && (
-          <button className="link-btn" onClick={more.run}>
-            {more.label}
-          </button>
-        )}
-      </p>
+      {!isBare && (
+        <p className="table-note hint">
+          <span role="status">
+            {[
+              rows && rows.length > 0 && countText(shown.length, rows.length),
+              chosen.length > 1 && t('table.selected', { count: chosen.length }),
+              note,
+            ]
+              .filter(Boolean)
+              .join(' · ')}
+          </span>
+          {more && (
+            <button className="link-btn" onClick={more.run}>
+              {more.label}
+            </button>
+          )}
+        </p>
+      )}
     </section>
   );
 }

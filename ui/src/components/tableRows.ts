@@ -1,3 +1,4 @@
+import type { LucideIcon } from 'lucide-react';
 import { locale } from '../texts';
 
 export interface Column<Row> {
@@ -6,6 +7,7 @@ export interface Column<Row> {
   text: (row: Row) => string; // shown, and found by the search
   order?: (row: Row) => number; // where its text would sort wrongly
   look?: (row: Row) => string; // a class for the cell
+  iconOf?: (row: Row) => LucideIcon; // stands before its text
   isExtra?: boolean; // left out where there is little room
 }
 

@@ -1,24 +1,6 @@
 import { plainName } from '../../texts';
 import type { FileEntry } from '../../backend/files';
 
-export type Column = 'name' | 'size' | 'datetime';
-export interface Order {
-  column: Column;
-  isDescending: boolean;
-}
-
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-
-// Folders first, whatever the order.
-export function sorted(entries: FileEntry[], { column, isDescending }: Order): FileEntry[] {
-  const value = (entry: FileEntry) => (column === 'name' ? 0 : (entry[column] ?? 0));
-  return [...entries].sort(
-    (a, b) =>
-      Number(b.type === 'directory') - Number(a.type === 'directory') ||
-      (isDescending ? -1 : 1) * (value(a) - value(b) || names.compare(a.name, b.name)),
-  );
-}
-
 const songs = /\.(aac|aiff?|flac|m4a|mka|mkv|mp3|mp4|og[ag]|opus|wav|webm|wma)$/i;
 
 // What a music bot could play, and the folders in which there may be more.

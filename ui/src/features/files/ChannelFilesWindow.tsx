@@ -1,41 +1,30 @@
 import './files.css';
 import { Download, File, Folder, FolderPlus, ListPlus, Pencil, Trash2, Upload } from 'lucide-react';
-import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import {
-  Cell,
-  Column,
-  Row,
-  type Selection,
-  Table,
-  TableBody,
-  TableHeader,
-  TableLayout,
-  Virtualizer,
-} from 'react-aria-components';
+import { type DragEvent, type KeyboardEvent, useEffect, useMemo, useState } from 'react';
+import { followDrops } from '../../actions/files/droppedPaths';
+import { FileBrowser } from '../../actions/files/fileBrowser';
+import { inFolder, isPlayable } from '../../actions/files/listing';
 import { tellWindow } from '../../backend/backend';
-import { Failure } from '../../components/Failure';
+import type { FileEntry } from '../../backend/files';
+import { DataTable, fits, type TableAction } from '../../components/DataTable';
+import { useServer } from '../../components/ServerWindow';
+import { type Column, sorted } from '../../components/tableRows';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
+import { bytes } from '../../components/words';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
+import { followTransfers } from '../../stores/transfers';
 import { formatDate, plainName, t } from '../../texts';
-import { useServer } from '../../components/ServerWindow';
 import { addSongs } from '../bots/bots';
 import { useBot } from '../bots/useBot';
 import type { WindowProps } from '../feature';
-import { bytes } from '../../components/words';
-import type { FileEntry } from '../../backend/files';
-import { followDrops } from '../../actions/files/droppedPaths';
-import { FileBrowser } from '../../actions/files/fileBrowser';
-import {
-  type Column as ColumnName,
-  inFolder,
-  isPlayable,
-  type Order,
-  sorted,
-} from '../../actions/files/listing';
 import { TransferList } from './TransferList';
-import { followTransfers } from '../../stores/transfers';
+
+const isFolder = ({ type }: FileEntry): boolean => type === 'directory';
+const hasFiles = (entries: FileEntry[]): boolean => !entries.every(isFolder);
+const filesAmong = (entries: FileEntry[]): FileEntry[] => entries.filter((entry) => !isFolder(entry));
+const byName = { column: 0, isDown: false };
 
 // The files of one channel.
 export default function ChannelFilesWindow({ params }: WindowProps) {
@@ -47,33 +36,43 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   const server = useServer(params);
   const bot = useBot(server, params.get('pickAudioForBotId'));
   const [isAdding, setAdding] = useState(false);
-  const [order, setOrder] = useState<Order>({ column: 'name', isDescending: false });
-  const [selected, setSelected] = useState<Set<string>>(new Set());
+  const [chosen, setChosen] = useState<FileEntry[]>([]);
   const [isTarget, setTarget] = useState(false);
   useEffect(followTransfers, []);
   useEffect(followDrops, []);
   useEffect(browser.follow, []);
   useOnFocus(() => void browser.read());
-  useEffect(() => setSelected(new Set()), [folder]);
-  // Keys and what is pasted reach the window from its opening on, and when the row that had the focus is gone.
-  const body = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (document.activeElement === document.body) body.current!.focus();
-  }, [entries]);
 
-  const rows = sorted(isForBot ? entries.filter(isPlayable) : entries, order);
-  const chosen = rows.filter(({ name }) => selected.has(name));
-  const files = chosen.filter(({ type }) => type === 'file');
-  const [only] = chosen.length === 1 ? chosen : [];
+  const columns = useMemo<Column<FileEntry>[]>(
+    () => [
+      {
+        title: t('files.name'),
+        width: '3fr',
+        text: ({ name }) => plainName(name),
+        look: ({ type }) => type,
+        iconOf: (entry) => (isFolder(entry) ? Folder : File),
+      },
+      {
+        title: t('files.size'),
+        width: '110px',
+        text: (entry) => (isFolder(entry) ? '' : bytes(entry.size)),
+        order: ({ size }) => size,
+      },
+      {
+        title: t('files.changed'),
+        width: '150px',
+        text: ({ datetime }) => (datetime === undefined ? '' : formatDate(datetime * 1000, 'dayAndTime')),
+        order: ({ datetime = 0 }) => datetime,
+      },
+    ],
+    [],
+  );
+  // By name: so they stay where another column does not part them.
+  const rows = useMemo(
+    () => sorted(isForBot ? entries.filter(isPlayable) : entries, columns, byName),
+    [entries, columns],
+  );
 
-  const select = (keys: Selection) =>
-    setSelected(new Set(keys === 'all' ? rows.map(({ name }) => name) : [...keys].map(String)));
-  function open(name: string): void {
-    const entry = rows.find((each) => each.name === name);
-    if (entry?.type === 'directory') run(browser.open(inFolder(folder, name)));
-    else if (entry && isForBot) pickSongs([entry]);
-    else if (entry) run(browser.download([entry]));
-  }
   // The window has done its work then.
   function pickSongs(songs: FileEntry[]): void {
     if (isAdding || !server || !bot) return;
@@ -83,9 +82,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
   }
   function onKeyDown(event: KeyboardEvent): void {
     if ((event.target as Element).closest('input, .modal-overlay')) return;
-    if (event.key === 'Delete' && chosen.length > 0) browser.askDelete(chosen);
-    else if (event.key === 'F2' && only) browser.askRename(only);
-    else if (event.key === 'F5') run(browser.read());
+    if (event.key === 'F5') run(browser.read());
     else if (event.key === 'Backspace' || (event.key === 'ArrowUp' && event.altKey)) run(browser.goUp());
     else return;
     event.preventDefault();
@@ -96,31 +93,62 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
     run(browser.uploadDropped([...event.dataTransfer.files]));
   };
 
-  const steps = folder.split('/').filter(Boolean);
-  const tools = [
-    { Icon: FolderPlus, label: t('files.newFolder'), isOff: false, act: () => browser.askFolder() },
+  const actions: TableAction<FileEntry>[] = [
     {
-      Icon: Download,
-      label: t('files.download'),
-      isOff: files.length === 0,
-      act: () => run(browser.download(files)),
+      label: t('files.open'),
+      takes: 'one',
+      suits: ([entry]) => isFolder(entry!),
+      isMain: true,
+      run: ([entry]) => run(browser.open(inFolder(folder, entry!.name))),
     },
-    { Icon: Pencil, label: t('files.rename'), isOff: !only, act: () => only && browser.askRename(only) },
+    ...(isForBot
+      ? [
+          {
+            label: t('files.pickSongs'),
+            takes: 'some' as const,
+            suits: hasFiles,
+            isMain: true,
+            run: (songs: FileEntry[]) => pickSongs(filesAmong(songs)),
+          },
+        ]
+      : []),
     {
-      Icon: Trash2,
+      label: t('files.newFolder'),
+      Icon: FolderPlus,
+      takes: 'nothing',
+      run: () => browser.askFolder(),
+    },
+    {
+      label: t('files.download'),
+      Icon: Download,
+      takes: 'some',
+      suits: hasFiles,
+      isMain: true,
+      run: (some) => run(browser.download(filesAmong(some))),
+    },
+    {
+      label: t('files.rename'),
+      Icon: Pencil,
+      takes: 'one',
+      key: 'F2',
+      run: ([entry]) => browser.askRename(entry!),
+    },
+    {
       label: t('common.delete'),
-      isOff: chosen.length === 0,
-      act: () => browser.askDelete(chosen),
+      Icon: Trash2,
+      takes: 'some',
+      isDanger: true,
+      run: (some) => browser.askDelete(some),
     },
   ];
 
+  const steps = folder.split('/').filter(Boolean);
   return (
     <WindowFrame
       title={t(isForBot ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channelName })}
       className="channel-files"
     >
       <div
-        ref={body}
         tabIndex={-1}
         className={isTarget ? 'file-browser-body drop-target' : 'file-browser-body'}
         onKeyDown={onKeyDown}
@@ -154,18 +182,21 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
               );
             })}
           </nav>
-          {tools.map(({ Icon, label, isOff, act }) => (
-            <button
-              key={label}
-              className="icon-btn"
-              disabled={isOff}
-              aria-label={label}
-              title={label}
-              onClick={act}
-            >
-              <Icon size={16} />
-            </button>
-          ))}
+          {actions.map(
+            (action) =>
+              action.Icon && (
+                <button
+                  key={action.label}
+                  className="icon-btn"
+                  disabled={!fits(action, chosen)}
+                  aria-label={action.label}
+                  title={action.label}
+                  onClick={() => action.run(chosen)}
+                >
+                  <action.Icon size={16} />
+                </button>
+              ),
+          )}
           <button
             className={isForBot ? 'kq-btn' : 'kq-btn kq-btn-primary'}
             onClick={() => run(browser.pickUploads())}
@@ -176,79 +207,29 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
           {isForBot && (
             <button
               className="kq-btn kq-btn-primary"
-              disabled={files.length === 0 || isAdding}
-              onClick={() => pickSongs(files)}
+              disabled={!hasFiles(chosen) || isAdding}
+              onClick={() => pickSongs(filesAmong(chosen))}
             >
               <ListPlus size={15} />
               {t('files.pickSongs')}
             </button>
           )}
         </div>
-        <Failure text={failure} />
-        <div className="file-browser-list">
-          <Virtualizer layout={TableLayout} layoutOptions={{ rowHeight: 32, headingHeight: 30 }}>
-            <Table
-              aria-label={t('channelFiles.windowTitle', { channel: channelName })}
-              selectionMode="multiple"
-              selectionBehavior="replace"
-              selectedKeys={selected}
-              onSelectionChange={select}
-              onRowAction={(key) => open(String(key))}
-              sortDescriptor={{
-                column: order.column,
-                direction: order.isDescending ? 'descending' : 'ascending',
-              }}
-              onSortChange={({ column, direction }) =>
-                setOrder({ column: column as ColumnName, isDescending: direction === 'descending' })
-              }
-            >
-              <TableHeader>
-                <Column id="name" isRowHeader allowsSorting width="3fr">
-                  {t('files.name')}
-                </Column>
-                <Column id="size" allowsSorting width={110}>
-                  {t('files.size')}
-                </Column>
-                <Column id="datetime" allowsSorting width={150}>
-                  {t('files.changed')}
-                </Column>
-              </TableHeader>
-              <TableBody
-                items={rows}
-                renderEmptyState={() => (
-                  <p className="hint">
-                    {isReading
-                      ? t('form.loading')
-                      : failure
-                        ? ''
-                        : t(isForBot ? 'files.noSongs' : 'files.empty')}
-                  </p>
-                )}
-              >
-                {(entry) => <FileRow id={entry.name} entry={entry} />}
-              </TableBody>
-            </Table>
-          </Virtualizer>
-        </div>
+        <DataTable
+          label={t('channelFiles.windowTitle', { channel: channelName })}
+          rows={isReading && entries.length === 0 ? null : rows}
+          failure={failure}
+          idOf={({ name }) => inFolder(folder, name)}
+          columns={columns}
+          sorting={byName}
+          isFirst={isFolder}
+          isBare
+          onSelect={setChosen}
+          empty={t(isForBot ? 'files.noSongs' : 'files.empty')}
+          actions={actions}
+        />
         <TransferList />
       </div>
     </WindowFrame>
-  );
-}
-
-// The table tells the rows apart by the `id` that it reads here: without one a changed list breaks the window.
-function FileRow({ id, entry: { name, type, size, datetime } }: { id: string; entry: FileEntry }) {
-  const Icon = type === 'directory' ? Folder : File;
-  return (
-    <Row id={id} textValue={name} className={`file-browser-row ${type}`}>
-      <Cell>
-        <Icon size={16} className={type} aria-hidden />
-        <span title={plainName(name)} dir="auto">
-          {plainName(name)}
-        </span>
-      </Cell>
-      <Cell>{type === 'file' && bytes(size)}</Cell>
-      <Cell>{datetime !== undefined && formatDate(datetime * 1000, 'dayAndTime')}</Cell>
-    </Row>
   );
 }
