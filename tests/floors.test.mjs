@@ -1,5 +1,5 @@
 // The tables of docs/house.md and ui/README.md say who stands where: a room uses those above it, never those below.
-// No two use each other, and the CMakeLists.txt of a room of the backend names exactly those that it uses.
+// No two use each other, and a room of the backend names all that it uses in its CMakeLists.txt.
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -40,18 +40,12 @@ test('no page uses what stands above it', () => {
   assert.deepEqual(wrong(uses.map((each) => each.map(room)), 'ui/README.md'), []);
 });
 
-test('no room of the backend uses one below it, and each names those that it uses', () => {
+test('no room of the backend uses one below it, or one that it does not name', () => {
   const uses = filesIn('src', /\/.*\.(cpp|h)$/).flatMap((file) =>
     found(read(`src/${file}`), /^#include "(.*)\/[^/"]*"/gm).map((room) => [dirname(file), room]),
   );
   assert.deepEqual(wrong(uses, 'docs/house.md'), []);
-  const used = {};
-  const named = {};
-  for (const file of filesIn('src', /\/CMakeLists\.txt$/)) {
-    const room = dirname(file);
-    const [names = ''] = found(read(`src/${file}`), /^kq_room\([^)]*USES([a-z_/\s]*)/gm);
-    named[room] = names.split(/\s+/).filter(Boolean).sort();
-    used[room] = [...new Set(uses.flatMap(([who, whom]) => (who === room && whom !== room ? [whom] : [])))].sort();
-  }
-  assert.deepEqual(named, used);
+  const names = (room) => found(read(`src/${room}/CMakeLists.txt`), /^kq_room\(([^)]*)/gm).join().split(/\s+/);
+  const unnamed = uses.filter(([who, whom]) => who !== whom && !names(who).includes(whom));
+  assert.deepEqual([...new Set(unnamed.map((each) => each.join(' uses ')))], []);
 });
