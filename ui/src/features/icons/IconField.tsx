@@ -1,4 +1,4 @@
-import '../../components/pictures/pictures.css';
+import './iconField.css';
 import { ImageOff } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
 import { onEvent, request } from '../../backend/backend';
