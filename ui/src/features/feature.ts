@@ -31,6 +31,8 @@ export interface Places {
   channel: { server: Server; channel: FlatChannel; info: ChannelInfo | null | undefined };
 }
 
+export type Parts = { [Place in keyof Places]?: ComponentType<Places[Place]> };
+
 // What a feature adds to the pages. It is there from the start in every window, so whatever is large is imported
 // only when it is needed.
 export interface Feature {
@@ -49,8 +51,8 @@ export interface Feature {
     extras?: (server: Server | null) => MenuEntries;
     help?: (server: Server | null) => MenuEntries;
   };
-  // Whoever draws nothing takes no room.
-  parts?: { [Place in keyof Places]?: ComponentType<Places[Place]> };
+  // Loaded with the first window that shows them. Whoever draws nothing takes no room.
+  parts?: () => Promise<{ default: Parts }>;
   // Called once, in the main window: for what only one page may do, since every window hears every event.
   start?: () => void;
 }

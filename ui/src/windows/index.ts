@@ -1,17 +1,18 @@
 import type { ComponentType } from 'react';
 import { features } from '../features';
 import type { WindowProps, Windows } from '../features/feature';
+import { withParts } from './Added';
 
 // The code of a window is loaded only when it opens.
 const windows: Windows = Object.assign(
   {
-    '': () => import('./main/MainWindow'),
+    '': () => withParts(import('./main/MainWindow')),
     settings: () => import('./settings/SettingsWindow'),
     connect: () => import('./connect/ConnectWindow'),
     profiles: () => import('./profiles/ProfilesWindow'),
     'profile-create': () => import('./profiles/ProfileCreateWindow'),
     'channel-edit': () => import('./channel-edit/ChannelEditWindow'),
-    'channel-tree': () => import('./channel-tree/ChannelTreeWindow'),
+    'channel-tree': () => withParts(import('./channel-tree/ChannelTreeWindow')),
     'dialog/favorites': () => import('./favorites/FavoritesWindow'),
   },
   ...features.map((feature) => feature.windows),

@@ -29,7 +29,7 @@ import { clock, isPlaying, Player } from './player';
 import { type MayWith, useMayWith } from './useMayWith';
 
 // What a music bot plays, and everything to steer it.
-export default function MusicBotPanel({ server, client }: Places['bot']) {
+export function MusicBotPanel({ server, client }: Places['bot']) {
   // Whoever has its number after the next login may be another one.
   const player = useMemo(() => new Player(server, client), [server, client.id, client.meta.uid]);
   useEffect(player.follow, [player]);

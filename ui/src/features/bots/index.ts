@@ -1,5 +1,4 @@
 import './channels';
-import { lazy } from 'react';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
@@ -18,7 +17,7 @@ export const bots: Feature = {
     'dialog/bot-manage': () => import('./BotManageWindow'),
     'dialog/bot-add-song': () => import('./AddSongWindow'),
   },
-  parts: { bot: lazy(() => import('./MusicBotPanel')) },
+  parts: () => import('./parts'),
   menus: {
     bot: (server, bot) => [
       { label: t('bot.addSong'), needs: [rights.addSong], run: () => openSongForm(server, bot) },

@@ -2,7 +2,6 @@ import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import { OwnNotes } from './OwnNotes';
 import { letTalk, ownEntries, wantsVoice } from '../../actions/own';
 import { showClientConnection, showServerConnection } from '../../actions/showConnection';
 
@@ -11,7 +10,7 @@ export const info: Feature = {
     'dialog/client-connection-info': () => import('./ClientConnectionWindow'),
     'dialog/server-connection-info': () => import('./ServerConnectionWindow'),
   },
-  parts: { voiceNote: OwnNotes },
+  parts: () => import('./parts'),
   menus: {
     people(server, people) {
       const silent = people.filter(wantsVoice);

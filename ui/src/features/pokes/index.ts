@@ -3,7 +3,6 @@ import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import { askPoke } from './askPoke';
-import { PokeButton } from './PokeButton';
 
 export const pokes: Feature = {
   windows: { 'poke-received': () => import('./PokeWindow') },
@@ -11,7 +10,7 @@ export const pokes: Feature = {
     people: (server, [person, ...others]) =>
       person && others.length === 0 ? [{ label: t('context.poke'), run: () => askPoke(server, person) }] : [],
   },
-  parts: { personButton: PokeButton },
+  parts: () => import('./parts'),
   start() {
     onEvent('connection:on-poke', (poke) => run(request('app:open-poke-received-window', poke)));
     send('app:prewarm-poke-window');

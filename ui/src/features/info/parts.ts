@@ -1,0 +1,4 @@
+import type { Parts } from '../feature';
+import { OwnNotes } from './OwnNotes';
+
+export default { voiceNote: OwnNotes } satisfies Parts;
