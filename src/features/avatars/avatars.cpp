@@ -7,12 +7,12 @@
 #include "base/translations.h"
 #include "features/avatars/avatar_image.h"
 #include "features/files/channel_paths.h"
-#include "features/files/shared_requests.h"
 #include "features/files/transfers.h"
 #include "features/permissions/permissions.h"
 #include "features/pictures/picture_bytes.h"
 #include "features/pictures/picture_folder.h"
 #include "features/pictures/server_pictures.h"
+#include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 
@@ -25,7 +25,7 @@ constexpr std::size_t usual_limit = 200'000, highest_limit = 1 << 20;
 struct Avatars {
     TabRegistry& registry;
     PictureFolder folder{registry.runtime, registry.data_dir / "avatars", folder_budget};
-    SharedRequests requests{registry.runtime};
+    SharedAnswers<Json> answers;
 };
 
 std::string file_name(std::string_view unique_id, std::string_view hash) {
@@ -87,9 +87,9 @@ Task<Json> remove(Avatars& avatars, IpcRequest& request) {
 
 Task<Json> fetch(Avatars& avatars, std::shared_ptr<Tab> tab, std::string path, std::string name,
                  std::string hash) {
-    co_await take_turn(tab, Haste::first);
+    auto turn = co_await take_picture_turn(tab, Haste::first);
     auto bytes = co_await fetch_from_server(tab, path);
-    pass_turn(*tab);
+    turn.reset();
     if (!bytes) co_return Json{{"status", "error"}, {"errorMessage", bytes.error().text}};
     if (bytes->empty()) co_return Json{{"status", "empty"}};
     // What is kept is shown on every server: none may give a face to people of another.
@@ -107,7 +107,7 @@ Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
     auto tab = connected_tab(avatars.registry, request);
     auto key = avatar_key_from_uid(unique_id);
     if (!tab || !key) co_return empty;
-    co_return co_await avatars.requests.run("avatar|" + (*tab)->session.id + "|" + name, [&] {
+    co_return co_await avatars.answers.get(avatars.registry.runtime, (*tab)->session.id + "|" + name, [&] {
         return fetch(avatars, *tab, "/avatar_" + *key, name, hash);
     });
 }

@@ -54,13 +54,13 @@ Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
     if (channel.value_or(-1) < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
         co_return fail("Ungültige Anfrage");
     // Anybody can write of any number of pictures: whoever reads it must not look like an attacker.
-    co_await take_turn(tab, Haste::first);
+    auto turn = co_await take_picture_turn(tab, Haste::first);
     auto bytes = co_await download_bytes(tab,
                                          {.channel = *channel,
                                           .password = request.text("password"),
                                           .path = resolve_channel_path(request.text("path"), name).full},
                                          largest);
-    pass_turn(*tab);
+    turn.reset();
     if (!bytes && is_flood_protection(bytes.error())) hold_pictures_back(*tab, seconds(60));
     if (!bytes) co_return nullptr;
     co_return co_await registry.runtime.on_pool([&]() -> Json {

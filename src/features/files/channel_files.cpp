@@ -9,10 +9,10 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/files/channel_paths.h"
-#include "features/files/shared_requests.h"
 #include "features/files/transfers.h"
 #include "ipc/payload_bytes.h"
 #include "protocol/password.h"
+#include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 
@@ -118,13 +118,13 @@ class TransferProgress {
     static inline std::map<std::int64_t, TransferProgress*> under_way;  // by id
 };
 
-Task<Json> list_channel_files(TabRegistry& tabs, SharedRequests& shared, IpcRequest& request) {
+Task<Json> list_channel_files(TabRegistry& tabs, SharedAnswers<Json>& lists, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     RemoteFile folder{.channel = CO_TRY(channel_id_arg(request.payload)),
                       .password = request.text("password"),
                       .path = payload_channel_path(request.payload)};
     auto key = json_text({"files", tab->session.id, folder.channel, folder.path, folder.password});
-    co_return co_await shared.run(key, [&]() -> Task<Json> {
+    co_return co_await lists.get(tabs.runtime, key, [&]() -> Task<Json> {
         auto rows = CO_TRY(co_await list_files(tab, folder));
         Json entries = Json::array();
         std::set<std::string> names;
@@ -237,8 +237,8 @@ Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) 
 void add_channel_files(Router& router, TabRegistry& tabs) {
     follow_transfers(tabs);
     router.add("connection:list-channel-files",
-               [&tabs, shared = std::make_shared<SharedRequests>(tabs.runtime)](IpcRequest& request) {
-                   return list_channel_files(tabs, *shared, request);
+               [&tabs, lists = std::make_shared<SharedAnswers<Json>>()](IpcRequest& request) {
+                   return list_channel_files(tabs, *lists, request);
                });
     router.add("connection:stop-file-transfer", [](IpcRequest& request) -> Task<Json> {
         TransferProgress::stop(integer_at(request.payload, "id").value_or(0));

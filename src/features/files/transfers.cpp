@@ -5,24 +5,21 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <deque>
 #include <system_error>
 
 #include "base/new_file.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "features/files/tickets.h"
-#include "runtime/reply.h"
+#include "runtime/turns.h"
 
 namespace kq {
 namespace {
 
-constexpr int most_at_once = 4;
-
-// Of one server.
+// Who drops a hundred files somewhere does not flood the server with them: a few travel at a time, the others
+// follow in their order.
 struct Travellers {
-    int under_way = 0;
-    std::deque<ReplySender<bool>> queue;  // of those that follow
+    Turns turns{4};
 };
 
 Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file) {
@@ -60,28 +57,6 @@ struct Journey {
         };
     }
 };
-
-// Who drops a hundred files somewhere does not flood the server with them: a few travel at a time, the others
-// follow in their order. The turn ends with what this gives.
-boost::asio::awaitable<std::shared_ptr<void>> take_turn(std::shared_ptr<Tab> tab) {
-    auto& travellers = tab->of<Travellers>();
-    if (travellers.under_way < most_at_once) {
-        ++travellers.under_way;
-    } else {
-        auto [sender, receiver] = make_reply<bool>(tab->registry.runtime);
-        travellers.queue.push_back(std::move(sender));
-        co_await receiver.wait();
-    }
-    co_return std::shared_ptr<void>(nullptr, [tab](auto) {
-        auto& queue = tab->of<Travellers>().queue;
-        if (queue.empty()) {
-            --tab->of<Travellers>().under_way;
-        } else {
-            queue.front().send(true);
-            queue.pop_front();
-        }
-    });
-}
 
 Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
               TransferObserver observer) {
@@ -155,7 +130,7 @@ Task<> upload_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::string bytes
 }
 
 Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, TransferObserver observer) {
-    auto turn = co_await take_turn(tab);
+    auto turn = co_await tab->of<Travellers>().turns.take(tab->registry.runtime);
     auto local = CO_TRY(co_await tab->registry.runtime.on_pool([&] { return open_source(path); }));
     auto source = [local](std::span<char> piece) -> Result<std::size_t> {
         for (;;) {
@@ -170,7 +145,7 @@ Task<> upload_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path path, Tra
 
 Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destination,
                      TransferObserver observer, std::uint64_t limit) {
-    auto turn = co_await take_turn(tab);
+    auto turn = co_await tab->of<Travellers>().turns.take(tab->registry.runtime);
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
     if (*ticket.size > limit) co_return fail("Die Datei ist viel größer als angezeigt");
     Runtime& runtime = tab->registry.runtime;

@@ -3,12 +3,12 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
-#include "features/files/shared_requests.h"
 #include "features/files/transfers.h"
 #include "features/icons/icon_memory.h"
 #include "features/pictures/picture_folder.h"
 #include "features/pictures/server_pictures.h"
 #include "ipc/payload_bytes.h"
+#include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 
@@ -22,7 +22,7 @@ struct Icons {
     TabRegistry& registry;
     IconMemory memory;
     PictureFolder folder{registry.runtime, registry.data_dir / "icons", folder_budget};
-    SharedRequests requests{registry.runtime};
+    SharedAnswers<Json> found, lists;
 };
 
 // What is asked for goes to the tab that the page speaks of; when that is on another server, to one that is
@@ -65,10 +65,10 @@ Task<Json> fetch(Icons& icons, std::shared_ptr<Tab> tab, IconKey key) {
     auto bytes = co_await icons.folder.read(icon_file_name(key));
     if (!bytes) {
         if (!tab || !tab->session.is_connected()) co_return to_json(Icon());
-        co_await take_turn(tab, Haste::none);
+        auto turn = co_await take_picture_turn(tab, Haste::none);
         std::optional<Download> fetched;
         if (tab->session.is_connected()) fetched = co_await download(tab, key.id);
-        pass_turn(*tab);
+        turn.reset();
         if (!fetched || (!fetched->bytes && !tab->session.is_connected())) co_return to_json(Icon());
         if (!fetched->bytes) {
             const Error& error = fetched->bytes.error();
@@ -99,13 +99,13 @@ Task<Json> resolve(Icons& icons, IpcRequest& request) {
     if (icons.memory.is_held_back(key, icons.registry.runtime.now()))
         co_return to_json(no_icon("Icon download backoff (antiflood)"));
     auto tab = tab_for(icons, request, key.server);
-    co_return co_await icons.requests.run("icon|" + icon_file_name(key),
-                                          [&] { return fetch(icons, tab, key); });
+    co_return co_await icons.found.get(icons.registry.runtime, icon_file_name(key),
+                                       [&] { return fetch(icons, tab, key); });
 }
 
 Task<Json> list(Icons& icons, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(icons.registry, request));
-    co_return co_await icons.requests.run("icon-list|" + tab->session.id, [&]() -> Task<Json> {
+    co_return co_await icons.lists.get(icons.registry.runtime, tab->session.id, [&]() -> Task<Json> {
         auto rows = co_await list_files(tab, {.path = "/icons"}, seconds(8));
         // Who may not look has nothing to choose from.
         if (!rows && !is_empty_or_closed(rows.error())) co_return std::unexpected(rows.error());

@@ -4,20 +4,11 @@ namespace kq {
 
 Task<Json> PolledView::get(Runtime& runtime, milliseconds fresh_for, std::function<Task<Json>()> ask) {
     if (taken && runtime.now() - *taken < fresh_for) co_return view;
-    if (std::exchange(asking, true)) {
-        auto [sender, receiver] = make_reply<Result<Json>>(runtime);
-        waiting.push_back(std::move(sender));
-        auto answer = co_await receiver.wait();
-        co_return answer.value_or(fail("Verbindung geschlossen"));
-    }
-    auto answer = co_await ask();
-    asking = false;
-    if (answer) {
-        view = *answer;
+    co_return co_await answers.get(runtime, [&]() -> Task<Json> {
+        view = CO_TRY(co_await ask());
         taken = runtime.now();
-    }
-    for (auto& other : std::exchange(waiting, {})) other.send(answer);
-    co_return answer;
+        co_return view;
+    });
 }
 
 }  // namespace kq

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <functional>
-
 #include "base/json.h"
-#include "runtime/reply.h"
+#include "runtime/shared_answers.h"
 
 namespace kq {
 
@@ -17,8 +15,7 @@ class PolledView {
   private:
     Json view;
     std::optional<Time> taken;
-    bool asking = false;
-    std::vector<ReplySender<Result<Json>>> waiting;
+    SharedAnswers<Json> answers;
 };
 
 }  // namespace kq

@@ -30,17 +30,9 @@ void tell_own_changed(Tab& tab) {
     emit_tab_event(tab, "permissions:on-own-changed", Json::object());
 }
 
-// Asks the server, once for all who want to know at the same time.
-Task<> load_permission_list(std::shared_ptr<Tab> tab) {
+Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
     auto& state = tab->of<PermissionTabState>();
-    if (std::exchange(state.refreshing, true)) {
-        auto [sender, receiver] = make_reply<Result<>>(tab->registry.runtime);
-        state.waiting_for_catalog.push_back(std::move(sender));
-        auto done = co_await receiver.wait();
-        co_return done.value_or(fail("Verbindung geschlossen"));
-    }
     auto rows = co_await request_permission_rows(tab, {"permissionlist", {}, {}, {}});
-    state.refreshing = false;
     if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
         auto before = state.names;
         store_catalog(state, catalog);
@@ -52,9 +44,12 @@ Task<> load_permission_list(std::shared_ptr<Tab> tab) {
         });
     }
     state.is_saved_catalog = false;  // also when the server does not tell: we do not ask again and again
-    auto done = rows ? Result<>() : std::unexpected(rows.error());
-    for (auto& other : std::exchange(state.waiting_for_catalog, {})) other.send(done);
-    co_return done;
+    co_return rows ? Result<>() : std::unexpected(rows.error());
+}
+
+Task<> load_permission_list(std::shared_ptr<Tab> tab) {
+    co_return co_await tab->of<PermissionTabState>().catalog_requests.get(
+        tab->registry.runtime, [tab] { return ask_for_catalog(tab); });
 }
 
 // At first that of the last server, until this one has told its own.
@@ -69,7 +64,7 @@ Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab>
             state.is_saved_catalog = true;
         }
     }
-    if (state.is_saved_catalog && !state.refreshing && tab->session.is_connected())
+    if (state.is_saved_catalog && !state.catalog_requests.is_on_its_way() && tab->session.is_connected())
         tabs.runtime.spawn(load_permission_list(tab));
     if (state.catalog) co_return state.catalog;
     if (!tab->session.is_connected()) co_return fail("Nicht mit einem Server verbunden");

@@ -7,7 +7,7 @@
 
 #include "features/permissions/catalog.h"
 #include "features/permissions/groups.h"
-#include "runtime/reply.h"
+#include "runtime/shared_answers.h"
 
 namespace kq {
 
@@ -25,8 +25,7 @@ struct PermissionTabState {
     std::map<GroupTarget, std::set<std::int64_t>> listed_groups;  // what the server has just told of
 
     bool is_saved_catalog = false;  // perhaps that of another server; this one has not told its own yet
-    bool refreshing = false;        // the catalog
-    std::vector<ReplySender<Result<>>> waiting_for_catalog;
+    SharedAnswers<> catalog_requests;
 };
 
 // Names that belonged to another server's catalog are gone with it.

@@ -11,6 +11,13 @@ namespace {
 constexpr milliseconds between_starts(350);
 constexpr std::size_t largest = 4 << 20;
 
+// Of one server.
+struct PictureQueue {
+    Turns turns{1};
+    Time last_start;
+    Time not_before;
+};
+
 // In the server's words: not all servers have the same numbers.
 bool server_says(const Error& error, std::initializer_list<std::string_view> words) {
     auto text = ascii_lower(error.text);
@@ -33,32 +40,17 @@ bool is_passing(const Error& error) {
     return error.kind == failure::transfer || error.kind == failure::silence;
 }
 
-boost::asio::awaitable<void> take_turn(std::shared_ptr<Tab> tab, Haste haste) {
+boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, Haste haste) {
     auto& queue = tab->of<PictureQueue>();
     auto& runtime = tab->registry.runtime;
-    if (std::exchange(queue.under_way, true)) {
-        auto [sender, receiver] = make_reply<bool>(runtime);
-        if (haste == Haste::first)
-            queue.waiting.push_front(std::move(sender));
-        else
-            queue.waiting.push_back(std::move(sender));
-        co_await receiver.wait();
-    }
+    auto turn = co_await queue.turns.take(runtime, haste);
     while (tab->session.is_connected()) {
         auto start = std::max(queue.not_before, queue.last_start + between_starts);
         if (start <= runtime.now()) break;
         co_await runtime.sleep_until(start);
     }
     queue.last_start = runtime.now();
-}
-
-void pass_turn(Tab& tab) {
-    auto& queue = tab.of<PictureQueue>();
-    queue.under_way = !queue.waiting.empty();
-    if (!queue.under_way) return;
-    auto next = std::move(queue.waiting.front());
-    queue.waiting.pop_front();
-    next.send(true);
+    co_return turn;
 }
 
 void hold_pictures_back(Tab& tab, Clock::duration duration) {

@@ -1,28 +1,18 @@
 #pragma once
 
-#include <deque>
 #include <memory>
 #include <string>
 
-#include "runtime/reply.h"
+#include "runtime/turns.h"
 #include "session/registry.h"
 
 namespace kq {
 
 // Icons and avatars lie on the voice server, and a channel tree shows many at once. A server takes a burst of
 // transfers for an attack: so they are fetched one after the other, at least 350 ms apart, and not at all for
-// a while after the server has complained or a login.
-struct PictureQueue {
-    bool under_way = false;
-    std::deque<ReplySender<bool>> waiting;
-    Time last_start;
-    Time not_before;
-};
-
-// What somebody waits for with his eyes on it (an avatar) goes before what fills the tree.
-enum class Haste { none, first };
-boost::asio::awaitable<void> take_turn(std::shared_ptr<Tab> tab, Haste haste);
-void pass_turn(Tab& tab);  // by everybody who has taken one
+// a while after the server has complained or a login. What somebody waits for with his eyes on it (an avatar)
+// goes before what fills the tree. The turn ends with what this gives.
+boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, Haste haste);
 
 void hold_pictures_back(Tab& tab, Clock::duration duration);  // a longer pause stays
 

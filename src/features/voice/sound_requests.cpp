@@ -273,10 +273,7 @@ void add_sound_requests(Router& router, Voice& voice) {
         bool file_changed = positions.change(request.payload, tab ? tab->session.id : "");
         Json result = positions.state();
         emit_event(voice.tabs.events, "voice:on-spatial-changed", result);
-        if (file_changed) {
-            voice.positions_file.set(positions.file());
-            CO_TRY(co_await voice.tabs.runtime.on_pool([&voice] { return voice.positions_file.write(); }));
-        }
+        if (file_changed) CO_TRY(co_await voice.positions_file.save(positions.file()));
         co_return result;
     });
 

@@ -38,7 +38,10 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                }}),
       keys(tabs, engine, keyboard),
       positions(read_places(tabs.data_dir)),
-      positions_file(tabs.data_dir, places_file),
+      positions_file(tabs.runtime,
+                     [folder = tabs.data_dir](const Json& places) {
+                         return write_json_file(folder, places_file, places);
+                     }),
       recording(tabs.runtime, engine, tabs.data_dir) {
     tabs.voice = {.apply_routing =
                       [this](const VoiceRouting& routing) {

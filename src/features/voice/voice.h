@@ -1,10 +1,10 @@
 #pragma once
 
-#include "features/voice/newest_file.h"
 #include "features/voice/positions.h"
 #include "features/voice/recording.h"
 #include "features/voice/talk_keys.h"
 #include "ipc/router.h"
+#include "runtime/saver.h"
 #include "session/registry.h"
 #include "voice/voice_engine.h"
 
@@ -29,7 +29,7 @@ class Voice {
     VoiceEngine engine;
     TalkKeys keys;
     Positions positions;
-    NewestFile positions_file;
+    Saver<Json> positions_file;
     Recording recording;
 
   private:

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <functional>
+
+#include "runtime/turns.h"
+
+namespace kq {
+
+// Saves what changes often: one write at a time, and always of the newest version. Runtime thread only.
+template <class T>
+class Saver {
+  public:
+    // `write` runs on the pool.
+    Saver(Runtime& runtime, std::function<Result<>(const T&)> write)
+        : runtime(runtime), write(std::move(write)) {}
+
+    // Done when this version is stored, or a newer one.
+    Task<> save(T version) {
+        newest = std::move(version);
+        const auto wanted = ++number;
+        auto turn = co_await writing.take(runtime);
+        if (stored >= wanted) co_return Result<>();
+        const auto taken = number;
+        CO_TRY(co_await runtime.on_pool([write = write, content = newest] { return write(content); }));
+        stored = taken;
+        co_return Result<>();
+    }
+
+  private:
+    Runtime& runtime;
+    const std::function<Result<>(const T&)> write;
+    Turns writing{1};
+    T newest;
+    std::uint64_t number = 0, stored = 0;
+};
+
+}  // namespace kq

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "runtime/reply.h"
+
+namespace kq {
+
+// One answer for all who ask the same while it is on its way: who comes first does the work, the others get
+// what he gets. A text tells what is the same. Runtime thread only.
+template <class T = void>
+class SharedAnswers {
+  public:
+    using Work = std::function<Task<T>()>;
+
+    Task<T> get(Runtime& runtime, std::string question, Work work) {
+        if (auto first = waiting.find(question); first != waiting.end()) {
+            auto [sender, receiver] = make_reply<Result<T>>(runtime);
+            first->second->push_back(std::move(sender));
+            auto answer = co_await receiver.wait();
+            co_return answer ? std::move(*answer) : fail("Anfrage abgebrochen");
+        }
+        auto others = waiting[question] = std::make_shared<Others>();
+        auto answer = co_await work();
+        // Its owner may have begun anew, and ask anew.
+        if (auto own = waiting.find(question); own != waiting.end() && own->second == others)
+            waiting.erase(own);
+        for (auto& other : *others) other.send(answer);
+        co_return answer;
+    }
+    // For whoever has only one question.
+    Task<T> get(Runtime& runtime, Work work) { return get(runtime, "", std::move(work)); }
+
+    bool is_on_its_way(const std::string& question = "") const { return waiting.contains(question); }
+
+  private:
+    using Others = std::vector<ReplySender<Result<T>>>;
+    std::map<std::string, std::shared_ptr<Others>> waiting;
+};
+
+}  // namespace kq

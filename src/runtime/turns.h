@@ -1,0 +1,49 @@
+#pragma once
+
+#include <deque>
+
+#include "runtime/reply.h"
+
+namespace kq {
+
+enum class Haste { none, first };
+
+// Lets only so many work at the same time; the others wait, first come, first served, but for those in haste.
+// Runtime thread only.
+class Turns {
+  public:
+    explicit Turns(int at_once) : state(std::make_shared<State>(at_once)) {}
+
+    // The turn ends with what this gives.
+    boost::asio::awaitable<std::shared_ptr<void>> take(Runtime& runtime, Haste haste = Haste::none) {
+        auto kept = state;
+        if (kept->free > 0) {
+            --kept->free;
+        } else {
+            auto [sender, receiver] = make_reply<bool>(runtime);
+            kept->waiting.insert(haste == Haste::first ? kept->waiting.begin() : kept->waiting.end(),
+                                 std::move(sender));
+            co_await receiver.wait();
+        }
+        co_return std::shared_ptr<void>(nullptr, [kept](auto) { kept->pass_on(); });
+    }
+
+  private:
+    struct State {
+        int free;
+        std::deque<ReplySender<bool>> waiting;
+
+        void pass_on() {
+            if (waiting.empty()) {
+                ++free;
+                return;
+            }
+            auto next = std::move(waiting.front());
+            waiting.pop_front();
+            next.send(true);
+        }
+    };
+    std::shared_ptr<State> state;
+};
+
+}  // namespace kq

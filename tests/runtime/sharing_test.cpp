@@ -1,0 +1,108 @@
+#include <gmock/gmock.h>
+
+#include "runtime/saver.h"
+#include "runtime/shared_answers.h"
+#include "runtime/turns.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+
+struct SharingTest : testing::Test {
+    Runtime runtime{Runtime::Timing::simulated};
+    std::vector<std::string> seen;
+};
+
+TEST_F(SharingTest, AFewWorkAtATimeAndTheOthersFollowInTheirOrder) {
+    Turns turns(2);
+    auto work = [&](std::string name, Haste haste) {
+        runtime.spawn([&, name, haste]() -> Task<> {
+            auto turn = co_await turns.take(runtime, haste);
+            seen.push_back(name);
+            co_await runtime.sleep_for(seconds(1));
+            co_return Result<>();
+        });
+    };
+    for (auto name : {"a", "b", "c", "d"}) work(name, Haste::none);
+    work("now", Haste::first);
+    runtime.run_for(milliseconds(500));
+    EXPECT_THAT(seen, ElementsAre("a", "b"));
+    runtime.run_for(seconds(1));
+    EXPECT_THAT(seen, ElementsAre("a", "b", "now", "c"));
+    runtime.run_until_idle();
+    work("later", Haste::none);
+    runtime.run_until_idle();
+    EXPECT_EQ(seen.back(), "later");
+}
+
+TEST_F(SharingTest, WhoAsksTheSameMeanwhileGetsTheSameAnswer) {
+    SharedAnswers<int> answers;
+    int asked = 0;
+    auto ask = [&](std::string question) {
+        runtime.spawn([&, question]() -> Task<> {
+            auto answer = co_await answers.get(runtime, question, [&]() -> Task<int> {
+                int number = ++asked;
+                co_await runtime.sleep_for(seconds(1));
+                if (question == "bad") co_return fail("no " + std::to_string(number));
+                co_return number;
+            });
+            seen.push_back(question + " " + (answer ? std::to_string(*answer) : answer.error().text));
+            co_return Result<>();
+        });
+    };
+    for (auto question : {"a", "bad", "a", "bad"}) ask(question);
+    runtime.run_for(milliseconds(500));
+    EXPECT_TRUE(answers.is_on_its_way("a"));
+    runtime.run_until_idle();
+    EXPECT_FALSE(answers.is_on_its_way("a"));
+    ask("a");
+    runtime.run_until_idle();
+    EXPECT_THAT(seen, testing::UnorderedElementsAre("a 1", "a 1", "bad no 2", "bad no 2", "a 3"));
+
+    // Whose state begins anew, as at a login, is told what was asked for before, and not in place of the new.
+    seen.clear();
+    ask("a");
+    ask("a");
+    runtime.run_for(milliseconds(500));
+    answers = {};
+    ask("a");
+    runtime.run_for(milliseconds(600));
+    EXPECT_THAT(seen, ElementsAre("a 4", "a 4"));
+    ask("a");
+    runtime.run_until_idle();
+    EXPECT_THAT(seen, ElementsAre("a 4", "a 4", "a 5", "a 5"));
+}
+
+TEST_F(SharingTest, TheNewestVersionIsSavedAndWhoAskedHearsOfIt) {
+    std::vector<int> written;
+    bool works = true;
+    Saver<int> saver(runtime, [&](int version) {
+        written.push_back(version);
+        return works ? Result<>() : fail("disk full");
+    });
+    auto save = [&](int version) {
+        runtime.spawn([&, version]() -> Task<> {
+            auto saved = co_await saver.save(version);
+            seen.push_back(std::to_string(version) + (saved ? "" : " " + saved.error().text));
+            co_return Result<>();
+        });
+    };
+    for (int version : {1, 2, 3}) save(version);
+    runtime.run_until_idle();
+    EXPECT_THAT(written, ElementsAre(1, 3));
+    EXPECT_THAT(seen, ElementsAre("1", "2", "3"));
+
+    works = false;
+    save(4);
+    runtime.run_until_idle();
+    EXPECT_EQ(seen.back(), "4 disk full");
+    works = true;
+    save(4);
+    runtime.run_until_idle();
+    EXPECT_EQ(seen.back(), "4");
+    EXPECT_THAT(written, ElementsAre(1, 3, 4, 4));
+}
+
+}  // namespace
+}  // namespace kq
