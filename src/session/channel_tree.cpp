@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "session/channel_order.h"
 #include "session/client_kind.h"
+#include "session/node_ids.h"
 #include "session/publication.h"
 #include "session/session.h"
 #include "session/tree_nodes.h"
@@ -154,7 +155,7 @@ struct ChannelTree::State {
             if (cid == 0) continue;
             Channel& channel = channels[cid];
             if (channel.node.id.empty()) {
-                channel.node.id = "ch-" + std::to_string(cid);
+                channel.node.id = channel_node_id(cid);
                 channel.cid = cid;
             }
             if (std::exchange(channel.revision, revision) != revision) read_channel(channel, record);
@@ -173,7 +174,7 @@ struct ChannelTree::State {
         for (const auto& [clid, record, revision] : session.clients) {
             Client& client = clients[clid];
             if (client.node.id.empty()) {
-                client.node.id = "u-" + std::to_string(clid);
+                client.node.id = client_node_id(clid);
                 client.node.is_client = true;
             }
             if (std::exchange(client.revision, revision) != revision) read_client(client, record);

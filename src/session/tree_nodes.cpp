@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "session/channel_order.h"
 #include "session/client_kind.h"
+#include "session/node_ids.h"
 
 namespace kq {
 namespace {
@@ -134,7 +135,7 @@ Json server_node(const TreeContext& context, const Session& session) {
 
 Json channel_node(const TreeContext& context, const PropertyMap& channel, const std::string& parent_node,
                   unsigned words) {
-    auto cid = std::to_string(prop_int(channel, "cid"));
+    auto cid = prop_int(channel, "cid");
     auto parent_id = channel_parent_id(channel);
     auto name = prop_text(channel, "channel_name");
     auto spacer = parent_id == 0 ? read_spacer(name) : std::nullopt;
@@ -145,14 +146,14 @@ Json channel_node(const TreeContext& context, const PropertyMap& channel, const 
     append_words(flags, channel_words, words);
     auto icon = std::uint32_t(prop_signed(channel, "channel_icon_id"));
     if (icon != 0 && !context.server_uid.empty()) icons.push_back(remote_icon(context, icon));
-    return {{"id", "ch-" + cid},
+    return {{"id", channel_node_id(cid)},
             {"type", "channel"},
             {"name", shown_name},
             {"parentId", parent_node},
             {"icon", spacer ? Json() : Json("channel")},
             {"flags", std::move(flags)},
             {"meta",
-             {{"cid", cid},
+             {{"cid", std::to_string(cid)},
               {"parent", std::to_string(parent_id)},
               {"order", std::to_string(prop_int(channel, "channel_order"))},
               {"rawName", name},
@@ -172,10 +173,10 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
 
     // Member by member: there are thousands of these, and a braced list takes three times as long.
     Json node;
-    node["id"] = "u-" + std::to_string(clid);
+    node["id"] = client_node_id(clid);
     node["type"] = kind;
     node["name"] = decorated_name(client, memberships, words & away);
-    node["parentId"] = "ch-" + std::to_string(cid);
+    node["parentId"] = channel_node_id(cid);
     node["icon"] = kind;
     append_words(node["flags"] = Json::array(), client_words, words);
     Json& meta = node["meta"];

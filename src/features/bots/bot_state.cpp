@@ -4,13 +4,13 @@
 #include "base/text.h"
 #include "features/info/properties.h"
 #include "session/event_log.h"
+#include "session/node_ids.h"
 
 namespace kq {
 namespace {
 
 std::optional<std::int64_t> parse_client_ref(std::string_view reference) {
-    auto text = trim(reference);
-    if (text.starts_with("u-")) text.remove_prefix(2);
+    auto text = bare_client_id(trim(reference));
     if (text.empty() || text[0] < '0' || text[0] > '9') return {};
     return parse_integer(text);
 }

@@ -10,6 +10,7 @@
 #include "features/chat/history.h"
 #include "protocol/password.h"
 #include "session/current_tab.h"
+#include "session/node_ids.h"
 #include "session/publication.h"
 
 namespace kq {
@@ -34,7 +35,7 @@ std::string conversation_of(const Session& session, const PropertyMap& message) 
         return unique_id.empty() ? "pm-" + std::to_string(partner) : "pm-uid-" + percent_encode(unique_id);
     }
     auto cid = prop_i64(message, "cid") >= 1 ? prop_i64(message, "cid") : session.own_cid;
-    return mode == 3 || cid < 1 ? "server-root" : "ch-" + std::to_string(cid);
+    return mode == 3 || cid < 1 ? "server-root" : channel_node_id(cid);
 }
 
 struct ChatTarget {
@@ -67,8 +68,7 @@ Result<ChatTarget> find_target(Tab& tab, std::string_view conversation) {
     }
     if (conversation.starts_with("pm-")) return ChatTarget{"1", std::string(conversation.substr(3))};
     if (conversation == "server" || conversation == "server-root") return ChatTarget{"3", "0"};
-    while (conversation.starts_with("ch-")) conversation.remove_prefix(3);
-    return ChatTarget{"2", std::string(conversation)};
+    return ChatTarget{"2", std::string(bare_channel_id(conversation))};
 }
 
 std::size_t cost(const Json& message) {
@@ -122,12 +122,12 @@ std::string lasting_name(const Session& session, const std::string& conversation
 }
 
 Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
-    auto cid = conversation == "server-root" ? "0" : conversation.substr(3);
+    auto cid = conversation == "server-root" ? 0 : channel_of_node(conversation);
     auto& chat = tab->of<ChatState>();
-    if (!parse_integer(cid) || !tab->session.is_connected() || chat.read.contains(conversation))
-        co_return Result<>();
-    auto rows = co_await send_request(tab, "conversationhistory",
-                                      {{"cid", cid}, {"message_count", std::to_string(most_history)}});
+    if (!cid || !tab->session.is_connected() || chat.read.contains(conversation)) co_return Result<>();
+    auto rows = co_await send_request(
+        tab, "conversationhistory",
+        {{"cid", std::to_string(*cid)}, {"message_count", std::to_string(most_history)}});
     if (!rows && !rows.error().server_code)
         co_return std::unexpected(rows.error());  // the next one asks again
     chat.read.insert(conversation);
@@ -143,8 +143,7 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return Json::array();
     auto conversation = lasting_name(tab->session, asked_for);
-    if (conversation == "server-root" || conversation.starts_with("ch-"))
-        (void)co_await read_history(tab, conversation);  // without it there is still what the tab has heard
+    (void)co_await read_history(tab, conversation);  // without it there is still what the tab has heard
     Json found = Json::array();
     for (Json& message : tab->of<ChatState>().messages) {
         auto place = text_at(message, "channelId");
@@ -176,7 +175,7 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(registry, request));
     auto conversation = request.text("channelId");
     auto time = lenient_integer_at(request.payload, "timestamp").value_or(-1);
-    auto cid = conversation.starts_with("ch-") ? parse_integer(conversation.substr(3)) : std::nullopt;
+    auto cid = channel_of_node(conversation);
     if (!cid || time < 0) co_return fail("Ungültige Kanalnachricht");
     // Of a longer time the server would take an older message when somebody else has deleted this one
     // already.
@@ -242,7 +241,7 @@ void add_chat(Router& router, TabRegistry& registry) {
     registry.follow("notifyclientmoved", [](Tab& tab, const Command& entry) {
         const Session& session = tab.session;
         if (prop_i64(entry.params, "clid") == session.own_clid)
-            tab.of<ChatState>().read.erase("ch-" + std::to_string(session.own_cid));
+            tab.of<ChatState>().read.erase(channel_node_id(session.own_cid));
     });
 
     router.add("chat:send-message", [&](IpcRequest& request) -> Task<Json> {

@@ -15,6 +15,7 @@
 #include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/node_ids.h"
 
 namespace kq {
 namespace {
@@ -212,8 +213,7 @@ Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request) {
 Result<std::int64_t> channel_id_arg(const Json& payload) {
     auto id = integer_at(payload, "channelId");
     if (auto text = trimmed_text_at(payload, "channelId"); !text.empty()) {
-        while (text.starts_with("ch-")) text.erase(0, 3);
-        id = parse_integer(text);
+        id = parse_integer(bare_channel_id(text));
     }
     if (id.value_or(-1) < 0) return fail("Ungültiger Channel");
     return *id;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "features/info/properties.h"
 #include "session/channel_order.h"
+#include "session/node_ids.h"
 
 namespace kq {
 namespace {
@@ -23,14 +23,14 @@ bool lies_in(const RecordList& channels, std::int64_t cid, std::int64_t other) {
 Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
                                                     const std::vector<std::string>& ids,
                                                     std::string_view target, std::string_view mode) {
-    auto target_id = node_number(target, "ch-");
+    auto target_id = channel_of_node(target);
     if (!target_id) return fail("Ungültiger Ziel-Channel");
     auto target_channel = channels.find(*target_id);
     if (!target_channel) return fail("Ziel-Channel nicht gefunden");
 
     std::vector<std::int64_t> named, moving;
     for (const auto& id : ids)
-        if (auto cid = node_number(id, "ch-"); cid && *cid != *target_id && !std::ranges::count(named, *cid))
+        if (auto cid = channel_of_node(id); cid && *cid != *target_id && !std::ranges::count(named, *cid))
             named.push_back(*cid);
     for (auto cid : named)
         if (!lies_in(channels, *target_id, cid) &&

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "features/info/properties.h"
 #include "session/channel_order.h"
+#include "session/node_ids.h"
 
 namespace kq {
 namespace {
@@ -69,8 +70,8 @@ Json siblings(const Session& session, const PropertyMap& channel) {
     }
     Json list = Json::array();
     for (auto i : display_order(places))
-        list.push_back({{"channelId", "ch-" + std::to_string(places[i].cid)},
-                        {"name", prop_text(*found[i], "channel_name")}});
+        list.push_back(
+            {{"channelId", channel_node_id(places[i].cid)}, {"name", prop_text(*found[i], "channel_name")}});
     return list;
 }
 
@@ -79,7 +80,7 @@ Json siblings(const Session& session, const PropertyMap& channel) {
 Json channel_view(const Session& session, std::int64_t cid) {
     auto channel = session.channels.find(cid);
     if (!channel) return nullptr;
-    return {{"id", "ch-" + std::to_string(cid)},
+    return {{"id", channel_node_id(cid)},
             {"name", prop_text(*channel, "channel_name")},
             {"topic", prop_text(*channel, "channel_topic")},
             {"description", prop_text(*channel, "channel_description")},
@@ -108,7 +109,7 @@ Json read_needed_powers(const std::vector<PropertyMap>& permissions) {
 Json channel_form(const Session& session, const PropertyMap& channel, Json powers) {
     auto order = integer_of(channel, "channel_order");
     auto description = channel.find("channel_description");
-    return {{"channelId", "ch-" + prop_text(channel, "cid")},
+    return {{"channelId", channel_node_id(prop_int(channel, "cid"))},
             {"name", prop_text(channel, "channel_name")},
             {"passwordSet", is_set(channel, "channel_flag_password")},
             {"topic", prop_text(channel, "channel_topic")},
@@ -119,7 +120,7 @@ Json channel_form(const Session& session, const PropertyMap& channel, Json power
                             : is_set(channel, "channel_flag_semi_permanent") ? "semi-permanent"
                                                                              : "temporary"},
             {"isDefault", is_set(channel, "channel_flag_default")},
-            {"orderAfterChannelId", order > 0 ? "ch-" + std::to_string(order) : ""},
+            {"orderAfterChannelId", order > 0 ? channel_node_id(order) : ""},
             {"siblings", siblings(session, channel)},
             {"neededTalkPower", integer_of(channel, "channel_needed_talk_power")},
             {"codec", integer_of(channel, "channel_codec", 4)},

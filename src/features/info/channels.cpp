@@ -9,6 +9,7 @@
 #include "session/current_tab.h"
 #include "session/display_names.h"
 #include "session/event_log.h"
+#include "session/node_ids.h"
 #include "session/publication.h"
 
 namespace kq {
@@ -23,7 +24,7 @@ bool is_done(const CommandReply& reply) {
 }
 
 Result<std::int64_t> channel_at(const Json& payload, const char* key, const char* error) {
-    if (auto cid = node_number(text_at(payload, key), "ch-")) return *cid;
+    if (auto cid = channel_of_node(text_at(payload, key))) return *cid;
     return fail(error);
 }
 Result<std::int64_t> channel_at(const Json& payload) {
@@ -61,14 +62,14 @@ Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, st
 
 Task<Json> channel_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
-    auto cid = node_number(text_or_member(request.payload, "channelId"), "ch-");
+    auto cid = channel_of_node(text_or_member(request.payload, "channelId"));
     if (!tab || !cid) co_return nullptr;
     co_return channel_view(tab->session, *cid);
 }
 
 Task<Json> refresh_channel(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
-    auto cid = node_number(text_or_member(request.payload, "channelId"), "ch-");
+    auto cid = channel_of_node(text_or_member(request.payload, "channelId"));
     if (!tab || !cid || !tab->session.channels.find(*cid)) co_return nullptr;
     if (tab->session.is_connected()) (void)co_await ask_for_channel(info, tab, *cid);
     co_return channel_view(tab->session, *cid);
@@ -76,7 +77,7 @@ Task<Json> refresh_channel(const Info& info, IpcRequest& request) {
 
 Task<Json> edit_details(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(info.tabs, request));
-    auto cid = node_number(text_or_member(request.payload, "channelId"), "ch-");
+    auto cid = channel_of_node(text_or_member(request.payload, "channelId"));
     if (!cid) co_return fail("Ungültiger Channel");
     bool refresh = request.payload.is_string() || request.flag("refresh");
     auto& powers = tab->of<InfoState>().needed_powers;

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "features/info/properties.h"
 #include "session/client_kind.h"
+#include "session/node_ids.h"
 #include "session/publication.h"
 
 namespace kq {
@@ -85,7 +86,7 @@ Json client_view(const Session& session, std::int64_t clid, std::int64_t now,
     auto last_connected = integer_of(client, "client_lastconnected");
     bool online = last_connected > 0 && last_connected <= now;
 
-    Json view{{"id", "u-" + std::to_string(clid)},
+    Json view{{"id", client_node_id(clid)},
               {"nickname", prop_text(client, "client_nickname")},
               {"isOwnClient", clid == session.own_clid},
               {"channelName", channel ? prop_text(*channel, "channel_name") : unknown},

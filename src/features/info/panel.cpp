@@ -4,6 +4,7 @@
 #include "features/info/channel_view.h"
 #include "features/info/client_view.h"
 #include "features/info/properties.h"
+#include "session/node_ids.h"
 #include "session/publication.h"
 
 namespace kq {
@@ -22,7 +23,7 @@ void show_selection(const Info& info, Tab& tab) {
     Json known = without_clock(view);
     if (std::exchange(state.shown, known) == known) return;
     finish_publication(tab);
-    if (state.selected.starts_with("u-"))
+    if (client_of_node(state.selected))
         emit_tab_event(tab, "connection:on-user-info-changed", {{"userInfo", std::move(view)}});
     else
         emit_tab_event(tab, "connection:on-channel-info-changed", {{"channelInfo", std::move(view)}});
@@ -67,8 +68,8 @@ void keep_server_properties(Tab& tab, const PropertyMap& properties) {
 }
 
 Json node_view(const Info& info, const Tab& tab, std::string_view node) {
-    if (auto cid = node_number(node, "ch-")) return channel_view(tab.session, *cid);
-    if (auto clid = node_number(node, "u-"))
+    if (auto cid = channel_of_node(node)) return channel_view(tab.session, *cid);
+    if (auto clid = client_of_node(node))
         return client_view(tab.session, *clid, unix_milliseconds() / 1000, info.badge_service);
     return nullptr;
 }

@@ -5,6 +5,7 @@
 #include "session/display_names.h"
 #include "session/event_log.h"
 #include "session/mute.h"
+#include "session/node_ids.h"
 #include "session/publication.h"
 #include "session/tabs.h"
 
@@ -57,14 +58,14 @@ Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
 Task<Json> user_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
     auto node = text_or_member(request.payload, "userId");
-    if (!tab || !node.starts_with("u-")) co_return nullptr;
+    if (!tab || !client_of_node(node)) co_return nullptr;
     co_return node_view(info, *tab, node);
 }
 
 Task<Json> refresh_user(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(info.tabs, request));
     auto node = text_or_member(request.payload, "userId");
-    auto clid = node_number(node, "u-");
+    auto clid = client_of_node(node);
     if (!clid || !tab->session.clients.find(*clid)) co_return nullptr;
     if (tab->session.is_connected()) CO_TRY(co_await ask_for_client(tab, *clid));
     refresh_panel(info, *tab);
@@ -106,7 +107,7 @@ Task<Json> edit_description(const Info& info, IpcRequest& request) {
 
 Task<Json> set_channel_group(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(info.tabs, request));
-    auto cid = node_number(request.text("channelId"), "ch-");
+    auto cid = channel_of_node(request.text("channelId"));
     if (!cid) co_return fail("Ungültiger Channel");
     CO_TRY(co_await send_request(tab, "setclientchannelgroup",
                                  {{"cldbid", id_at(request, "clientDatabaseId")},

@@ -46,9 +46,4 @@ Json limit_of(const PropertyMap& map, const std::string& key) {
     return limit < 0 ? Json("unlimited") : Json(limit);
 }
 
-std::optional<std::int64_t> node_number(std::string_view node, std::string_view prefix) {
-    if (!node.starts_with(prefix)) return {};
-    return parse_integer(node.substr(prefix.size()));
-}
-
 }  // namespace kq

@@ -19,7 +19,4 @@ bool is_set(const PropertyMap& map, const std::string& key);  // "1", "true", "y
 Json json_number(double value);  // whole numbers as integers; null when it is none
 Json limit_of(const PropertyMap& map, const std::string& key);  // an integer, or "unlimited"
 
-// The id in the name of a tree node: 12 in "ch-12", with the prefix "ch-".
-std::optional<std::int64_t> node_number(std::string_view node, std::string_view prefix);
-
 }  // namespace kq

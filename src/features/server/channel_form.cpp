@@ -1,13 +1,12 @@
 #include "features/server/channel_form.h"
 
 #include "protocol/password.h"
+#include "session/node_ids.h"
 
 namespace kq {
 
 std::string channel_id_from_payload(const Json& payload, std::string_view key) {
-    auto id = text_at(payload, key);
-    while (id.starts_with("ch-")) id.erase(0, 3);
-    return id;
+    return std::string(bare_channel_id(text_at(payload, key)));
 }
 
 Result<Parameters> map_channel_properties(const Json& form) {

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "session/node_ids.h"
 #include "session/voice_routing.h"
 
 namespace kq {
@@ -113,8 +114,8 @@ std::shared_ptr<const Audience> TalkKeys::audience(std::vector<std::string> uniq
 
 void TalkKeys::choose_whisper_target(Json target) {
     auto people = without_zero(client_ids_at(target, "clientIds"));
-    if (std::string user = text_at(target, "userId"); people.empty() && user.starts_with("u-"))
-        if (auto id = parse_integer<std::uint16_t>(std::string_view(user).substr(2))) people = {*id};
+    if (auto user = client_of_node(text_at(target, "userId")); people.empty() && user)
+        if (*user == std::uint16_t(*user)) people = {std::uint16_t(*user)};
     chosen_audience = audience({}, without_zero(channel_ids_at(target, "channelIds")), people);
     chosen_target = std::move(target);
 }
@@ -258,7 +259,7 @@ void TalkKeys::press_hold(const std::string& id) {
     auto people = audience(hold.unique_ids, hold.channel_ids, hold.client_ids);
     auto tab = speaking_tab(tabs);
     WhisperTargets found = tab ? find_audience(*tab, *people) : WhisperTargets{};
-    std::string user = found.client_ids.empty() ? "" : "u-" + std::to_string(found.client_ids.front());
+    std::string user = found.client_ids.empty() ? "" : client_node_id(found.client_ids.front());
     chosen_target = {{"listId", id},   {"label", hold.label},           {"nickname", hold.label},
                      {"userId", user}, {"clientIds", found.client_ids}, {"channelIds", found.channel_ids}};
     chosen_audience = people;

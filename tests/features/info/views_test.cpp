@@ -32,8 +32,6 @@ TEST(Properties, AreReadAsFarAsTheyMakeSense) {
     EXPECT_EQ(json_number(-12.5).dump(), "-12.5");
     EXPECT_EQ(limit_of({}, "key"), "unlimited");
     EXPECT_EQ(limit_of({{"key", "0"}}, "key"), 0);
-    EXPECT_EQ(node_number("ch-12", "ch-"), 12);
-    for (auto node : {"ch-", "ch- 1", "ch-1a", "u-1", "CH-1"}) EXPECT_FALSE(node_number(node, "ch-")) << node;
 }
 
 TEST(ServerForm, ShowsWhatTheServerHasToldAndNeverThePassword) {
