@@ -10,12 +10,12 @@ namespace {
 // 10 ms of what a user hears while 50 people talk at once, each at a place of his own.
 void mix_block(benchmark::State& state) {
     Microphone microphone;
-    AudioPrefs prefs{.voice_activation = false};
+    VoiceSettings settings{.voice_activation = false};
     auto speech = babble(0.5);
     std::vector<std::string> payloads;
     for (std::size_t at = 0; at + chunk_samples <= speech.size(); at += chunk_samples)
-        if (microphone.add(std::span(speech).subspan(at).first<chunk_samples>(), prefs))
-            for (auto& packet : microphone.finish_frame(prefs, {.can_transmit = true}).packets)
+        if (microphone.add(std::span(speech).subspan(at).first<chunk_samples>(), settings))
+            for (auto& packet : microphone.finish_frame(settings, {.can_transmit = true}).packets)
                 payloads.push_back(packet.payload);
 
     Mixer mixer;
@@ -46,20 +46,20 @@ BENCHMARK(mix_block)->Unit(benchmark::kMicrosecond);
 // 20 ms of speech to a packet, with echo cancellation, noise suppression, gain control and voice recognition.
 void capture_frame(benchmark::State& state) {
     Microphone microphone;
-    AudioPrefs prefs{.noise_suppression_strength = 100,
-                     .auto_gain = true,
-                     .echo_cancellation = true,
-                     .voice_activation_mode = "hybrid"};
+    VoiceSettings settings{.noise_suppression_strength = 100,
+                           .auto_gain = true,
+                           .echo_cancellation = true,
+                           .voice_activation_mode = "hybrid"};
     auto speech = babble(2), played = tone(2, 0.1f);
     std::size_t at = 0;
     for (auto _ : state) {
         for (int half = 0; half < 2; ++half) {
             microphone.played(std::span(played).subspan(at).first<chunk_samples>());
-            microphone.add(std::span(speech).subspan(at).first<chunk_samples>(), prefs);
+            microphone.add(std::span(speech).subspan(at).first<chunk_samples>(), settings);
             at = (at + chunk_samples) % speech.size();
         }
         // Held like a whisper, so that every frame is sent.
-        auto frame = microphone.finish_frame(prefs, {.can_transmit = true, .whisper_held = true});
+        auto frame = microphone.finish_frame(settings, {.can_transmit = true, .whisper_held = true});
         if (frame.packets.empty()) state.SkipWithError("nothing was sent");
         benchmark::DoNotOptimize(frame);
     }

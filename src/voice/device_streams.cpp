@@ -55,7 +55,8 @@ std::string choose_device(const std::vector<std::string>& devices, const std::st
 DeviceStreams::DeviceStreams(AudioSystem& audio_, Record record_, std::function<void()> closed_, Mix mix_)
     : audio(audio_), record(std::move(record_)), closed(std::move(closed_)), mix(std::move(mix_)) {}
 
-void DeviceStreams::keep(const AudioPrefs& prefs, unsigned generation, bool microphone_wanted, Time now) {
+void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted,
+                         Time now) {
     {
         std::lock_guard guard(losses->lock);
         for (const std::string& reason : losses->reasons) log_warning(reason);
@@ -66,7 +67,7 @@ void DeviceStreams::keep(const AudioPrefs& prefs, unsigned generation, bool micr
     bool reopen = generation != opened_generation || (reopen_at && now >= *reopen_at);
     if (!reopen && now - looked_at > seconds(2)) {
         looked_at = now;
-        reopen = choose(prefs) != chosen;
+        reopen = choose(settings) != chosen;
     }
     if (reopen) {
         looked_at = now;
@@ -74,20 +75,20 @@ void DeviceStreams::keep(const AudioPrefs& prefs, unsigned generation, bool micr
         opened_generation = generation;
         input.reset();
         output.reset();
-        chosen = choose(prefs);
+        chosen = choose(settings);
         open_output();
     }
     if (reopen || microphone_wanted != microphone_was_wanted) open_input(microphone_wanted);
     microphone_was_wanted = microphone_wanted;
 }
 
-DeviceStreams::Choice DeviceStreams::choose(const AudioPrefs& prefs) const {
+DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) const {
     AudioDevices devices = audio.devices();
-    return {
-        choose_device(devices.inputs, devices.default_input, prefs.input_device_id, prefs.input_device_name),
-        choose_device(devices.outputs, devices.default_output, prefs.output_device_id,
-                      prefs.output_device_name),
-        devices.default_input, devices.default_output};
+    return {choose_device(devices.inputs, devices.default_input, settings.input_device_id,
+                          settings.input_device_name),
+            choose_device(devices.outputs, devices.default_output, settings.output_device_id,
+                          settings.output_device_name),
+            devices.default_input, devices.default_output};
 }
 
 void DeviceStreams::open_output() {

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "platform/audio.h"
-#include "voice/audio_prefs.h"
 #include "voice/resampler.h"
+#include "voice/voice_settings.h"
 
 namespace kq {
 
@@ -49,7 +49,7 @@ class DeviceStreams {
     DeviceStreams(AudioSystem& audio, Record record, std::function<void()> closed, Mix mix);
 
     // To be called at every change, and twice a second. A new generation opens everything anew.
-    void keep(const AudioPrefs& prefs, unsigned generation, bool microphone_wanted, Time now);
+    void keep(const VoiceSettings& settings, unsigned generation, bool microphone_wanted, Time now);
 
     void wake() {
         if (output) output->wake();
@@ -65,7 +65,7 @@ class DeviceStreams {
         bool operator==(const Choice&) const = default;
     };
 
-    Choice choose(const AudioPrefs& prefs) const;
+    Choice choose(const VoiceSettings& settings) const;
     void open_output();
     void open_input(bool wanted);
     void report(std::string_view side, std::string text);  // empty = it works

@@ -29,22 +29,22 @@ void Microphone::played(std::span<const float, chunk_samples> chunk) {
     if (echo) echo->played(chunk);
 }
 
-bool Microphone::add(std::span<const float, chunk_samples> input, const AudioPrefs& prefs) {
+bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSettings& settings) {
     std::span<float, chunk_samples> chunk(frame.data() + (half_full ? chunk_samples : 0), chunk_samples);
-    float volume = float(prefs.microphone_volume) / 100;
+    float volume = float(settings.microphone_volume) / 100;
     // One sample that is no number would silence the filters behind for good.
     std::ranges::transform(input, chunk.begin(),
                            [&](float sample) { return std::isfinite(sample) ? sample * volume : 0; });
     for (float sample : chunk) energy += sample * sample;
 
-    if (!prefs.echo_cancellation) echo.reset();
-    if (prefs.echo_cancellation && !echo) echo.emplace();
+    if (!settings.echo_cancellation) echo.reset();
+    if (settings.echo_cancellation && !echo) echo.emplace();
     if (echo) echo->process(chunk);
 
-    float strength = float(std::min(prefs.noise_suppression_strength, 100u)) / 100;
+    float strength = float(std::min(settings.noise_suppression_strength, 100u)) / 100;
     bool voice_matters =
-        prefs.voice_activation && !prefs.push_to_talk &&
-        (prefs.voice_activation_mode == "hybrid" || prefs.voice_activation_mode == "automatic");
+        settings.voice_activation && !settings.push_to_talk &&
+        (settings.voice_activation_mode == "hybrid" || settings.voice_activation_mode == "automatic");
     if (strength > 0 || voice_matters) {
         std::array<float, chunk_samples> clean;
         std::ranges::copy(chunk, clean.begin());
@@ -57,7 +57,7 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const AudioPre
         }
     }
 
-    if (prefs.auto_gain)
+    if (settings.auto_gain)
         auto_gain.apply(chunk);
     else
         auto_gain = {};
@@ -66,12 +66,12 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const AudioPre
     return !half_full;
 }
 
-MicrophoneFrame Microphone::finish_frame(const AudioPrefs& prefs, const TalkControls& controls) {
+MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
-    bool open = gate.is_open(prefs, result.level, std::exchange(voice, 0.0f), controls.ptt_held);
+    bool open = gate.is_open(settings, result.level, std::exchange(voice, 0.0f), controls.ptt_held);
     energy = 0;
 
-    bool by_voice = !prefs.push_to_talk && prefs.voice_activation;
+    bool by_voice = !settings.push_to_talk && settings.voice_activation;
     bool microphone_sent = controls.can_transmit && (open || controls.whisper_held);
     if (!controls.can_transmit || !by_voice) unsent.clear();
     if (!microphone_sent && controls.can_transmit && by_voice) {

@@ -50,8 +50,8 @@ class Microphone {
     void played(std::span<const float, chunk_samples> chunk);
 
     // The next 10 ms. When they complete a frame (true), finish_frame must follow.
-    bool add(std::span<const float, chunk_samples> chunk, const AudioPrefs& prefs);
-    MicrophoneFrame finish_frame(const AudioPrefs& prefs, const TalkControls& controls);
+    bool add(std::span<const float, chunk_samples> chunk, const VoiceSettings& settings);
+    MicrophoneFrame finish_frame(const VoiceSettings& settings, const TalkControls& controls);
 
     // No more sound from the device: ends the spurt, if there is one.
     std::optional<UplinkFrame> stop();

@@ -19,22 +19,22 @@ float frame_level(float energy) {
     return clamp_finite(100 + level_per_decibel * decibels, 0.0f, 100.0f);
 }
 
-float opening_amplitude(const AudioPrefs& prefs, bool ptt_held) {
+float opening_amplitude(const VoiceSettings& settings, bool ptt_held) {
     constexpr float never = std::numeric_limits<float>::infinity();
-    if (prefs.push_to_talk) return ptt_held ? 0 : never;
-    bool by_level = prefs.voice_activation && prefs.voice_activation_mode != "automatic";
-    if (!by_level || !(prefs.activation_threshold > 0)) return 0;
-    if (prefs.microphone_volume == 0) return never;
-    float decibels = (prefs.activation_threshold - 100) / level_per_decibel;
-    return std::pow(10.0f, decibels / 20) * 100 / float(prefs.microphone_volume);
+    if (settings.push_to_talk) return ptt_held ? 0 : never;
+    bool by_level = settings.voice_activation && settings.voice_activation_mode != "automatic";
+    if (!by_level || !(settings.activation_threshold > 0)) return 0;
+    if (settings.microphone_volume == 0) return never;
+    float decibels = (settings.activation_threshold - 100) / level_per_decibel;
+    return std::pow(10.0f, decibels / 20) * 100 / float(settings.microphone_volume);
 }
 
-bool VoiceGate::is_open(const AudioPrefs& prefs, float level, float voice, bool ptt_held) {
-    if (prefs.push_to_talk) return ptt_held;
-    if (!prefs.voice_activation) return true;
-    if (prefs.voice_activation_mode == "automatic") return is_speech(voice);
-    bool loud = loud_enough(level, prefs.activation_threshold);
-    if (prefs.voice_activation_mode == "hybrid") return is_speech(voice) && loud;
+bool VoiceGate::is_open(const VoiceSettings& settings, float level, float voice, bool ptt_held) {
+    if (settings.push_to_talk) return ptt_held;
+    if (!settings.voice_activation) return true;
+    if (settings.voice_activation_mode == "automatic") return is_speech(voice);
+    bool loud = loud_enough(level, settings.activation_threshold);
+    if (settings.voice_activation_mode == "hybrid") return is_speech(voice) && loud;
     return loud;
 }
 

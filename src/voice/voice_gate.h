@@ -4,7 +4,7 @@
 #include <limits>
 #include <span>
 
-#include "voice/audio_prefs.h"
+#include "voice/voice_settings.h"
 
 namespace kq {
 
@@ -13,13 +13,13 @@ float frame_level(float energy);
 
 // The gate stays closed while all samples of the device are smaller than this. 0 = it may open at any time,
 // infinity = no sound opens it.
-float opening_amplitude(const AudioPrefs& prefs, bool ptt_held);
+float opening_amplitude(const VoiceSettings& settings, bool ptt_held);
 
 // Decides, frame by frame, whether the microphone is open.
 class VoiceGate {
   public:
     // `voice` is the denoiser's probability that the frame holds a voice.
-    bool is_open(const AudioPrefs& prefs, float level, float voice, bool ptt_held);
+    bool is_open(const VoiceSettings& settings, float level, float voice, bool ptt_held);
     void reset() { *this = {}; }
 
   private:

@@ -27,7 +27,7 @@ struct Network {
 // What a listener hears of a speaker, 10 ms at a time, with a server between them.
 std::vector<float> converse(std::span<const float> speech, const Network& network, double seconds) {
     Microphone microphone;
-    AudioPrefs prefs;
+    VoiceSettings settings;
     Mixer mixer;
     std::mt19937 random(5);
     std::multimap<int, VoicePacket> under_way;  // by the time of arrival
@@ -38,8 +38,8 @@ std::vector<float> converse(std::span<const float> speech, const Network& networ
         auto at = std::size_t(ms) * 48;
         if (at + chunk.size() <= speech.size())
             std::ranges::copy(speech.subspan(at, chunk.size()), chunk.begin());
-        if (microphone.add(chunk, prefs))
-            for (auto& packet : microphone.finish_frame(prefs, {.can_transmit = true}).packets) {
+        if (microphone.add(chunk, settings))
+            for (auto& packet : microphone.finish_frame(settings, {.can_transmit = true}).packets) {
                 in_spurt = packet.starts_spurt ? 0 : in_spurt + 1;
                 VoicePacket sent{.client_id = 1,
                                  .sequence = sequence++,

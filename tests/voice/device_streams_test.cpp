@@ -18,14 +18,14 @@ const AudioDevices with_headset{{"mic", "headset mic"}, {"speaker", "headset"}, 
 struct Room {
     FakeAudio audio;
     DeviceStreams streams{audio, [](auto, auto) { return true; }, [] {}, [](auto, auto) { return true; }};
-    AudioPrefs prefs;
+    VoiceSettings settings;
     unsigned generation = 1;
     bool microphone_wanted = true;
     DeviceStreams::Time now = DeviceStreams::Time() + 1h;
 
     void live(std::chrono::milliseconds time) {
         for (auto end = now + time; now < end; now += 100ms)
-            streams.keep(prefs, generation, microphone_wanted, now);
+            streams.keep(settings, generation, microphone_wanted, now);
     }
 };
 
@@ -60,8 +60,8 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
 
     // A chosen device is taken again when it comes back, and when the server has moved the streams to its new
     // default.
-    room.prefs.output_device_id = "ma-headset";
-    room.prefs.input_device_id = "ma-mic";
+    room.settings.output_device_id = "ma-headset";
+    room.settings.input_device_id = "ma-mic";
     room.audio.plug(built_in);
     room.live(2200ms);
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("speaker"));

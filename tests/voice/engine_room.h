@@ -34,7 +34,7 @@ inline void speak(FakeAudio& audio, std::span<const float> sound) {
 struct EngineRoom {
     EngineRoom() {
         audio.plug({{"mic"}, {"speaker"}, "mic", "speaker"});
-        engine.emplace(audio, folder.path,
+        engine.emplace(audio, VoiceSettings(),
                        VoiceOutlets{.uplink = [this](UplinkFrame frame) { note(uplink, std::move(frame)); },
                                     .talk = [this](TalkUpdate update) { note(talk, std::move(update)); },
                                     .changed = [this] { note(changes, true); }});

@@ -11,13 +11,13 @@ namespace {
 
 struct Speaker {
     Microphone microphone;
-    AudioPrefs prefs;
+    VoiceSettings settings;
     TalkControls controls{.can_transmit = true};
 
     MicrophoneFrame say(std::span<const float> frame) {
-        EXPECT_FALSE(microphone.add(frame.first<480>(), prefs));
-        EXPECT_TRUE(microphone.add(frame.subspan<480, 480>(), prefs));
-        return microphone.finish_frame(prefs, controls);
+        EXPECT_FALSE(microphone.add(frame.first<480>(), settings));
+        EXPECT_TRUE(microphone.add(frame.subspan<480, 480>(), settings));
+        return microphone.finish_frame(settings, controls);
     }
     MicrophoneFrame say(float amplitude) { return say(tone(0.02, amplitude)); }
 };
@@ -51,7 +51,7 @@ TEST(Microphone, SendsNothingFromBeforeTheUserWantedToBeHeard) {
     EXPECT_EQ(course(speaker.say(0.5f).packets), "S");
 
     Speaker with_key;
-    with_key.prefs.push_to_talk = true;
+    with_key.settings.push_to_talk = true;
     with_key.say(0.5f);
     with_key.controls.ptt_held = true;
     EXPECT_EQ(course(with_key.say(0.5f).packets), "S");
@@ -86,7 +86,7 @@ TEST(Microphone, AnotherServerGetsASpurtOfItsOwn) {
 
 TEST(Microphone, ASoundNeverCarriesAClosedMicrophoneWithIt) {
     Speaker speaker;
-    speaker.prefs.push_to_talk = true;
+    speaker.settings.push_to_talk = true;
     Frame sound;
     sound.fill(0.25f);
     speaker.controls.sound = &sound;
@@ -109,7 +109,7 @@ TEST(Microphone, TakesOutTheNoiseAsFarAsTheUserWants) {
 
     for (auto [strength, most] : {std::pair(100u, 0.02f), {25u, 0.51f}, {0u, 1.01f}}) {
         Speaker speaker;
-        speaker.prefs = {.voice_activation = false, .noise_suppression_strength = strength};
+        speaker.settings = {.voice_activation = false, .noise_suppression_strength = strength};
         std::vector<float> left;
         for (std::size_t at = 0; at + 960 <= fan.size(); at += 960) {
             auto sent = speaker.say(std::span(fan).subspan(at, 960)).sent.at(0);
@@ -123,8 +123,8 @@ TEST(Microphone, TakesOutTheNoiseAsFarAsTheUserWants) {
 
 TEST(Microphone, TakesOutWhatTheLoudspeakersPlay) {
     Speaker speaker;
-    speaker.prefs.voice_activation = false;
-    speaker.prefs.echo_cancellation = true;
+    speaker.settings.voice_activation = false;
+    speaker.settings.echo_cancellation = true;
     auto played = babble(8);
     constexpr std::size_t delay = 2400;  // 50 ms through the room
     std::vector<float> echo(played.size());
@@ -145,10 +145,10 @@ TEST(Microphone, TakesOutWhatTheLoudspeakersPlay) {
 
 TEST(Microphone, SurvivesSamplesThatAreNoNumbers) {
     Speaker speaker;
-    speaker.prefs = {.voice_activation = false,
-                     .noise_suppression_strength = 50,
-                     .auto_gain = true,
-                     .echo_cancellation = true};
+    speaker.settings = {.voice_activation = false,
+                        .noise_suppression_strength = 50,
+                        .auto_gain = true,
+                        .echo_cancellation = true};
     speaker.say(std::vector<float>(960, std::numeric_limits<float>::quiet_NaN()));
     auto sound = babble(1);
     float heard = 0;

@@ -15,12 +15,12 @@ using testing::Contains, testing::ElementsAre, testing::Not;
 // Somebody who talks without a pause, packet by packet.
 std::vector<VoicePacket> packets(int count, std::uint16_t client = 7, std::uint16_t first = 0) {
     Microphone microphone;
-    AudioPrefs prefs{.voice_activation = false};
+    VoiceSettings settings{.voice_activation = false};
     auto sound = tone(count * 0.02, 0.3f);
     std::vector<VoicePacket> result;
     for (std::size_t at = 0; at + chunk_samples <= sound.size(); at += chunk_samples)
-        if (microphone.add(std::span(sound).subspan(at).first<chunk_samples>(), prefs))
-            for (auto& packet : microphone.finish_frame(prefs, {.can_transmit = true}).packets)
+        if (microphone.add(std::span(sound).subspan(at).first<chunk_samples>(), settings))
+            for (auto& packet : microphone.finish_frame(settings, {.can_transmit = true}).packets)
                 result.push_back({.client_id = client,
                                   .sequence = std::uint16_t(first + result.size()),
                                   .starts_spurt = result.size() < 5,

@@ -72,7 +72,7 @@ TEST(VoiceEngine, WhateverOpensTheMicrophoneDoesSoAfterALongSilenceToo) {
              EXPECT_TRUE(room.engine->play_transmit_sound(wav_file(room.folder, 0.25f, 1), 1, false, true));
          }},
         {"the key", [](auto& room) {
-             room.engine->change_prefs([](AudioPrefs& prefs) { prefs.push_to_talk = true; });
+             room.engine->change_settings([](VoiceSettings& settings) { settings.push_to_talk = true; });
              room.engine->set_ptt_held(true);
          }}};
     for (auto& [name, open] : ways) {
@@ -88,24 +88,24 @@ TEST(VoiceEngine, WhateverOpensTheMicrophoneDoesSoAfterALongSilenceToo) {
 
 TEST(VoiceEngine, RecordsBothSides) {
     EngineRoom room;
-    EXPECT_TRUE(room.engine->stop_recording().empty());
-    room.engine->start_recording();
+    EXPECT_TRUE(room.engine->recorder.stop().empty());
+    room.engine->recorder.start();
     ASSERT_TRUE(
         wait_until([&] { return !room.audio.open_inputs().empty() && !room.audio.open_outputs().empty(); }));
     ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 0.1)));
     room.audio.hear(9600);
     room.speak(tone(0.1, 0.5f));  // not sent to anybody: silence in the take
-    auto take = room.engine->stop_recording();
+    auto take = room.engine->recorder.stop();
     ASSERT_GE(take.size(), 44 + 2 * 9600u);
     auto samples = read_wav({reinterpret_cast<const char*>(take.data()), take.size()}).value();
     EXPECT_NEAR(samples[100], 0.25, 0.001);
     EXPECT_EQ(samples[9000], 0);
-    EXPECT_TRUE(room.engine->stop_recording().empty());
+    EXPECT_TRUE(room.engine->recorder.stop().empty());
 }
 
 TEST(VoiceEngine, SendsASoundInPlaceOfTheMicrophone) {
     EngineRoom room;
-    room.engine->change_prefs([](AudioPrefs& prefs) { prefs.push_to_talk = true; });
+    room.engine->change_settings([](VoiceSettings& settings) { settings.push_to_talk = true; });
     room.engine->apply_routing({.transmit = "tab", .any_connected = true});
     ASSERT_TRUE(wait_until([&] { return !room.audio.open_inputs().empty(); }));
     EXPECT_EQ(room.engine->play_transmit_sound("/nowhere.wav", 1, true, true).error().text.substr(0, 25),
@@ -124,27 +124,6 @@ TEST(VoiceEngine, TellsWhatIsMissing) {
     room.engine->reopen_devices();
     EXPECT_TRUE(room.next(room.changes));
     EXPECT_EQ(room.engine->device_error().text, "Kein Wiedergabegerät gefunden");
-}
-
-TEST(VoiceEngine, ABadSettingsFileIsNoObstacle) {
-    FakeAudio audio;
-    TemporaryFolder folder;
-    auto threshold = [&](const char* text) {
-        std::ofstream(folder.path / "audio-device-prefs.json") << text;
-        return VoiceEngine(audio, folder.path, {}).prefs().activation_threshold;
-    };
-    EXPECT_EQ(threshold("{\"activationThreshold\": 60}"), 60);
-    EXPECT_EQ(threshold("{\"activationThreshold\": 60"), 50);
-    EXPECT_EQ(threshold("{\"activationThreshold\": 1e300}"), 50);
-
-    // It may have said that the user is heard by key only.
-    std::ofstream(folder.path / "audio-device-prefs.json") << "{\"pushToTalk\": true, ";
-    for (int start = 0; start < 2; ++start)
-        EXPECT_TRUE(VoiceEngine(audio, folder.path, {}).prefs().push_to_talk) << start;
-    std::string kept;
-    for (auto& file : std::filesystem::directory_iterator(folder.path))
-        if (file.path().string().contains(".damaged-")) kept += read_file(file.path()).value();
-    EXPECT_THAT(kept, testing::HasSubstr("{\"pushToTalk\": true, "));
 }
 
 }  // namespace

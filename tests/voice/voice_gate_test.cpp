@@ -15,9 +15,9 @@ TEST(FrameLevel, GoesFromSilenceToFullScale) {
 }
 
 // How many of the frames given after an opening one find the gate open.
-int frames_open(VoiceGate& gate, const AudioPrefs& prefs, float level, float voice) {
+int frames_open(VoiceGate& gate, const VoiceSettings& settings, float level, float voice) {
     for (int frames = 0; frames < 100; ++frames)
-        if (!gate.is_open(prefs, level, voice, false)) return frames;
+        if (!gate.is_open(settings, level, voice, false)) return frames;
     return 100;
 }
 
@@ -39,39 +39,39 @@ TEST(VoiceGate, OpensAndClosesInEachOfItsModes) {
              {"hybrid", 49, 0.9f, -1},
          }) {
         VoiceGate gate;
-        AudioPrefs prefs{.voice_activation_mode = mode};
-        bool opened = gate.is_open(prefs, level, voice, false);
+        VoiceSettings settings{.voice_activation_mode = mode};
+        bool opened = gate.is_open(settings, level, voice, false);
         EXPECT_EQ(opened, then_open >= 0) << mode << level << " " << voice;
-        if (opened) EXPECT_EQ(frames_open(gate, prefs, 0, 0), then_open) << mode;
+        if (opened) EXPECT_EQ(frames_open(gate, settings, 0, 0), then_open) << mode;
     }
 }
 
 TEST(VoiceGate, OpensAtTheAmplitudeThatItNames) {
     for (float threshold : {10.0f, 50.0f, 90.0f})
         for (unsigned volume : {50u, 300u}) {
-            AudioPrefs prefs{.microphone_volume = volume, .activation_threshold = threshold};
+            VoiceSettings settings{.microphone_volume = volume, .activation_threshold = threshold};
             auto opens = [&](float share) {
-                float sample = opening_amplitude(prefs, false) * share * float(volume) / 100;
-                return VoiceGate().is_open(prefs, frame_level(960 * sample * sample), 0, false);
+                float sample = opening_amplitude(settings, false) * share * float(volume) / 100;
+                return VoiceGate().is_open(settings, frame_level(960 * sample * sample), 0, false);
             };
             EXPECT_FALSE(opens(0.99f)) << threshold << " " << volume;
             EXPECT_TRUE(opens(1.01f)) << threshold << " " << volume;
         }
-    for (AudioPrefs whatever_the_level : {AudioPrefs{.voice_activation = false},
-                                          {.push_to_talk = true},
-                                          {.activation_threshold = 0},
-                                          {.voice_activation_mode = "automatic"}})
+    for (VoiceSettings whatever_the_level : {VoiceSettings{.voice_activation = false},
+                                             {.push_to_talk = true},
+                                             {.activation_threshold = 0},
+                                             {.voice_activation_mode = "automatic"}})
         EXPECT_EQ(opening_amplitude(whatever_the_level, true), 0);
 }
 
 TEST(VoiceGate, StaysOpenWhileAVoiceIsLikely) {
     VoiceGate gate;
-    AudioPrefs prefs{.voice_activation_mode = "automatic"};
-    EXPECT_TRUE(gate.is_open(prefs, 0, 0.8f, false));
-    EXPECT_EQ(frames_open(gate, prefs, 0, 0.45f), 100);
-    for (int i = 0; i < 15; ++i) gate.is_open(prefs, 0, 0, false);
-    gate.is_open(prefs, 0, 0.4f, false);  // begins to count anew
-    EXPECT_EQ(frames_open(gate, prefs, 0, 0), 19);
+    VoiceSettings settings{.voice_activation_mode = "automatic"};
+    EXPECT_TRUE(gate.is_open(settings, 0, 0.8f, false));
+    EXPECT_EQ(frames_open(gate, settings, 0, 0.45f), 100);
+    for (int i = 0; i < 15; ++i) gate.is_open(settings, 0, 0, false);
+    gate.is_open(settings, 0, 0.4f, false);  // begins to count anew
+    EXPECT_EQ(frames_open(gate, settings, 0, 0), 19);
 }
 
 TEST(VoiceGate, FollowsTheKeyOrIsAlwaysOpen) {

@@ -20,9 +20,9 @@ class Draft {
   public:
     explicit Draft(const fs::path& path) : file(path, std::ios::in | std::ios::out | std::ios::binary) {}
 
-    bool add_from(VoiceEngine& engine) {
-        for (auto sound = engine.recorded_from(samples); !sound.empty() && file;
-             sound = engine.recorded_from(samples)) {
+    bool add_from(Recorder& recorder) {
+        for (auto sound = recorder.samples_from(samples); !sound.empty() && file;
+             sound = recorder.samples_from(samples)) {
             file.seekp(0, std::ios::end);
             write(sound);
             if (!file.flush()) break;  // the header tells of what came before
@@ -46,8 +46,8 @@ class Draft {
 
 }  // namespace
 
-Recording::Recording(Runtime& runtime_, VoiceEngine& engine_, const fs::path& data_dir)
-    : runtime(runtime_), engine(engine_), kept_file(data_dir / "unsaved-recording.wav") {
+Recording::Recording(Runtime& runtime_, Recorder& recorder_, const fs::path& data_dir)
+    : runtime(runtime_), recorder(recorder_), kept_file(data_dir / "unsaved-recording.wav") {
     std::error_code error;
     auto size = fs::file_size(kept_file, error);
     waits = !error && size > wav_header(0).size();
@@ -55,12 +55,12 @@ Recording::Recording(Runtime& runtime_, VoiceEngine& engine_, const fs::path& da
 
 Task<> Recording::start() {
     if (waits) co_return fail("Die letzte Aufnahme ist noch nicht gespeichert");
-    if (engine.is_recording()) co_return Result<>();
+    if (recorder.is_running()) co_return Result<>();
     // Before the take begins, so that it stands before whatever is done with the file when it ends.
     auto begun =
         co_await runtime.on_pool([file = kept_file] { return write_file(file, text_of(wav_header(0))); });
-    if (engine.is_recording()) co_return Result<>();
-    engine.start_recording();
+    if (recorder.is_running()) co_return Result<>();
+    recorder.start();
     started = runtime.now();
     if (begun)
         runtime.spawn(write_along());
@@ -74,23 +74,19 @@ Task<> Recording::write_along() {
     const Time own = started;
     for (;;) {
         co_await runtime.sleep_for(between_writes);
-        if (!engine.is_recording() || started != own) co_return Result<>();
-        if (!co_await runtime.on_pool([draft, &engine = engine] { return draft->add_from(engine); }))
+        if (!recorder.is_running() || started != own) co_return Result<>();
+        if (!co_await runtime.on_pool([draft, &recorder = recorder] { return draft->add_from(recorder); }))
             co_return fail("the recording cannot be written as it grows");
     }
 }
 
 Task<> Recording::finish() {
-    while (ends) co_await runtime.sleep_for(milliseconds(20));  // the page may ask just as the program ends
-    if (!engine.is_recording()) co_return Result<>();
-    ends = true;
-    auto kept = co_await keep();
-    ends = false;
-    co_return kept;
+    co_return co_await endings.get(runtime, [this] { return keep(); });
 }
 
 Task<> Recording::keep() {
-    auto bytes = CO_TRY(co_await runtime.on_pool([&engine = engine] { return engine.stop_recording(); }));
+    if (!recorder.is_running()) co_return Result<>();
+    auto bytes = CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
     if (bytes.empty()) co_return co_await discard();
     take = std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes));
     waits = true;
@@ -115,8 +111,8 @@ Task<> Recording::store(std::string path) {
 }
 
 Task<> Recording::discard() {
-    if (engine.is_recording())
-        CO_TRY(co_await runtime.on_pool([&engine = engine] { return engine.stop_recording(); }));
+    if (recorder.is_running())
+        CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
     take.reset();
     waits = false;
     co_await runtime.on_pool([file = kept_file] {
@@ -127,20 +123,20 @@ Task<> Recording::discard() {
 }
 
 Task<Json> Recording::take_out() {
-    if (!engine.is_recording()) co_return Json{{"empty", true}};
-    auto bytes = CO_TRY(co_await runtime.on_pool([&engine = engine] { return engine.stop_recording(); }));
+    if (!recorder.is_running()) co_return Json{{"empty", true}};
+    auto bytes = CO_TRY(co_await runtime.on_pool([&recorder = recorder] { return recorder.stop(); }));
     CO_TRY(co_await discard());
     if (bytes.empty()) co_return Json{{"empty", true}};
     co_return Json{{"empty", false}, {"data", Json::binary(std::move(bytes))}};
 }
 
 double Recording::seconds() const {
-    return engine.is_recording() ? std::chrono::duration<double>(runtime.now() - started).count() : 0;
+    return recorder.is_running() ? std::chrono::duration<double>(runtime.now() - started).count() : 0;
 }
 
-void add_recording_requests(Router& router, VoiceEngine& engine, Recording& recording) {
+void add_recording_requests(Router& router, Recording& recording) {
     auto state = [&] {
-        return Json{{"recording", engine.is_recording()},
+        return Json{{"recording", recording.is_running()},
                     {"seconds", recording.seconds()},
                     {"mostSeconds", longest_recording.count()},
                     {"waiting", recording.is_waiting()}};

@@ -2,8 +2,8 @@
 
 #include "base/files.h"
 #include "ipc/router.h"
-#include "runtime/runtime.h"
-#include "voice/voice_engine.h"
+#include "runtime/shared_answers.h"
+#include "voice/recorder.h"
 
 namespace kq {
 
@@ -12,7 +12,7 @@ namespace kq {
 // seconds wait.
 class Recording {
   public:
-    Recording(Runtime& runtime, VoiceEngine& engine, const fs::path& data_dir);
+    Recording(Runtime& runtime, Recorder& recorder, const fs::path& data_dir);
 
     Task<> start();
     Task<> finish();                 // ends the take, if there is one, and keeps it
@@ -20,6 +20,7 @@ class Recording {
     Task<> discard();
     Task<Json> take_out();  // ends it and gives it away, as the pages get it
 
+    bool is_running() const { return recorder.is_running(); }
     bool is_waiting() const { return waits; }
     double seconds() const;  // since it has begun
 
@@ -28,13 +29,14 @@ class Recording {
     Task<> write_along();  // for the case that the program does not live to end it
 
     Runtime& runtime;
-    VoiceEngine& engine;
+    Recorder& recorder;
     const fs::path kept_file;
     std::shared_ptr<const std::vector<std::uint8_t>> take;  // none = it lies in the file
-    bool waits, ends = false;
+    bool waits;
+    SharedAnswers<> endings;  // the page may ask just as the program ends
     Time started;
 };
 
-void add_recording_requests(Router& router, VoiceEngine& engine, Recording& recording);
+void add_recording_requests(Router& router, Recording& recording);
 
 }  // namespace kq

@@ -30,26 +30,26 @@ std::uint32_t percent(const Json& payload, double fallback, double low, double h
     return saturate<std::uint32_t>(std::round(clamp_finite(value, low, high)));
 }
 
-void set_noise_suppression(AudioPrefs& prefs, std::uint32_t strength) {
-    prefs.noise_suppression_strength = strength;
-    prefs.rnnoise = strength != 0;
+void set_noise_suppression(VoiceSettings& settings, std::uint32_t strength) {
+    settings.noise_suppression_strength = strength;
+    settings.rnnoise = strength != 0;
 }
 
 // Merges a page's settings into the stored ones; a value of the wrong form leaves all as they were.
-void apply_settings(AudioPrefs& prefs, const Json& payload) {
+void apply_settings(VoiceSettings& settings, const Json& payload) {
     if (payload.is_object()) {
-        Json merged = audio_prefs_json(prefs);
+        Json merged = voice_settings_json(settings);
         merged.update(payload);
-        if (auto read = read_audio_prefs(merged)) prefs = std::move(*read);
+        if (auto read = read_voice_settings(merged)) settings = std::move(*read);
         auto rnnoise = member(payload, "rnnoise");
         if (!payload.contains("noiseSuppressionStrength") && rnnoise && rnnoise->is_boolean())
-            prefs.noise_suppression_strength = rnnoise->get<bool>() ? 70 : 0;
+            settings.noise_suppression_strength = rnnoise->get<bool>() ? 70 : 0;
     }
-    prefs.master_volume = std::min(prefs.master_volume, 100u);
-    prefs.microphone_volume = std::min(prefs.microphone_volume, 300u);
-    prefs.playback_boost = std::clamp(prefs.playback_boost, 100u, 200u);
-    prefs.noise_suppression_strength = std::min(prefs.noise_suppression_strength, 100u);
-    prefs.activation_threshold = normal_threshold(prefs.activation_threshold);
+    settings.master_volume = std::min(settings.master_volume, 100u);
+    settings.microphone_volume = std::min(settings.microphone_volume, 300u);
+    settings.playback_boost = std::clamp(settings.playback_boost, 100u, 200u);
+    settings.noise_suppression_strength = std::min(settings.noise_suppression_strength, 100u);
+    settings.activation_threshold = normal_threshold(settings.activation_threshold);
 }
 
 struct DeviceChoice {
@@ -82,8 +82,8 @@ Json ok() {
     return {{"ok", true}};
 }
 
-Task<> save_settings(Runtime& runtime, VoiceEngine& engine) {
-    auto saved = co_await runtime.on_pool([&engine] { return engine.save_prefs(); });
+Task<> save_settings(Voice& voice) {
+    auto saved = co_await voice.settings_file.save(voice.engine.settings());
     if (!saved) co_return fail("Einstellungen nicht gespeichert: " + saved.error().text);
     co_return saved;
 }
@@ -97,12 +97,13 @@ void add_sound_requests(Router& router, Voice& voice) {
     auto answer = [&](const char* channel, std::function<Json(const IpcRequest&)> function) {
         router.add(channel, [function](IpcRequest& request) -> Task<Json> { co_return function(request); });
     };
-    auto save = [&runtime, &engine] { return save_settings(runtime, engine); };
+    auto save = [&voice] { return save_settings(voice); };
     // Changes settings, saves them, and then answers.
-    auto change = [&](const char* channel, std::function<void(AudioPrefs&, const Json&)> function,
+    auto change = [&](const char* channel, std::function<void(VoiceSettings&, const Json&)> function,
                       std::function<Json()> reply) {
         router.add(channel, [=, &voice](IpcRequest& request) -> Task<Json> {
-            voice.engine.change_prefs([&](AudioPrefs& prefs) { function(prefs, request.payload); });
+            voice.engine.change_settings(
+                [&](VoiceSettings& settings) { function(settings, request.payload); });
             auto saved = co_await save();
             voice.show_state();
             Json answered = reply();
@@ -112,7 +113,7 @@ void add_sound_requests(Router& router, Voice& voice) {
     };
     auto nothing = [] { return Json(); };
     auto state = [&voice] { return voice.state(); };
-    auto stored = [&engine] { return audio_prefs_json(engine.prefs()); };
+    auto stored = [&engine] { return voice_settings_json(engine.settings()); };
 
     answer("voice:get-state", [=](auto&) { return state(); });
     answer("voice:set-muted", [=, &tabs](auto& request) {
@@ -128,9 +129,9 @@ void add_sound_requests(Router& router, Voice& voice) {
     router.add("voice:get-devices", [&runtime, &engine](IpcRequest&) -> Task<Json> {
         co_return device_list(CO_TRY(co_await runtime.on_pool([&engine] { return engine.devices(); })));
     });
-    auto set_input = [](AudioPrefs& prefs, const DeviceChoice& choice) {
-        prefs.input_device_id = choice.id.empty() ? "default" : choice.id;
-        prefs.input_device_name = choice.name;
+    auto set_input = [](VoiceSettings& settings, const DeviceChoice& choice) {
+        settings.input_device_id = choice.id.empty() ? "default" : choice.id;
+        settings.input_device_name = choice.name;
     };
     auto reopened = [=, &engine] {
         engine.reopen_devices();
@@ -138,21 +139,23 @@ void add_sound_requests(Router& router, Voice& voice) {
     };
     change(
         "voice:set-input-device",
-        [=](AudioPrefs& prefs, const Json& payload) { set_input(prefs, device_choice(payload)); }, reopened);
+        [=](VoiceSettings& settings, const Json& payload) { set_input(settings, device_choice(payload)); },
+        reopened);
     change(
         "voice:set-output-device",
-        [](AudioPrefs& prefs, const Json& payload) {
+        [](VoiceSettings& settings, const Json& payload) {
             DeviceChoice choice = device_choice(payload);
-            prefs.output_device_id = choice.id.empty() ? "default" : choice.id;
-            prefs.output_device_name = choice.name;
+            settings.output_device_id = choice.id.empty() ? "default" : choice.id;
+            settings.output_device_name = choice.name;
         },
         reopened);
     change(
         "voice:set-audio-backends",
-        [](AudioPrefs& prefs, const Json& payload) {
-            if (auto backend = optional_text_at(payload, "captureBackend")) prefs.capture_backend = *backend;
+        [](VoiceSettings& settings, const Json& payload) {
+            if (auto backend = optional_text_at(payload, "captureBackend"))
+                settings.capture_backend = *backend;
             if (auto backend = optional_text_at(payload, "playbackBackend"))
-                prefs.playback_backend = *backend;
+                settings.playback_backend = *backend;
         },
         nothing);
     answer("voice:recover-capture-after-media", [&engine](auto&) {
@@ -165,8 +168,8 @@ void add_sound_requests(Router& router, Voice& voice) {
         testers->insert(request.window);
         engine.set_microphone_test(true);
         DeviceChoice choice{request.text("inputDeviceId"), request.text("inputDeviceName")};
-        if (!choice.id.empty() && choice.id != engine.prefs().input_device_id) {
-            engine.change_prefs([&](AudioPrefs& prefs) { set_input(prefs, choice); });
+        if (!choice.id.empty() && choice.id != engine.settings().input_device_id) {
+            engine.change_settings([&](VoiceSettings& settings) { set_input(settings, choice); });
             reopened();
             voice.show_state();
             CO_TRY(co_await save());
@@ -182,52 +185,55 @@ void add_sound_requests(Router& router, Voice& voice) {
     // Settings.
     change(
         "voice:set-master-volume",
-        [](AudioPrefs& prefs, const Json& payload) { prefs.master_volume = percent(payload, 100, 0, 100); },
+        [](VoiceSettings& settings, const Json& payload) {
+            settings.master_volume = percent(payload, 100, 0, 100);
+        },
         nothing);
     change(
         "voice:set-microphone-volume",
-        [](AudioPrefs& prefs, const Json& payload) {
-            prefs.microphone_volume = percent(payload, 100, 0, 300);
+        [](VoiceSettings& settings, const Json& payload) {
+            settings.microphone_volume = percent(payload, 100, 0, 300);
         },
         nothing);
     change(
         "voice:set-playback-boost",
-        [](AudioPrefs& prefs, const Json& payload) {
-            prefs.playback_boost = percent(payload, 100, 100, 200);
+        [](VoiceSettings& settings, const Json& payload) {
+            settings.playback_boost = percent(payload, 100, 100, 200);
         },
         nothing);
     change(
         "voice:set-noise-suppression-strength",
-        [](AudioPrefs& prefs, const Json& payload) {
-            set_noise_suppression(prefs, percent(payload, 0, 0, 100));
+        [](VoiceSettings& settings, const Json& payload) {
+            set_noise_suppression(settings, percent(payload, 0, 0, 100));
         },
         ok);
     change(
         "voice:set-rnnoise",
-        [](AudioPrefs& prefs, const Json& payload) {
-            set_noise_suppression(prefs, payload == true ? 70 : 0);
+        [](VoiceSettings& settings, const Json& payload) {
+            set_noise_suppression(settings, payload == true ? 70 : 0);
         },
         ok);
     change(
         "voice:set-auto-gain",
-        [](AudioPrefs& prefs, const Json& payload) { prefs.auto_gain = payload == true; }, ok);
+        [](VoiceSettings& settings, const Json& payload) { settings.auto_gain = payload == true; }, ok);
     change(
         "voice:set-echo-cancellation",
-        [](AudioPrefs& prefs, const Json& payload) { prefs.echo_cancellation = payload == true; }, ok);
+        [](VoiceSettings& settings, const Json& payload) { settings.echo_cancellation = payload == true; },
+        ok);
     change(
         "voice:set-voice-activation-mode",
-        [](AudioPrefs& prefs, const Json& payload) {
+        [](VoiceSettings& settings, const Json& payload) {
             std::string mode = text_or_member(payload, "mode");
-            prefs.voice_activation_mode = mode == "hybrid" || mode == "automatic" ? mode : "volume-gate";
+            settings.voice_activation_mode = mode == "hybrid" || mode == "automatic" ? mode : "volume-gate";
         },
         ok);
     change(
         "voice:set-voice-activation",
-        [](AudioPrefs& prefs, const Json& payload) {
-            prefs.voice_activation = flag_at(payload, "enabled", true);
+        [](VoiceSettings& settings, const Json& payload) {
+            settings.voice_activation = flag_at(payload, "enabled", true);
             if (auto threshold = lenient_number(member(payload, "threshold")))
-                prefs.activation_threshold = normal_threshold(float(*threshold));
-            prefs.push_to_talk = flag_at(payload, "pushToTalk", prefs.push_to_talk);
+                settings.activation_threshold = normal_threshold(float(*threshold));
+            settings.push_to_talk = flag_at(payload, "pushToTalk", settings.push_to_talk);
         },
         nothing);
     change("voice:apply-audio-settings", apply_settings, [=, &engine] {
@@ -236,12 +242,12 @@ void add_sound_requests(Router& router, Voice& voice) {
     });
     router.add("voice:apply-startup-preferences", [=, &engine, &voice](IpcRequest& request) -> Task<Json> {
         auto devices = [&] {
-            AudioPrefs prefs = engine.prefs();
-            return std::tuple(prefs.input_device_id, prefs.output_device_id, prefs.capture_backend,
-                              prefs.playback_backend);
+            VoiceSettings settings = engine.settings();
+            return std::tuple(settings.input_device_id, settings.output_device_id, settings.capture_backend,
+                              settings.playback_backend);
         };
         auto before = devices();
-        engine.change_prefs([&](AudioPrefs& prefs) { apply_settings(prefs, request.payload); });
+        engine.change_settings([&](VoiceSettings& settings) { apply_settings(settings, request.payload); });
         if (devices() != before) engine.reopen_devices();
         voice.show_state();
         CO_TRY(co_await save());

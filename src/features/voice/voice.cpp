@@ -21,7 +21,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
     : tabs(tabs_),
       // The engine speaks from its own threads.
       engine(
-          audio, tabs.data_dir,
+          audio, load_voice_settings(tabs.data_dir),
           {.uplink =
                [this](UplinkFrame frame) {
                    tabs.runtime.post([this, frame = std::move(frame)] { forward_voice_uplink(tabs, frame); });
@@ -36,13 +36,17 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                    tabs.runtime.post(
                        [this, level] { emit_event(tabs.events, "voice:on-mic-level", {{"level", level}}); });
                }}),
+      settings_file(tabs.runtime,
+                    [folder = tabs.data_dir](const VoiceSettings& settings) {
+                        return store_voice_settings(folder, settings);
+                    }),
       keys(tabs, engine, keyboard),
       positions(read_places(tabs.data_dir)),
       positions_file(tabs.runtime,
                      [folder = tabs.data_dir](const Json& places) {
                          return write_json_file(folder, places_file, places);
                      }),
-      recording(tabs.runtime, engine, tabs.data_dir) {
+      recording(tabs.runtime, engine.recorder, tabs.data_dir) {
     tabs.voice = {.apply_routing =
                       [this](const VoiceRouting& routing) {
                           keys.follow_microphone();
@@ -65,25 +69,25 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
     keys.shortcuts_changed = [this] { show_state(); };
     add_sound_requests(router, *this);
     add_talk_key_requests(router, *this);
-    add_recording_requests(router, engine, recording);
+    add_recording_requests(router, recording);
     sync_voice_routing(tabs);
     tabs.runtime.spawn(sweep_talking_clients(tabs));
 }
 
 Json Voice::state() const {
-    AudioPrefs prefs = engine.prefs();
+    VoiceSettings settings = engine.settings();
     ShownMicrophone microphone = shown_microphone(tabs);
     Error trouble = engine.device_error();
     Json state{
         {"muted", microphone.muted},
         {"deafened", microphone.deafened},
         {"talking", engine.is_transmitting()},
-        {"inputDeviceId", prefs.input_device_id},
-        {"outputDeviceId", prefs.output_device_id},
-        {"voiceActivation", prefs.voice_activation},
-        {"pushToTalk", prefs.push_to_talk},
+        {"inputDeviceId", settings.input_device_id},
+        {"outputDeviceId", settings.output_device_id},
+        {"voiceActivation", settings.voice_activation},
+        {"pushToTalk", settings.push_to_talk},
         {"pttHeld", engine.is_ptt_held()},
-        {"activationThreshold", prefs.activation_threshold},
+        {"activationThreshold", settings.activation_threshold},
         {"micElsewhereActive", microphone.elsewhere},
         {"nativeVoice", true},
         {"keysEverywhere", keys.sees_all_keys()},

@@ -27,6 +27,7 @@ class Voice {
 
     TabRegistry& tabs;
     VoiceEngine engine;
+    Saver<VoiceSettings> settings_file;
     TalkKeys keys;
     Positions positions;
     Saver<Json> positions_file;

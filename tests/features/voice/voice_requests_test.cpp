@@ -138,13 +138,13 @@ TEST_F(VoiceRequests, ATakeWaitsUntilItIsStored) {
                 testing::HasSubstr("error"));
 
     // The program ends and starts again.
-    Recording later(runtime, voice.engine, folder.path);
+    Recording later(runtime, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto take = (folder.path / "take.wav").string();
     EXPECT_EQ(ask("store-recording", {{"path", take}}), nullptr);
     EXPECT_EQ(read_file(take).value().substr(0, 4), "RIFF");
     EXPECT_EQ(ask("is-recording")["waiting"], false);
-    EXPECT_FALSE(Recording(runtime, voice.engine, folder.path).is_waiting());
+    EXPECT_FALSE(Recording(runtime, voice.engine.recorder, folder.path).is_waiting());
 }
 
 TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
@@ -152,14 +152,15 @@ TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
     ASSERT_TRUE(wait_until([&] { return !audio.open_inputs().empty(); }));
     open_tab("tab");
     sync_voice_routing(registry);
-    EXPECT_FALSE(Recording(runtime, voice.engine, folder.path).is_waiting()) << "nothing was said yet";
+    EXPECT_FALSE(Recording(runtime, voice.engine.recorder, folder.path).is_waiting())
+        << "nothing was said yet";
     speak(audio, tone(6, 0.5f));
-    ASSERT_TRUE(wait_until([&] { return voice.engine.recorded_from(3 * 48000).size() > 0; }));
+    ASSERT_TRUE(wait_until([&] { return voice.engine.recorder.samples_from(3 * 48000).size() > 0; }));
     runtime.run_for(seconds(6));
     ask("is-recording");
 
     // As the next start would find it.
-    Recording later(runtime, voice.engine, folder.path);
+    Recording later(runtime, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto heard = read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value();
     EXPECT_GT(heard.size(), 3 * 48000u);

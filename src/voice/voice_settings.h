@@ -4,12 +4,12 @@
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
+#include "base/files.h"
 
 namespace kq {
 
-// The audio settings that outlive a run, kept in "audio-device-prefs.json".
-struct AudioPrefs {
+// The user's devices, and how his voice and the others are to sound. Kept in "audio-device-prefs.json".
+struct VoiceSettings {
     std::string input_device_id = "default";
     std::string output_device_id = "default";
     std::string input_device_name;  // tried when no device has the id
@@ -27,14 +27,20 @@ struct AudioPrefs {
     bool auto_gain = false;
     bool echo_cancellation = false;
     std::string voice_activation_mode = "volume-gate";  // or "hybrid", "automatic"
-    bool operator==(const AudioPrefs&) const = default;
+    bool operator==(const VoiceSettings&) const = default;
 };
 
+// Both may block. A damaged file is kept aside, and what it may have said of the key for talking holds:
+// whoever spoke by key must not be heard without it.
+VoiceSettings load_voice_settings(const fs::path& folder);
+Result<> store_voice_settings(const fs::path& folder, const VoiceSettings& settings);
+
 // Keys as in the file. A value of the wrong form is an error for the whole record; unknown keys are skipped.
-Result<AudioPrefs> read_audio_prefs(const Json& value);
-Result<AudioPrefs> parse_audio_prefs(std::string_view file);
-Json audio_prefs_json(const AudioPrefs& prefs);
-std::string audio_prefs_text(const AudioPrefs& prefs);  // as it stands in the file, in the order above
+Result<VoiceSettings> read_voice_settings(const Json& value);
+Result<VoiceSettings> parse_voice_settings(std::string_view file);
+Json voice_settings_json(const VoiceSettings& settings);
+std::string voice_settings_text(
+    const VoiceSettings& settings);  // as it stands in the file, in the order above
 
 // A threshold as pages and old files write it: an amplitude between 0 and 1 becomes a level.
 float normal_threshold(float threshold);

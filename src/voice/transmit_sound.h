@@ -1,0 +1,29 @@
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "voice/microphone.h"
+
+namespace kq {
+
+// A sound that the others hear along with the user's voice, or in its place.
+class TransmitSound {
+  public:
+    // Mono, 48 kHz. One at a time: the last one holds.
+    void play(std::vector<float> samples, float gain, bool replaces_microphone);
+    void stop();
+    bool is_playing() const;
+
+    // Adds the next part, if there is one, to what decides about a frame; `part` is its place.
+    void add_to(TalkControls& controls, Frame& part);
+
+  private:
+    mutable std::mutex lock;
+    std::vector<float> samples;  // none = silence
+    std::size_t position = 0;
+    float gain = 1;
+    bool replaces_microphone = false;
+};
+
+}  // namespace kq
