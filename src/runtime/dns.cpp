@@ -1,6 +1,7 @@
 #include "runtime/dns.h"
 
 #include <netdb.h>
+#include <resolv.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -34,56 +35,9 @@ std::string two_bytes(unsigned number) {
     return {char(number >> 8), char(number)};
 }
 
-// Walks through a message and remembers when it has left it.
-struct Reader {
-    std::string_view message;
-    std::size_t position = 0;
-    bool failed = false;
-
-    unsigned byte() {
-        if (position >= message.size()) return failed = true, 0;
-        return static_cast<unsigned char>(message[position++]);
-    }
-    unsigned number() {
-        unsigned high = byte();
-        return high << 8 | byte();
-    }
-    void skip(std::size_t count) {
-        if (count > message.size() - position)
-            failed = true;
-        else
-            position += count;
-    }
-
-    // A name without a dot at the end. It may go on at an earlier place of the message; since each such jump
-    // leads further back than the last, it ends.
-    std::string name() {
-        std::string text;
-        std::size_t after = 0, earliest = position;
-        for (;;) {
-            unsigned size = byte();
-            if (size >= 0xc0) {
-                std::size_t target = (size & 0x3f) << 8 | byte();
-                if (!after) after = position;
-                if (target >= earliest) failed = true;
-                position = earliest = target;
-            } else if (size > 63 || text.size() + size > 255) {
-                failed = true;
-            }
-            if (failed) return "";
-            if (size >= 0xc0) continue;
-            if (size == 0) break;
-            if (!text.empty()) text += '.';
-            while (size-- > 0) {
-                unsigned letter = byte();
-                if (letter <= ' ' || letter == '.' || letter > '~') failed = true;
-                text += char(letter);
-            }
-        }
-        if (after) position = after;
-        return text;
-    }
-};
+unsigned number_at(const char* place) {
+    return unsigned(static_cast<unsigned char>(place[0])) << 8 | static_cast<unsigned char>(place[1]);
+}
 
 // Ends what the socket waits for when the time is up.
 template <class Socket>
@@ -129,7 +83,7 @@ Task<std::string> ask_tcp(Runtime& runtime, tcp::endpoint server, std::string qu
         co_return no_answer();
     std::string message(2, '\0');
     for (int part = 0; part < 2; ++part) {
-        if (part == 1) message.resize(Reader{message}.number());
+        if (part == 1) message.resize(number_at(message.data()));
         if (auto [error, _] = co_await asio::async_read(*socket, asio::buffer(message), no_exceptions); error)
             co_return no_answer();
     }
@@ -231,8 +185,7 @@ Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view que
             ascii_lower(question.substr(header_size)))
         return malformed();
 
-    Reader reader{message, 2};
-    unsigned flags = reader.number(), questions = reader.number(), answers = reader.number();
+    unsigned flags = number_at(message.data() + 2), questions = number_at(message.data() + 4);
     unsigned code = flags & 15;
     if (!(flags & 0x8000) || questions != 1) return malformed();
     if (code == 3) return SrvAnswer();  // no such name
@@ -240,24 +193,27 @@ Result<SrvAnswer> read_srv_answer(std::string_view message, std::string_view que
     if (flags & 0x0200) return SrvAnswer{.truncated = true};
 
     SrvAnswer result;
-    reader.position = question.size();
-    while (answers-- > 0) {
-        reader.name();
-        unsigned type = reader.number();
-        reader.skip(6);  // class and time to live
-        std::size_t size = reader.number(), start = reader.position;
-        if (type == srv_type) {
-            SrvRecord record;
-            record.priority = std::uint16_t(reader.number());
-            record.weight = std::uint16_t(reader.number());
-            record.port = std::uint16_t(reader.number());
-            record.host = reader.name();
-            if (reader.position != start + size) return malformed();
+    auto begin = reinterpret_cast<const unsigned char*>(message.data()), end = begin + message.size();
+    auto place = begin + question.size();
+    for (unsigned left = number_at(message.data() + 6); left > 0; --left) {
+        // A name, its type, class and time to live, and the size of the data.
+        int name = ::dn_skipname(place, end);
+        if (name < 0 || end - place < name + 10) return malformed();
+        auto fields = reinterpret_cast<const char*>(place) + name;
+        std::ptrdiff_t size = number_at(fields + 8);
+        place += name + 10;
+        if (end - place < size) return malformed();
+        if (number_at(fields) == srv_type) {
+            auto data = reinterpret_cast<const char*>(place);
+            char host[1025];  // what no host name holds is written with a backslash
+            if (size < 7 || ::dn_expand(begin, end, place + 6, host, sizeof host) != size - 6 ||
+                std::string_view(host).contains('\\'))
+                return malformed();
+            SrvRecord record{host, std::uint16_t(number_at(data + 4)), std::uint16_t(number_at(data)),
+                             std::uint16_t(number_at(data + 2))};
             if (!record.host.empty() && record.port != 0) result.records.push_back(std::move(record));
-        } else {
-            reader.skip(size);
         }
-        if (reader.failed) return malformed();
+        place += size;
     }
     return result;
 }
