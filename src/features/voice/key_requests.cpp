@@ -34,12 +34,13 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         return Json{{"backgroundCapable", keys.sees_all_keys()}};
     });
     add("voice:configure-hotkey-actions", [&, list_at](const Json& payload) {
-        keys.configure_actions(list_at(payload, "actions"));
+        keys.configure_actions(keys.user, list_at(payload, "actions"), [&](const std::string& id) {
+            emit_event(voice.tabs.events, "voice:on-hotkey-action", {{"action", id}});
+        });
         return Json{{"globalCapable", keys.sees_all_keys()}};
     });
     add("voice:start-whisper", [&](const Json& payload) {
-        keys.choose_whisper_target(payload);
-        voice.show_state();
+        keys.choose_whisper_target(keys.user, payload);
         return payload;
     });
     add("voice:stop-whisper", [&](const Json&) {

@@ -80,15 +80,17 @@ void TalkKeys::configure_whisper_holds(const Json& list) {
     watch();
 }
 
-void TalkKeys::configure_actions(const Json& list) {
-    action_keys.clear();
+void TalkKeys::configure_actions(const Scope& owner, const Json& list,
+                                 std::function<void(const std::string& id)> pressed_key) {
+    std::vector<Binding> keys;
     for (const Json& entry : list) {
         std::string id = trimmed_text_at(entry, "id");
         auto binding = text_at(entry, "binding");
         auto hotkey = parse_hotkey(binding);
         if (!id.empty() && hotkey)
-            action_keys.push_back({id, std::move(*hotkey), binding, lookup_translation("hotkeys." + id)});
+            keys.push_back({id, std::move(*hotkey), binding, lookup_translation("hotkeys." + id)});
     }
+    actions.set(owner, {std::move(keys), std::move(pressed_key)});
     watch();
 }
 
@@ -112,21 +114,32 @@ std::shared_ptr<const Audience> TalkKeys::audience(std::vector<std::string> uniq
     return std::make_shared<Audience>(server_of(*tab), std::move(unique_ids), std::move(channel_ids));
 }
 
-void TalkKeys::choose_whisper_target(Json target) {
+void TalkKeys::choose_whisper_target(const Scope& owner, Json target) {
+    if (target.is_null()) {
+        targets.drop(owner);
+        return changed();
+    }
     auto people = without_zero(client_ids_at(target, "clientIds"));
-    if (auto user = client_of_node(text_at(target, "userId")); people.empty() && user)
-        if (*user == std::uint16_t(*user)) people = {std::uint16_t(*user)};
-    chosen_audience = audience({}, without_zero(channel_ids_at(target, "channelIds")), people);
-    chosen_target = std::move(target);
+    if (auto id = client_of_node(text_at(target, "userId")); people.empty() && id)
+        if (*id == std::uint16_t(*id)) people = {std::uint16_t(*id)};
+    auto reached = audience({}, without_zero(channel_ids_at(target, "channelIds")), people);
+    targets.set(owner, {std::move(target), std::move(reached)});
+    changed();
+}
+
+Json TalkKeys::whisper_target() const {
+    auto target = targets.last();
+    return target ? target->shown : Json();
 }
 
 void TalkKeys::hold_whisper() {
-    if (chosen_target.is_null()) {
+    auto target = targets.last();
+    if (!target) {
         log_warning("[whisper] hold ignored — no whisper target set");
         return;
     }
-    whisper_source = text_at(chosen_target, "listId");
-    whisper_to(chosen_audience, 0);
+    whisper_source = text_at(target->shown, "listId");
+    whisper_to(target->people, 0);
 }
 
 void TalkKeys::whisper_to(std::shared_ptr<const Audience> people, std::uint64_t wanted) {
@@ -184,7 +197,8 @@ void TalkKeys::watch() {
     };
     if (push_to_talk) add(*push_to_talk);
     for (auto& binding : hold_keys) add(binding.hotkey);
-    for (auto& binding : action_keys) add(binding.hotkey);
+    for (auto& [owner, wish, _] : actions.all())
+        for (auto& binding : wish.keys) add(binding.hotkey);
     keyboard.watch(std::move(codes), [this](PressedKeys keys) {
         tabs.runtime.post([this, keys = std::move(keys)]() mutable {
             pressed = std::move(keys);
@@ -207,13 +221,13 @@ void TalkKeys::offer_shortcuts() {
         if (push_to_talk)
             add({std::string(talk_key_id), {}, push_to_talk_text, lookup_translation("shortcut.talk")});
         std::ranges::for_each(hold_keys, add);
-        std::ranges::for_each(action_keys, add);
+        for (auto& [owner, wish, _] : actions.all()) std::ranges::for_each(wish.keys, add);
     }
     keyboard.watch_shortcuts(std::move(shortcuts), [this](std::optional<DesktopShortcuts> now) {
         tabs.runtime.post([this, now = std::move(now)]() mutable {
             desktop = std::move(now);
             follow_keys();
-            if (shortcuts_changed) shortcuts_changed();
+            changed();
         });
     });
 }
@@ -241,16 +255,20 @@ void TalkKeys::follow_keys() {
 
     before = std::move(pressed_actions);
     pressed_actions.clear();
-    for (auto& binding : action_keys) {
-        bool is_held_on_desktop = is_held(binding.id);
-        if (!is_held_on_desktop && !is_pressed(binding.hotkey, pressed.keys)) continue;
-        if (!pressed_actions.insert(binding.id).second) continue;
-        // In our own windows the pages see the keyboard themselves, but for the keys that the desktop takes.
-        bool is_for_page =
-            pressed.own_window_in_front && !binding.hotkey.ends_with_mouse && !is_held_on_desktop;
-        if (!before.contains(binding.id) && !is_for_page)
-            emit_event(tabs.events, "voice:on-hotkey-action", {{"action", binding.id}});
-    }
+    std::vector<std::function<void()>> done;  // at last: they may change what is watched
+    for (auto& [owner, wish, _] : actions.all())
+        for (auto& binding : wish.keys) {
+            bool is_held_on_desktop = is_held(binding.id);
+            if (!is_held_on_desktop && !is_pressed(binding.hotkey, pressed.keys)) continue;
+            if (!pressed_actions.insert(binding.id).second) continue;
+            // In our own windows the pages see the user's keys themselves, but for those that the desktop
+            // takes.
+            bool is_for_page = owner.token() == user.token() && pressed.own_window_in_front &&
+                               !binding.hotkey.ends_with_mouse && !is_held_on_desktop;
+            if (!before.contains(binding.id) && !is_for_page)
+                done.push_back([act = wish.pressed, id = binding.id] { act(id); });
+        }
+    for (auto& act : done) act();
 }
 
 void TalkKeys::press_hold(const std::string& id) {
@@ -259,10 +277,10 @@ void TalkKeys::press_hold(const std::string& id) {
     auto people = audience(hold.unique_ids, hold.channel_ids, hold.client_ids);
     auto tab = speaking_tab(tabs);
     WhisperTargets found = tab ? find_audience(*tab, *people) : WhisperTargets{};
-    std::string user = found.client_ids.empty() ? "" : client_node_id(found.client_ids.front());
-    chosen_target = {{"listId", id},   {"label", hold.label},           {"nickname", hold.label},
-                     {"userId", user}, {"clientIds", found.client_ids}, {"channelIds", found.channel_ids}};
-    chosen_audience = people;
+    std::string first = found.client_ids.empty() ? "" : client_node_id(found.client_ids.front());
+    Json shown{{"listId", id},    {"label", hold.label},           {"nickname", hold.label},
+               {"userId", first}, {"clientIds", found.client_ids}, {"channelIds", found.channel_ids}};
+    targets.set(user, {std::move(shown), people});
     whisper_source = id;
     whisper_to(people, hold.target_count);
 }

@@ -9,6 +9,7 @@
 
 #include "features/voice/hotkey.h"
 #include "platform/keyboard.h"
+#include "runtime/wishes.h"
 #include "session/registry.h"
 #include "voice/voice_engine.h"
 
@@ -21,9 +22,14 @@ class TalkKeys {
   public:
     TalkKeys(TabRegistry& tabs, VoiceEngine& engine, Keyboard& keyboard);
 
+    // Whose our pages' choices are: what one has begun, any other may change or end.
+    const Scope user;
+
     void configure_push_to_talk(bool enabled, std::string_view binding);
     void configure_whisper_holds(const Json& holds);
-    void configure_actions(const Json& actions);
+    // Keys that do something: `pressed` hears the id, which nobody else uses. They end with their owner.
+    void configure_actions(const Scope& owner, const Json& actions,
+                           std::function<void(const std::string& id)> pressed);
 
     // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
     // push-to-talk.
@@ -39,12 +45,14 @@ class TalkKeys {
     bool works_in_background(std::string_view id) const {
         return sees_all_keys() || (desktop && desktop->keys.contains(std::string(id)));
     }
-    std::function<void()> shortcuts_changed;
+    std::function<void()> changed = [] {};  // what the keys are on the desktop, or whom a whisper reaches
 
-    // Numbers of people mean those who have them now.
-    void choose_whisper_target(Json target);  // as the pages describe it; null = none
-    const Json& whisper_target() const { return chosen_target; }
-    void hold_whisper();  // whispers to the chosen target until it is stopped
+    // The last one who chooses decides whom a whisper reaches, until his choice ends with him or he takes it
+    // back. Numbers of people mean those who have them now.
+    void choose_whisper_target(const Scope& owner, Json target);  // as the pages describe it; null = none
+    Json whisper_target() const;
+    // What our pages begin is the user's: any of them may end it.
+    void hold_whisper();  // to the chosen target
     void stop_whisper();
 
     // Who hears the user while no whisper is held: kept while he is muted and over a new login, forgotten
@@ -59,6 +67,14 @@ class TalkKeys {
         Hotkey hotkey;
         std::string text = "";         // as the pages write it
         std::string description = "";  // for the desktop
+    };
+    struct Actions {
+        std::vector<Binding> keys;
+        std::function<void(const std::string& id)> pressed;
+    };
+    struct Target {
+        Json shown;
+        std::shared_ptr<const Audience> people;
     };
     struct WhisperHold {
         std::vector<std::string> unique_ids;
@@ -87,7 +103,8 @@ class TalkKeys {
     std::optional<Hotkey> push_to_talk;
     std::string push_to_talk_text;
     std::map<std::string, WhisperHold> holds;
-    std::vector<Binding> hold_keys, action_keys;
+    std::vector<Binding> hold_keys;
+    Wishes<Actions> actions{[this] { watch(); }};
 
     PressedKeys pressed;
     std::map<std::string, std::set<std::string>> held_in_pages;  // by window
@@ -95,8 +112,8 @@ class TalkKeys {
     std::optional<DesktopShortcuts> desktop;
     bool talk_pressed = false;
     std::set<std::string> pressed_holds, pressed_actions;
-    Json chosen_target;
-    std::shared_ptr<const Audience> chosen_audience, listed_audience;
+    Wishes<Target> targets{[this] { changed(); }};
+    std::shared_ptr<const Audience> listed_audience;
     std::string whisper_source;  // the hold or list that started the present whisper; empty = neither
     Time complain_at;            // not before: one error is enough for an impatient user
 };

@@ -66,7 +66,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
         tabs.follow(command, [this](Tab&, const Command&) {
             if (keys.whisper_list()) show_state();
         });
-    keys.shortcuts_changed = [this] { show_state(); };
+    keys.changed = [this] { show_state(); };
     add_sound_requests(router, *this);
     add_talk_key_requests(router, *this);
     add_recording_requests(router, recording);
@@ -115,26 +115,39 @@ void Voice::close_microphone() {
 }
 
 void Voice::set_person_audio(const std::string& unique_id, const ClientAudio& change) {
+    if (change.volume || change.muted) factors.erase(unique_id);
     ClientAudio& audio = people[unique_id];
     if (change.volume) audio.volume = change.volume;
     if (change.muted) audio.muted = change.muted;
     if (change.latency_ms) audio.latency_ms = change.latency_ms;
 }
 
+void Voice::set_factors(const Scope& owner, const std::string& unique_id, AudioFactors wanted) {
+    factors[unique_id].set(owner, wanted);
+}
+
 // Looked up for each packet: a number that has gone to somebody else brings him nothing of its last owner.
 ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t client_id) const {
     ClientAudio audio;
+    AudioFactors all;
     auto tab = tabs.find(connection_id);
     auto client = tab ? tab->session.clients.find(client_id) : nullptr;
     if (client) {
-        auto person = people.find(prop_text(*client, "client_unique_identifier"));
-        if (person != people.end()) audio = person->second;
-        audio.position = positions.gains(connection_id, client_id, prop_text(*client, "client_nickname"));
+        auto unique_id = prop_text(*client, "client_unique_identifier");
+        if (auto person = people.find(unique_id); person != people.end()) audio = person->second;
+        all.position = positions.gains(connection_id, client_id, prop_text(*client, "client_nickname"));
+        if (auto others = factors.find(unique_id); others != factors.end())
+            for (auto& wish : others->second.all()) {
+                all.volume *= wish.value.volume;
+                all.muted |= wish.value.muted;
+                all.position.left *= wish.value.position.left;
+                all.position.right *= wish.value.position.right;
+            }
     }
-    return {.volume = audio.volume.value_or(100),
-            .muted = audio.muted.value_or(false),
+    return {.volume = audio.volume.value_or(100) * all.volume,
+            .muted = audio.muted.value_or(false) || all.muted,
             .latency_ms = audio.latency_ms.value_or(0),
-            .position = audio.position.value_or(StereoGains{})};
+            .position = all.position};
 }
 
 }  // namespace kq

@@ -10,6 +10,13 @@
 
 namespace kq {
 
+// How somebody beside the user wants a person to be heard: factors on what the user has chosen.
+struct AudioFactors {
+    double volume = 1;
+    bool muted = false;
+    StereoGains position;
+};
+
 // The user's voice on the open tabs: connects the engine with them, and answers the channels "voice:...".
 // Runtime thread only.
 class Voice {
@@ -24,6 +31,10 @@ class Voice {
 
     // How the user wants to hear a person, whatever number he has now.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
+    // Holds until the owner ends, or the user himself decides about that person.
+    void set_factors(const Scope& owner, const std::string& unique_id, AudioFactors factors);
+    // How a client is heard when all have had their say: his voice, and whatever else comes from him.
+    ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;
 
     TabRegistry& tabs;
     VoiceEngine engine;
@@ -34,9 +45,9 @@ class Voice {
     Recording recording;
 
   private:
-    ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;
-
-    std::map<std::string, ClientAudio> people;  // by unique id
+    // By unique id.
+    std::map<std::string, ClientAudio> people;
+    std::map<std::string, Wishes<AudioFactors>> factors;
     Json shown_state;
 };
 

@@ -159,6 +159,27 @@ TEST_F(TalkKeysTest, PagesWhisperToTheChosenTarget) {
     EXPECT_EQ(news().size(), 3u);
 }
 
+TEST_F(TalkKeysTest, WhatAGuestHasChosenGoesWithHim) {
+    Scope guest;
+    std::vector<std::string> pressed;
+    const Json mute{{{"id", "mute"}, {"binding", "f8"}}}, jump{{{"id", "jump"}, {"binding", "f9"}}};
+    ask("configure-hotkey-actions", {{"actions", mute}});
+    voice.keys.configure_actions(guest, jump, [&](auto& id) { pressed.push_back(id); });
+    keyboard.own_window_in_front = true;
+    press(f9);
+    press(f8);
+    EXPECT_THAT(pressed, ElementsAre("jump"));
+
+    auto shown_target = [&] { return next_event("voice:on-state-changed")["whisperTarget"]["clientIds"]; };
+    ask("start-whisper", {{"clientIds", {5}}});
+    emitted.clear();
+    voice.keys.choose_whisper_target(guest, {{"clientIds", {7}}});
+    EXPECT_EQ(shown_target(), Json({7}));
+    guest.end();
+    EXPECT_EQ(shown_target(), Json({5}));
+    EXPECT_THAT(keyboard.watched, ElementsAre(f8));
+}
+
 TEST_F(TalkKeysTest, TheWhisperListStaysUntilAnotherServerHearsTheUser) {
     auto list = [&]() -> Json {
         Json now = ask("get-state");

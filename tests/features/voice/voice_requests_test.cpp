@@ -214,6 +214,31 @@ TEST_F(VoiceRequests, HowAPersonIsHeardBelongsToHimAndNotToHisNumber) {
     EXPECT_LT(loudness(8, 100), 0.001f);
 }
 
+TEST_F(VoiceRequests, OthersChangeHowAPersonIsHeardUntilTheyGoOrTheUserDecides) {
+    auto tab = open_tab("tab");
+    add_client(*tab, 7, "bob");
+    auto choose = [&](double volume) {
+        ask("set-client-local-audio", {{"uniqueId", "bob"}, {"volume", volume}});
+    };
+    auto volume = [&] { return voice.audio_of("tab", 7).volume; };
+    Scope game, silencer;
+    choose(50);
+    voice.set_factors(game, "bob", {.volume = 0.5, .position = {1, 0.25f}});
+    voice.set_factors(silencer, "bob", {.muted = true});
+    EXPECT_EQ(volume(), 25);
+    EXPECT_EQ(voice.audio_of("tab", 7).position, (StereoGains{1, 0.25f}));
+    EXPECT_EQ(voice.audio_of("tab", 7).muted, true);
+    silencer.end();
+    EXPECT_EQ(voice.audio_of("tab", 7).muted, false);
+
+    choose(80);
+    EXPECT_EQ(volume(), 80);
+    voice.set_factors(game, "bob", {.volume = 0.5});
+    EXPECT_EQ(volume(), 40) << "the last one holds";
+    game.end();
+    EXPECT_EQ(volume(), 80);
+}
+
 TEST_F(VoiceRequests, PositionsAreRememberedOnDisk) {
     open_tab("tab");
     Json clients = {{{"clientId", 7}, {"nickname", "Ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}};
