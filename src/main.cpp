@@ -51,6 +51,7 @@
 #include "features/shell/status_bar.h"
 #include "features/updates/updates.h"
 #include "features/voice/voice.h"
+#include "features/windows/page_rights.h"
 #include "ipc/router.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
@@ -114,7 +115,7 @@ int main(int argc, char** argv) {
     DesktopCallbacks callbacks;
     prepare_desktop();
     auto application = std::make_unique<QApplication>(argc, argv);
-    auto desktop = make_qt_desktop(runtime, callbacks, assets, data);
+    auto desktop = make_qt_desktop(runtime, callbacks, assets, own_data_folder(data));
     events.connect([&](IpcEvent event) { desktop->deliver(std::move(event)); });
     Windows windows{runtime, *desktop, events, tabs, data};
     Shell shell(router, callbacks, windows, qWebEngineChromiumVersion());

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "base/json.h"
+#include "desktop/page_world.h"
 #include "ipc/events.h"
-#include "ipc/router.h"
 #include "runtime/task.h"
 
 namespace kq {
@@ -27,7 +27,8 @@ struct Position {
 
 struct WindowOptions {
     std::string label;  // "settings"; one window each
-    std::string page;   // "index.html#/settings" of our own pages, or an outside address
+    PageWorld world;    // what its page may do
+    std::string page;   // an address, or the rest of one in the world's origin: "index.html#/settings"
     std::string title;
     Size size;
     Size minimum_size;
@@ -40,16 +41,8 @@ struct WindowOptions {
     bool minimizable = true;
     std::string owner;  // label of the window it belongs to; empty = none
 
-    // An outside address: the page has browser data of its own, in this folder or (empty) only in memory, and
-    // no way to the program. `may_load` is asked for every address of the main frame, on the thread of the
-    // window loop; what it refuses, and what the page wants to open in a new window, becomes an
-    // `outside_link`.
-    bool outside = false;
-    std::string data_folder;
-    std::function<bool(const std::string& address)> may_load;
-
     // Its page may open "popout.html" or "about:blank" with window.open and write into it. The new window is
-    // made like this one, with a number after the label; its page cannot call the program.
+    // made like this one, with a number after the label.
     std::shared_ptr<const WindowOptions> popouts;
 };
 
@@ -84,7 +77,6 @@ struct WindowEvent {
         page_held_up,   // ours have to wait: one from outside keeps the whole program busy
         title_changed,  // text = the page's title, "" when it has none
         popout_opened,  // `window` is the new one
-        outside_link,   // text = an address that does not belong to our pages and was not followed
         link_preview,   // text = an outside address that the user wants to see within the program
     };
     Kind kind;
@@ -107,7 +99,7 @@ struct WindowChange {
     std::optional<std::string> background;
     std::optional<MenuColors> menus;     // with the background; without them they go by how light that is
     std::optional<std::string> route;    // taken to the page by its hash; the page is not loaded again
-    std::optional<std::string> address;  // outside windows: goes there; the address it shows is loaded again
+    std::optional<std::string> address;  // goes there; the address it shows is loaded again
     std::optional<bool> visible;
     std::optional<bool> minimized;
     std::optional<bool> maximized;
@@ -191,7 +183,7 @@ class Desktop {
     virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first
     virtual boost::asio::awaitable<Position> cursor_position() = 0;
 
-    // Hands an event to our own pages: to all of them, or to the one it names.
+    // Hands an event to the pages whose worlds hear it: to all of them, or to the one it names.
     virtual void deliver(IpcEvent event) = 0;
     virtual bool is_behind() const = 0;  // the pages have many events to take in still; any thread
 
@@ -218,18 +210,10 @@ struct TrayEvent {
     std::string tray;  // its name
 };
 
-// What the desktop reports; the functions are called on the runtime thread. Each `answer` is called once,
-// there.
+// What the desktop reports; the functions are called on the runtime thread.
 struct DesktopCallbacks {
-    using Answer = std::function<void(Result<Json>)>;
-
     std::function<void(WindowEvent)> window_event;
     std::function<void(TrayEvent)> tray_event;
-    // A page of ours calls a channel, or one of the commands for its window, dialogs and the like.
-    std::function<void(std::string window, std::string channel, Json payload, Answer answer)> page_request;
-    std::function<void(std::string window, std::string command, Json arguments, Answer answer)> shell_command;
-    // A page loads something from one of the program's schemes, see desktop/qt/schemes.cpp.
-    std::function<void(std::string address, std::function<void(Result<PageFile>)> answer)> file_request;
     // The system wants the program to end. When it has to say so twice, the program ends at once.
     std::function<void()> end_wanted;
 };

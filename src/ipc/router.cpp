@@ -16,20 +16,19 @@ void Router::serve(std::string scheme, FileProvider provider) {
     if (!is_new) throw std::logic_error("two providers for " + entry->first);
 }
 
-void Router::set_guard(std::function<Result<>(const IpcRequest&)> next) {
-    guard = std::move(next);
-}
-
 void Router::set_window_connection(std::function<std::string(const std::string&)> look_up) {
     window_connection = std::move(look_up);
 }
 
 Task<Json> Router::dispatch(std::string channel, Json payload, std::string window) {
-    IpcRequest request{std::move(channel), std::move(payload), std::move(window), ""};
+    return dispatch(
+        {.channel = std::move(channel), .payload = std::move(payload), .window = std::move(window)});
+}
+
+Task<Json> Router::dispatch(IpcRequest request) {
     request.connection_id = request.text("connectionId");
     if (request.connection_id.empty() && window_connection)
         request.connection_id = window_connection(request.window);
-    if (guard) CO_TRY(guard(request));
 
     if (auto found = handlers.find(request.channel); found != handlers.end())
         co_return co_await found->second(request);
@@ -41,10 +40,10 @@ Task<Json> Router::dispatch(std::string channel, Json payload, std::string windo
     co_return nullptr;
 }
 
-Task<PageFile> Router::load(std::string address) {
-    auto found = providers.find(address.substr(0, address.find(':')));
+Task<PageFile> Router::load(FileRequest request) {
+    auto found = providers.find(request.address.substr(0, request.address.find(':')));
     if (found == providers.end()) co_return fail("no such file");
-    co_return co_await found->second(std::move(address));
+    co_return co_await found->second(std::move(request));
 }
 
 }  // namespace kq

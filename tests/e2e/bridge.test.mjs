@@ -105,6 +105,38 @@ test("a plugin's page gets no window with a way to the program, and could not us
   });
 });
 
+test('no page records the screen or the microphone, and only the main window the camera', async (t) => {
+  const program = await startProgram(t, {
+    env: { QTWEBENGINE_CHROMIUM_FLAGS: '--use-fake-device-for-media-stream' },
+  });
+  const main = await program.page('main');
+  await ipc(main, 'app:open-settings-window');
+  await main.evaluate(() => void (window.popout = window.open('popout.html')));
+  const allowed = (page) =>
+    page.evaluate(async () => {
+      const devices = navigator.mediaDevices;
+      const screen = { mandatory: { chromeMediaSource: 'desktop' } };
+      const ways = {
+        notices: async () => (await Notification.requestPermission()) === 'granted',
+        camera: () => devices.getUserMedia({ video: true }),
+        microphone: () => devices.getUserMedia({ audio: true }),
+        both: () => devices.getUserMedia({ audio: true, video: true }),
+        screen: () => devices.getDisplayMedia({ video: true }),
+        'screen and sound': () => devices.getDisplayMedia({ video: true, audio: true }),
+        'screen as a camera': () => devices.getUserMedia({ video: screen }),
+        'sound of the desktop': () => devices.getUserMedia({ audio: screen, video: screen }),
+      };
+      const reached = [];
+      for (const [name, way] of Object.entries(ways))
+        if (await way().catch(() => false)) reached.push(name);
+      return reached;
+    });
+  const others = [await program.page('settings'), await program.pageAt('kq://app/popout.html')];
+  assert.deepEqual(await allowed(main), ['notices', 'camera']);
+  for (const page of others) assert.deepEqual(await allowed(page), ['notices']);
+  assert.deepEqual(await allowed(main), ['notices', 'camera']); // whatever the others were refused
+});
+
 test('our own pages run no code from elsewhere', async (t) => {
   const program = await startProgram(t);
   const main = await program.page('main');

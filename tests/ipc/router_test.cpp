@@ -68,19 +68,5 @@ TEST_F(RouterTest, AWaitingRequestDelaysNoOther) {
     EXPECT_TRUE(std::ranges::is_sorted(order, std::greater<>()));
 }
 
-TEST_F(RouterTest, GuardRefusesBeforeAnyHandler) {
-    bool reached = false;
-    router.add("secret", [&](IpcRequest&) -> Task<Json> {
-        reached = true;
-        co_return nullptr;
-    });
-    router.set_guard([](const IpcRequest& request) -> Result<> {
-        if (request.window.starts_with("plugin-")) return fail("no");
-        return {};
-    });
-    EXPECT_EQ(ask("secret", nullptr, "plugin-ui-1"), fail("no"));
-    EXPECT_FALSE(reached);
-}
-
 }  // namespace
 }  // namespace kq

@@ -47,9 +47,17 @@ QString failure_text(const Error& error) {
 
 }  // namespace
 
-PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, Runtime& runtime,
-                       const DesktopCallbacks& callbacks)
-    : QObject(page), page(page), window(std::move(window_label)), runtime(runtime), callbacks(callbacks) {
+PageEvent page_event(std::string channel, Json args) {
+    auto record = QString::fromStdString(json_text({{"channel", channel}, {"args", std::move(args)}}));
+    return {std::move(channel), std::move(record)};
+}
+
+PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, PageWorld page_world, Runtime& runtime)
+    : QObject(page),
+      page(page),
+      window(std::move(window_label)),
+      world(std::move(page_world)),
+      runtime(runtime) {
     auto* channel = new QWebChannel(page);
     channel->registerObject("program", this);
     page->setWebChannel(channel, QWebEngineScript::MainWorld);
@@ -66,8 +74,8 @@ PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, Runtime& 
     late.callOnTimeout(this, &PageBridge::hold_nobody_up);
 }
 
-bool PageBridge::shows_our_page() const {
-    return is_own_page(page->url());
+bool PageBridge::is_at_home() const {
+    return is_from(page->url(), world.origin);
 }
 
 // The start of a load would not do as the sign: one that is refused leaves the old page where it is.
@@ -81,10 +89,11 @@ void PageBridge::begin() {
     late.stop();
 }
 
-void PageBridge::deliver(const QString& record, const std::shared_ptr<void>& backlog) {
-    bool listens = listening && shows_our_page();
-    events.push_back({record, listens && !hangs ? backlog : nullptr});
-    waiting_text += record.size();
+void PageBridge::deliver(const PageEvent& event, const std::shared_ptr<void>& backlog) {
+    if (!world.hears || !world.hears(event.channel)) return;
+    bool listens = listening && is_at_home();
+    events.push_back({event.record, listens && !hangs ? backlog : nullptr});
+    waiting_text += event.record.size();
     auto most = listens ? most_events : most_early_events;
     while (events.size() > most || waiting_text > most_waiting_text) take_first();
     if (listens) pass_on_events();
@@ -104,7 +113,7 @@ void PageBridge::hold_nobody_up() {
 }
 
 void PageBridge::listen() {
-    if (!shows_our_page()) return;
+    if (!is_at_home()) return;
     listening = true;
     pass_on_events();
 }
@@ -113,7 +122,7 @@ void PageBridge::took_events() {
     under_way.clear();
     hangs = false;
     late.stop();
-    if (listening && shows_our_page()) pass_on_events();
+    if (listening && is_at_home()) pass_on_events();
 }
 
 void PageBridge::pass_on_events() {
@@ -129,16 +138,16 @@ void PageBridge::pass_on_events() {
 
 void PageBridge::request(const QString& id, const QString& channel, const QString& payload,
                          const QString& file) {
-    call(callbacks.page_request, id, channel, payload, file);
+    call(&PageDoor::request, id, channel, payload, file);
 }
 
 void PageBridge::command(const QString& id, const QString& name, const QString& arguments,
                          const QString& file) {
-    call(callbacks.shell_command, id, name, arguments, file);
+    call(&PageDoor::command, id, name, arguments, file);
 }
 
 void PageBridge::send_piece(const QString& id, const QString& piece) {
-    if (!shows_our_page()) return;
+    if (!is_at_home()) return;
     QByteArray bytes = QByteArray::fromBase64(piece.toLatin1());
     auto& file = incoming[id].bytes;
     file.insert(file.end(), bytes.begin(), bytes.end());
@@ -146,7 +155,7 @@ void PageBridge::send_piece(const QString& id, const QString& piece) {
 
 QString PageBridge::next_piece(const QString& id) {
     auto found = outgoing.find(id);
-    if (found == outgoing.end() || !shows_our_page()) return {};
+    if (found == outgoing.end() || !is_at_home()) return {};
     TravellingFile& file = found->second;
     std::size_t size = std::min(file.bytes.size() - file.position, largest_piece);
     if (size == 0) {
@@ -158,12 +167,13 @@ QString PageBridge::next_piece(const QString& id) {
     return QString::fromLatin1(QByteArray::fromRawData(start, qsizetype(size)).toBase64());
 }
 
-void PageBridge::call(const Door& door, const QString& id, const QString& name, const QString& value,
-                      const QString& file) {
+void PageBridge::call(decltype(PageDoor::request) PageDoor::* way, const QString& id, const QString& name,
+                      const QString& value, const QString& file) {
     std::vector<std::uint8_t> sent;
     if (auto found = incoming.extract(id)) sent = std::move(found.mapped().bytes);
-    if (!shows_our_page()) return answered(id, false, failure_text({"Not allowed"}), "");
-    runtime.post([self = QPointer(this), &door, window = window, id, name = name.toStdString(),
+    if (!is_at_home()) return answered(id, false, failure_text({"Not allowed"}), "");
+    IpcRequest request{.channel = name.toStdString(), .window = window, .world = world.name};
+    runtime.post([self = QPointer(this), door = world.door, way, id, request = std::move(request),
                   text = value.toStdString(), file = file.toStdString(), sent = std::move(sent)]() mutable {
         auto answer = [self, id](Result<Json> result) {
             TravellingFile enclosed = take_file(result);
@@ -171,7 +181,7 @@ void PageBridge::call(const Door& door, const QString& id, const QString& name, 
                 result ? QString::fromStdString(json_text(*result)) : failure_text(result.error());
             on_main_thread(
                 [self, id, ok = result.has_value(), reply, enclosed = std::move(enclosed)]() mutable {
-                    if (!self || !self->shows_our_page()) return;
+                    if (!self || !self->is_at_home()) return;
                     QString member = enclosed.member;
                     if (!member.isEmpty()) self->outgoing[id] = std::move(enclosed);
                     self->answered(id, ok, reply, member);
@@ -180,7 +190,8 @@ void PageBridge::call(const Door& door, const QString& id, const QString& name, 
         auto parsed = parse_json(text);
         if (!parsed) return answer(std::unexpected(parsed.error()));
         if (!file.empty() && parsed->is_object()) (*parsed)[file] = Json::binary(std::move(sent));
-        door(window, name, std::move(*parsed), answer);
+        request.payload = std::move(*parsed);
+        ((*door).*way)(std::move(request), answer);
     });
 }
 

@@ -21,17 +21,24 @@ struct TravellingFile {
     std::size_t position = 0;  // so much has been handed over
 };
 
-// What one page of ours can reach of the program. It exists on our own pages only, in their main frame only,
-// and asks at every call, answer and event whether the page still shows what is ours.
+// An event as the pages get it.
+struct PageEvent {
+    std::string channel;
+    QString record;  // {channel, args}
+};
+PageEvent page_event(std::string channel, Json args);
+
+// What the page of one window can reach of the program: the door of its world. It exists in the main frame
+// only, and asks at every call, answer and event whether the page is still from where it should be.
 class PageBridge : public QObject {
     Q_OBJECT
   public:
-    PageBridge(QWebEnginePage* page, std::string window, Runtime& runtime, const DesktopCallbacks& callbacks);
+    PageBridge(QWebEnginePage* page, std::string window, PageWorld world, Runtime& runtime);
 
-    // An event; those that come before the page listens wait for it. It gets them in bundles, each once it
-    // has taken the last, so that it finds time for the user. Until then `backlog` is held: its use count
-    // tells how far the pages are behind.
-    void deliver(const QString& record, const std::shared_ptr<void>& backlog);
+    // An event, if its world hears it; those that come before the page listens wait for it. It gets them in
+    // bundles, each once it has taken the last, so that it finds time for the user. Until then `backlog` is
+    // held: its use count tells how far the pages are behind.
+    void deliver(const PageEvent& event, const std::shared_ptr<void>& backlog);
 
     // `file` names the member of the payload that is a file, sent before; empty = none.
     Q_INVOKABLE void request(const QString& id, const QString& channel, const QString& payload,
@@ -56,18 +63,17 @@ class PageBridge : public QObject {
         QString record;
         std::shared_ptr<void> backlog;
     };
-    using Door = std::function<void(std::string, std::string, Json, DesktopCallbacks::Answer)>;
-    bool shows_our_page() const;
-    void call(const Door& door, const QString& id, const QString& name, const QString& value,
-              const QString& file);
+    bool is_at_home() const;
+    void call(decltype(PageDoor::request) PageDoor::* way, const QString& id, const QString& name,
+              const QString& value, const QString& file);
     void pass_on_events();
     Event take_first();
     void hold_nobody_up();
 
     QWebEnginePage* page;
-    std::string window;
+    const std::string window;
+    const PageWorld world;
     Runtime& runtime;
-    const DesktopCallbacks& callbacks;
     bool listening = false;
     std::deque<Event> events;                              // that the page has not got yet
     std::vector<Event> under_way;                          // that it has not taken yet

@@ -101,14 +101,15 @@ void watch_end_signals(QObject* parent, std::function<void()> wanted) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
 }
 
-// What pages store in `folder`. A profile writes its first file before it can be told of its folder, below
-// one with the name of the application: for that moment this is the name of the data folder.
-std::unique_ptr<QWebEngineProfile> make_profile(const QString& name, const std::filesystem::path& folder) {
+// What pages store lies in `folder`. A profile writes its first file before it can be told of its folder,
+// below one with the name of the application: for that moment this is the name of the data folder.
+std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
     auto application = QCoreApplication::applicationName();
     QCoreApplication::setApplicationName(text(product_name));
-    auto profile = std::make_unique<QWebEngineProfile>(name);
+    auto profile = std::make_unique<QWebEngineProfile>(QString::fromStdString(folder.filename()));
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(QString::fromStdString(folder));
+    profile->setCachePath(QString::fromStdString(folder));
     return profile;
 }
 
@@ -126,16 +127,9 @@ void show_news(const QWebEngineNotification& news) {
 class QtDesktop : public Desktop {
   public:
     QtDesktop(Runtime& runtime, const DesktopCallbacks& callbacks, const Assets& assets,
-              std::filesystem::path folder)
-        : runtime(runtime), callbacks(callbacks), own_profile(make_profile("pages", folder / "pages")) {
-        own_profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
-        serve_schemes(*own_profile, assets, runtime, callbacks);
-        // What pages tell somebody who does not see them.
-        own_profile->setNotificationPresenter([this](std::unique_ptr<QWebEngineNotification> news) {
-            auto own = trays.find("");
-            if (own == trays.end() || !own->second.show_message(news->title(), news->message()))
-                show_news(*news);
-        });
+              const std::string& first_folder)
+        : runtime(runtime), callbacks(callbacks), assets(assets) {
+        profile_in(first_folder)->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
         QGuiApplication::setQuitOnLastWindowClosed(false);  // the main window may only be hidden
@@ -197,9 +191,8 @@ class QtDesktop : public Desktop {
 
     void deliver(IpcEvent event) override {
         // Written once, for all pages.
-        auto record = QString::fromStdString(
-            json_text({{"channel", std::move(event.channel)}, {"args", std::move(event.args)}}));
-        on_main_thread([this, record, only = std::move(event.window), waiting = backlog] {
+        PageEvent record = page_event(std::move(event.channel), std::move(event.args));
+        on_main_thread([this, record = std::move(record), only = std::move(event.window), waiting = backlog] {
             if (!has_had_page) return early.push_back({record, only});
             for (auto& [label, window] : windows)
                 if (window->bridge() && (only.empty() || only == label))
@@ -416,24 +409,30 @@ class QtDesktop : public Desktop {
     void close_outside_pages() {
         auto all = windows;
         for (auto& [label, window] : all)
-            if (window->shows_outside_page()) {
+            if (!is_ours(window->world())) {
                 log_warning("[main] closed window " + label + ": its page held up the program");
                 window->close_now();
             }
     }
 
-    Window* add_window(const WindowOptions& options, QWebEngineProfile* profile) {
+    Window* add_window(const WindowOptions& options) {
+        QWebEngineProfile* profile = profile_in(options.world.data_folder);
+        serve_schemes(*profile, options.world, assets, runtime);
         auto* window = new Window(options, profile, [this](WindowEvent event) { report(std::move(event)); });
+        if (options.world.open_link)
+            window->open_link = [this, label = options.label,
+                                 open = options.world.open_link](const QString& address) {
+                runtime.post([open, label, address = address.toStdString()] { open(label, address); });
+            };
         windows[options.label] = window;
         return window;
     }
 
     std::string make(const WindowOptions& options) {
         if (find(options.label)) return "window " + options.label + " exists already";
-        Window* window =
-            add_window(options, options.outside ? outside_profile(options.data_folder) : own_profile.get());
-        if (!options.outside) {
-            window->connect_page(runtime, callbacks);
+        Window* window = add_window(options);
+        if (options.world.door) {
+            window->connect_page(runtime);
             has_had_page = true;
             for (auto& [record, only] : std::exchange(early, {}))
                 if (only.empty() || only == options.label) window->bridge()->deliver(record, backlog);
@@ -451,10 +450,7 @@ class QtDesktop : public Desktop {
 
     void open_popout(WindowOptions options, QWebEngineNewWindowRequest& request) {
         options.label += std::to_string(++popout_count);
-        // It stays on the page that its opener fills, and gets no way to the program.
-        options.may_load = [page = own_page("popout.html").toString().toStdString()](
-                               const std::string& address) { return address == page; };
-        Window* popout = add_window(options, own_profile.get());
+        Window* popout = add_window(options);
         QRect wanted = request.requestedGeometry();
         if (!wanted.topLeft().isNull()) popout->move(wanted.topLeft());
         request.openIn(popout->page());
@@ -462,13 +458,16 @@ class QtDesktop : public Desktop {
         report({WindowEvent::Kind::popout_opened, options.label, ""});
     }
 
-    QWebEngineProfile* outside_profile(const std::string& folder) {
-        auto& profile = outside_profiles[folder];
-        if (!profile) {
-            profile = folder.empty()
-                          ? std::make_unique<QWebEngineProfile>()
-                          : make_profile("outside-" + QString::number(outside_profiles.size()), folder);
-        }
+    QWebEngineProfile* profile_in(const std::string& folder) {
+        auto& profile = profiles[folder];
+        if (profile) return profile.get();
+        profile = folder.empty() ? std::make_unique<QWebEngineProfile>() : make_profile(folder);
+        // What pages tell somebody who does not see them.
+        profile->setNotificationPresenter([this](std::unique_ptr<QWebEngineNotification> news) {
+            auto own = trays.find("");
+            if (own == trays.end() || !own->second.show_message(news->title(), news->message()))
+                show_news(*news);
+        });
         return profile.get();
     }
 
@@ -487,8 +486,8 @@ class QtDesktop : public Desktop {
 
     Runtime& runtime;
     const DesktopCallbacks& callbacks;
-    std::unique_ptr<QWebEngineProfile> own_profile;
-    std::map<std::string, std::unique_ptr<QWebEngineProfile>> outside_profiles;  // by folder
+    const Assets& assets;
+    std::map<std::string, std::unique_ptr<QWebEngineProfile>> profiles;  // by folder
     std::map<std::string, Window*> windows;
     std::map<std::string, Time> revived;
     std::map<std::string, TrayIcon> trays;  // by name
@@ -496,7 +495,8 @@ class QtDesktop : public Desktop {
     QString last_folder;  // in which the user has chosen a file
     int popout_count = 0;
     bool has_had_page = false;
-    std::vector<std::pair<QString, std::string>> early;  // events from before, each with the window it is for
+    std::vector<std::pair<PageEvent, std::string>>
+        early;  // events from before, each with the window it is for
 };
 
 // The web engine reads file names in the encoding of the locale. In one of another encoding than UTF-8, like
@@ -521,10 +521,10 @@ void prepare_desktop() {
 }
 
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
-                                         const Assets& assets, std::filesystem::path data_folder) {
+                                         const Assets& assets, const std::string& first_folder) {
     choose_graphics();
     EngineStart start;
-    return std::make_unique<QtDesktop>(runtime, callbacks, assets, std::move(data_folder));
+    return std::make_unique<QtDesktop>(runtime, callbacks, assets, first_folder);
 }
 
 }  // namespace kq

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <filesystem>
+#include <string>
 
 #include "desktop/assets.h"
 #include "desktop/desktop.h"
@@ -12,8 +12,9 @@ namespace kq {
 void prepare_desktop();
 
 // The desktop on Qt. Made and destroyed on the main thread while the QApplication exists; `callbacks` and
-// `assets` stay where they are as long as it lives. Browser data of our pages lie below `data_folder`.
+// `assets` stay where they are as long as it lives. `first_folder` is the data folder of the world that the
+// first window will be in: the engine starts with it.
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
-                                         const Assets& assets, std::filesystem::path data_folder);
+                                         const Assets& assets, const std::string& first_folder);
 
 }  // namespace kq

@@ -12,10 +12,8 @@
 namespace kq {
 namespace {
 
-constexpr const char* page_scheme = "kq";
-constexpr const char* page_host = "app";
-constexpr const char* picture_scheme = "kq-picture";
-constexpr const char* file_schemes[] = {picture_scheme, "fnm-soundpack", "fnm-catalog-img", "tkqplugin"};
+constexpr const char* page_scheme = "kq";  // of own_origin
+constexpr const char* file_schemes[] = {"kq-picture", "fnm-soundpack", "fnm-catalog-img", "tkqplugin"};
 
 void reply(QWebEngineUrlRequestJob* job, const PageFile& file) {
     auto* content = new QBuffer(job);
@@ -29,10 +27,10 @@ class PageFiles : public QWebEngineUrlSchemeHandler {
 
     void requestStarted(QWebEngineUrlRequestJob* job) override {
         // Frames from elsewhere have no business with our files.
-        if (QUrl asking = job->initiator(); !asking.isEmpty() && !is_own_page(asking))
+        if (QUrl asking = job->initiator(); !asking.isEmpty() && !is_from(asking, own_origin))
             return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         auto file = assets.page_file(job->requestUrl().path(QUrl::FullyDecoded).toStdString());
-        if (job->requestUrl().host() != page_host || !file)
+        if (!is_from(job->requestUrl(), own_origin) || !file)
             return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
         reply(job, *file);
     }
@@ -43,17 +41,16 @@ class PageFiles : public QWebEngineUrlSchemeHandler {
 
 class ProgramFiles : public QWebEngineUrlSchemeHandler {
   public:
-    ProgramFiles(QObject* parent, Runtime& runtime, const DesktopCallbacks& callbacks)
-        : QWebEngineUrlSchemeHandler(parent), runtime(runtime), callbacks(callbacks) {}
+    ProgramFiles(QObject* parent, PageWorld world, Runtime& runtime)
+        : QWebEngineUrlSchemeHandler(parent), world(std::move(world)), runtime(runtime) {}
 
     void requestStarted(QWebEngineUrlRequestJob* job) override {
-        if (!callbacks.file_request) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
-        // Whoever loads a picture makes this computer ask for it.
-        if (job->requestUrl().scheme() == picture_scheme && !is_own_page(job->initiator()))
+        // Not for frames from elsewhere: whoever loads a picture makes this computer ask for it.
+        if (!is_from(job->initiator(), world.origin))
             return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         auto address = job->requestUrl().toString(QUrl::FullyEncoded).toStdString();
         runtime.post([this, address, job = QPointer(job)] {
-            callbacks.file_request(address, [job](Result<PageFile> file) {
+            world.door->file({address, world.name}, [job](Result<PageFile> file) {
                 on_main_thread([job, file = std::move(file)] {
                     if (!job) return;
                     if (file)
@@ -66,8 +63,8 @@ class ProgramFiles : public QWebEngineUrlSchemeHandler {
     }
 
   private:
+    const PageWorld world;
     Runtime& runtime;
-    const DesktopCallbacks& callbacks;
 };
 
 }  // namespace
@@ -83,18 +80,18 @@ void register_schemes() {
     for (const char* name : file_schemes) add(name);
 }
 
-QUrl own_page(std::string_view page) {
-    return QUrl(QString("%1://%2/").arg(page_scheme, page_host) + text(page));
+bool is_from(const QUrl& address, std::string_view origin) {
+    QUrl home(text(origin));
+    return !home.host().isEmpty() && address.scheme() == home.scheme() && address.host() == home.host() &&
+           address.port() == home.port();
 }
 
-bool is_own_page(const QUrl& address) {
-    return address.scheme() == page_scheme && address.host() == page_host;
-}
-
-void serve_schemes(QWebEngineProfile& profile, const Assets& assets, Runtime& runtime,
-                   const DesktopCallbacks& callbacks) {
-    profile.installUrlSchemeHandler(page_scheme, new PageFiles(&profile, assets));
-    auto* files = new ProgramFiles(&profile, runtime, callbacks);
+void serve_schemes(QWebEngineProfile& profile, const PageWorld& world, const Assets& assets,
+                   Runtime& runtime) {
+    if (is_ours(world) && !profile.urlSchemeHandler(page_scheme))
+        profile.installUrlSchemeHandler(page_scheme, new PageFiles(&profile, assets));
+    if (!world.door || profile.urlSchemeHandler(file_schemes[0])) return;
+    auto* files = new ProgramFiles(&profile, world, runtime);
     for (const char* name : file_schemes) profile.installUrlSchemeHandler(name, files);
 }
 

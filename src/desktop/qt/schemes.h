@@ -14,11 +14,11 @@ namespace kq {
 // Makes the program's schemes known; before the QApplication exists.
 void register_schemes();
 
-QUrl own_page(std::string_view page);  // "index.html#/settings"
-bool is_own_page(const QUrl& address);
+bool is_from(const QUrl& address, std::string_view origin);
 
-// Lets the pages of a profile load our pages and the files that the program serves.
-void serve_schemes(QWebEngineProfile& profile, const Assets& assets, Runtime& runtime,
-                   const DesktopCallbacks& callbacks);
+// Lets the pages of a world load what is theirs: our own pages those that the program brings, and all with a
+// door the files behind it. Worlds that share a profile share these, too.
+void serve_schemes(QWebEngineProfile& profile, const PageWorld& world, const Assets& assets,
+                   Runtime& runtime);
 
 }  // namespace kq

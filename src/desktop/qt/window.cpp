@@ -31,7 +31,7 @@ namespace {
 constexpr int edge_width = 5;
 constexpr int corner_width = 14;
 constexpr qsizetype longest_address = 65'536;
-constexpr qsizetype most_weight = 3 << 20;  // of an outside page's addresses in a minute
+constexpr qsizetype most_weight = 3 << 20;  // of all addresses of a page in a minute, unless it is ours
 constexpr QSize usual_frame{10, 40};        // of window managers, before a window has one
 
 Qt::Edges edges_at(QPoint point, QSize size) {
@@ -69,6 +69,20 @@ bool names_address(const QString& title, const QUrl& address) {
     return name == title || name.endsWith("//" + title) || name.endsWith("//" + title + "/");
 }
 
+#if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
+bool may(const PageGrants& grants, QWebEnginePage::Feature feature) {
+    if (feature == QWebEnginePage::Notifications) return grants.notices;
+    return feature == QWebEnginePage::MediaVideoCapture && grants.camera;
+}
+#else
+bool may(const PageGrants& grants, QWebEnginePermission::PermissionType type) {
+    using enum QWebEnginePermission::PermissionType;
+    if (type == Notifications) return grants.notices;
+    if (type == ClipboardReadWrite) return grants.clipboard;
+    return type == MediaVideoCapture && grants.camera;
+}
+#endif
+
 // For the menus and dialogs of a window as well, so that they look like its page.
 QPalette colours_on(const QColor& background) {
     bool is_dark = background.lightness() < 128;
@@ -99,7 +113,7 @@ QPalette colours_of(const MenuColors& menus) {
 
 }  // namespace
 
-// Decides where a page may go. Our own pages stay our own; what leads elsewhere is reported and not followed.
+// Decides where a page may go, and what the engine does for it. What leads out of its world is not followed.
 class Window::Page : public QWebEnginePage {
   public:
     Page(QWebEngineProfile* profile, Window* window) : QWebEnginePage(profile, window), window(window) {
@@ -107,33 +121,33 @@ class Window::Page : public QWebEnginePage {
                 [this, window](QWebEngineNewWindowRequest& request) {
                     QUrl address = request.requestedUrl();
                     bool is_popout = address == QUrl("about:blank") ||
-                                     (is_own_page(address) && address.path() == "/popout.html");
+                                     (is_from(address, own_origin) && address.path() == "/popout.html");
                     if (window->open_popout && is_popout)
                         window->open_popout(request);
                     else
-                        report_link(address.toString(QUrl::FullyEncoded));
+                        leave_by(address.toString(QUrl::FullyEncoded));
                 });
 #if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
         connect(this, &QWebEnginePage::featurePermissionRequested, window,
                 [this](const QUrl& origin, Feature feature) {
-                    bool allowed = is_own_page(origin) && feature != Geolocation;
+                    bool allowed = is_from(origin, world().origin) && may(world().grants, feature);
                     setFeaturePermission(origin, feature,
                                          allowed ? PermissionGrantedByUser : PermissionDeniedByUser);
                 });
 #else
-        connect(this, &QWebEnginePage::permissionRequested, window, [](QWebEnginePermission permission) {
-            bool allowed = is_own_page(permission.origin()) &&
-                           permission.permissionType() != QWebEnginePermission::PermissionType::Geolocation;
+        connect(this, &QWebEnginePage::permissionRequested, window, [this](QWebEnginePermission permission) {
+            bool allowed = is_from(permission.origin(), world().origin) &&
+                           may(world().grants, permission.permissionType());
             allowed ? permission.grant() : permission.deny();
         });
 #endif
         connect(this, &QWebEnginePage::fullScreenRequested, window,
-                [window](QWebEngineFullScreenRequest request) {
-                    if (window->wanted.outside) return request.reject();
+                [this, window](QWebEngineFullScreenRequest request) {
+                    if (!world().grants.full_screen) return request.reject();
                     request.accept();
                     window->change({.fullscreen = request.toggleOn()});
                 });
-        if (!window->wanted.outside) return;
+        if (is_ours(world())) return;
         keep_quiet_when_left();
         connect(this, &QWebEnginePage::urlChanged, this, &Page::weigh);
         auto* minute = new QTimer(this);
@@ -143,18 +157,17 @@ class Window::Page : public QWebEnginePage {
 
   protected:
     bool acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) override {
-        if (window->wanted.outside) weigh(address);
+        if (!is_ours(world())) weigh(address);
         // What else is accepted starts the program that the system has for it, also from a hidden frame.
         static const QStringList shown_here{"http", "https", "about", "data", "blob"};
-        bool is_page = shown_here.contains(address.scheme()) || is_own_page(address);
+        bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
         if (!is_main_frame || address == QUrl("about:blank")) return is_page;
-        const WindowOptions& options = window->wanted;
         auto name = address.toString(QUrl::FullyEncoded);
         if (is_endless(name)) return false;
         bool may_load =
-            options.may_load ? options.may_load(name.toStdString()) : options.outside || is_own_page(address);
+            world().may_load ? world().may_load(name.toStdString()) : is_from(address, world().origin);
         if (may_load && is_page) return true;
-        report_link(name);
+        leave_by(name);
         return false;
     }
 
@@ -163,9 +176,8 @@ class Window::Page : public QWebEnginePage {
     void javaScriptAlert(const QUrl&, const QString&) override {}
     bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
     bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
-    // Our own pages ask for nothing but pictures this way.
     QStringList chooseFiles(FileSelectionMode mode, const QStringList&, const QStringList& types) override {
-        if (window->wanted.outside || !window->choose_files) return {};
+        if (!world().grants.pictures || !window->choose_files) return {};
         FileFilter pictures{.name = lookup_translation("pictures.kind")};
         for (const QString& type : types)
             for (const QString& ending : QMimeDatabase().mimeTypeForName(type).suffixes())
@@ -180,7 +192,7 @@ class Window::Page : public QWebEnginePage {
 
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
                                   const QString& source) override {
-        if (window->wanted.outside) return;  // the page's own affair
+        if (!is_ours(world())) return;  // the page's own affair
         auto record = fmt::format("[{}] {} ({}:{})", window->wanted.label, message.toStdString(),
                                   source.toStdString(), line);
         log_record(
@@ -195,11 +207,12 @@ class Window::Page : public QWebEnginePage {
         if (weight > most_weight) window->tell(WindowEvent::Kind::page_held_up);
     }
     bool is_endless(const QString& address) const {
-        return window->wanted.outside && address.size() > longest_address;
+        return !is_ours(world()) && address.size() > longest_address;
     }
-    void report_link(const QString& address) {
-        if (!is_endless(address)) window->tell(WindowEvent::Kind::outside_link, address);
+    void leave_by(const QString& address) {
+        if (window->open_link && !is_endless(address)) window->open_link(address);
     }
+    const PageWorld& world() const { return window->wanted.world; }
 
     // The engine would ask the user whether he may leave, in a dialog of that kind.
     void keep_quiet_when_left() {
@@ -234,14 +247,13 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
     setPage(page);
     auto& settings = *page->settings();
     settings.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, true);
-    settings.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, !wanted.outside);
     settings.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);  // Page decides
-    if (!wanted.outside) {
-        settings.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
-        settings.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
-        settings.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, true);
-        settings.setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
-    }
+    const PageGrants& grants = wanted.world.grants;
+    settings.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);
+    settings.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
+    settings.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
+    settings.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
+    if (is_ours(wanted.world)) settings.setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
 
     change({.title = wanted.title,
             .size = wanted.size,
@@ -249,10 +261,10 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
             .position = wanted.position,
             .background = wanted.background});
 
-    if (wanted.outside)  // who shows the host beside the title has to follow it
+    if (wanted.world.origin.empty())  // who shows the host beside the title has to follow it
         connect(page, &QWebEnginePage::urlChanged, this,
                 [this] { Q_EMIT this->page()->titleChanged(title()); });
-    page_watch = new PageWatch(this, !wanted.outside,
+    page_watch = new PageWatch(this, is_ours(wanted.world),
                                {.there = [this] { tell(WindowEvent::Kind::page_loaded); },
                                 .gone = [this] { tell(WindowEvent::Kind::page_died); },
                                 .held_up = [this] { tell(WindowEvent::Kind::page_held_up); }});
@@ -276,12 +288,16 @@ void Window::tell(WindowEvent::Kind kind, const QString& detail) {
     report({kind, wanted.label, detail.toStdString()});
 }
 
-void Window::connect_page(Runtime& runtime, const DesktopCallbacks& callbacks) {
-    page_bridge = new PageBridge(page(), wanted.label, runtime, callbacks);
+void Window::connect_page(Runtime& runtime) {
+    page_bridge = new PageBridge(page(), wanted.label, wanted.world, runtime);
+}
+
+QUrl Window::address_of(std::string_view page) const {
+    return QUrl(text(wanted.world.origin) + "/").resolved(QUrl(text(page)));
 }
 
 void Window::load_page() {
-    load(wanted.outside ? QUrl(text(wanted.page)) : own_page(wanted.page));
+    load(address_of(wanted.page));
 }
 
 void Window::load_again() {
@@ -310,7 +326,7 @@ void Window::change(const WindowChange& change) {
         if (isVisible()) page()->setBackgroundColor(background);
     }
     // Not by a script: a page that is still loading would miss it.
-    if (change.route) load(own_page(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
+    if (change.route) load(address_of(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
     if (change.address) {
         QUrl address(text(*change.address));
         if (address.matches(url(), QUrl::RemoveFragment))
@@ -401,10 +417,8 @@ void Window::dropEvent(QDropEvent* event) {
     for (const QUrl& address : event->mimeData()->urls())
         if (address.isLocalFile()) paths.push_back(address.toLocalFile().toStdString());
     if (page_bridge && !paths.empty())
-        page_bridge->deliver(
-            QString::fromStdString(json_text({{"channel", "files:on-dropped"},
-                                              {"args", Json::array({Json{{"paths", std::move(paths)}}})}})),
-            nullptr);
+        page_bridge->deliver(page_event("files:on-dropped", Json::array({Json{{"paths", std::move(paths)}}})),
+                             nullptr);
     QWebEngineView::dropEvent(event);
 }
 
@@ -451,12 +465,11 @@ bool Window::event(QEvent* event) {
 // The engine's own menu is for those who browse.
 void Window::contextMenuEvent(QContextMenuEvent* event) {
     const QWebEngineContextMenuRequest* clicked = lastContextMenuRequest();
-    if (wanted.outside || !clicked) return QWebEngineView::contextMenuEvent(event);
+    if (!is_ours(wanted.world) || !clicked) return QWebEngineView::contextMenuEvent(event);
     QMenu* menu = make_menu(this);
-    fill_text_menu(
-        *menu, page(), *clicked,
-        {.open = [this](const QString& address) { tell(WindowEvent::Kind::outside_link, address); },
-         .preview = [this](const QString& address) { tell(WindowEvent::Kind::link_preview, address); }});
+    fill_text_menu(*menu, page(), *clicked, {.open = open_link, .preview = [this](const QString& address) {
+                                                 tell(WindowEvent::Kind::link_preview, address);
+                                             }});
     if (menu->isEmpty())
         delete menu;
     else
@@ -465,7 +478,7 @@ void Window::contextMenuEvent(QContextMenuEvent* event) {
 
 bool Window::eventFilter(QObject* receiver, QEvent* event) {
     // The engine opens one whenever a page asks for a colour: one click would let it fill the screen.
-    if (wanted.outside && event->type() == QEvent::Polish)
+    if (!is_ours(wanted.world) && event->type() == QEvent::Polish)
         if (auto* dialog = qobject_cast<QColorDialog*>(receiver)) {
             dialog->setAttribute(Qt::WA_DontShowOnScreen);
             QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);

@@ -17,7 +17,7 @@ class Window : public QWebEngineView {
     Window(WindowOptions options, QWebEngineProfile* profile, Report report);
     ~Window() override;
 
-    void connect_page(Runtime& runtime, const DesktopCallbacks& callbacks);  // its way to the program
+    void connect_page(Runtime& runtime);  // gives it the door of its world
     void load_page();
     void load_again();  // also a page that is gone
     void belong_to(Window* owner);
@@ -26,11 +26,12 @@ class Window : public QWebEngineView {
     void change(const WindowChange& change);
     void close_now();
     WindowState state() const;
-    bool shows_outside_page() const { return wanted.outside; }
-    PageBridge* bridge() const { return page_bridge; }  // none for outside pages and pop-outs
+    const PageWorld& world() const { return wanted.world; }
+    PageBridge* bridge() const { return page_bridge; }  // none in a world without a door
 
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;
     std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
+    std::function<void(const QString& address)> open_link;
 
   protected:
     bool event(QEvent* event) override;
@@ -44,6 +45,7 @@ class Window : public QWebEngineView {
     void place(const WindowChange& change);
     void stay_in_sight();
     void tell(WindowEvent::Kind kind, const QString& text = {});
+    QUrl address_of(std::string_view page) const;
 
     WindowOptions wanted;
     Report report;

@@ -116,7 +116,7 @@ void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, st
                [door](IpcRequest& request) { return list_available(*door, request); });
     router.add("soundpack:download", [door](IpcRequest& request) { return download_pack(*door, request); });
     router.serve("fnm-catalog-img",
-                 [door](std::string address) { return door->images.load(std::move(address)); });
+                 [door](FileRequest asked) { return door->images.load(std::move(asked.address)); });
 }
 
 }  // namespace kq

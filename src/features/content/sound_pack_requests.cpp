@@ -118,8 +118,8 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         co_return Json{{"ok", true}};
     });
 
-    router.serve("fnm-soundpack", [&runtime, packs](std::string address) -> Task<PageFile> {
-        auto path = QUrl(QString::fromStdString(address)).path(QUrl::FullyEncoded).toStdString();
+    router.serve("fnm-soundpack", [&runtime, packs](FileRequest asked) -> Task<PageFile> {
+        auto path = QUrl(QString::fromStdString(asked.address)).path(QUrl::FullyEncoded).toStdString();
         co_return co_await runtime.on_pool([&] { return read_pack_file(*packs, path); });
     });
     runtime.spawn([&runtime, packs]() -> Task<> {

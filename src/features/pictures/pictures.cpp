@@ -58,8 +58,8 @@ Task<PageFile> fetch_one_of_few(Runtime& runtime, const Http& http, std::string 
 void serve_pictures(Router& router, TabRegistry& tabs, Http http) {
     router.serve("kq-picture",
                  [&tabs, http = std::move(http),
-                  under_way = std::make_shared<int>()](std::string asked) -> Task<PageFile> {
-                     QUrlQuery query(QUrl(QString::fromStdString(asked)));
+                  under_way = std::make_shared<int>()](FileRequest asked) -> Task<PageFile> {
+                     QUrlQuery query(QUrl(QString::fromStdString(asked.address)));
                      auto value = [&](const char* name) {
                          return query.queryItemValue(name, QUrl::FullyDecoded).toStdString();
                      };

@@ -40,17 +40,17 @@ Shell::Shell(Router& router_, DesktopCallbacks& callbacks, Windows& windows_, st
     callbacks.end_wanted = [this] { quit.leave(); };
     callbacks.window_event = [this](const WindowEvent& event) { handle_window_event(windows, event); };
     windows.follow([this](const WindowEvent& event) { follow_window_event(event); });
-    callbacks.page_request = [this](auto window, auto channel, Json payload, auto answer) {
-        answer_later(windows.runtime,
-                     router.dispatch(std::move(channel), std::move(payload), std::move(window)),
-                     std::move(answer));
+    windows.door->request = [this](IpcRequest request, auto answer) {
+        askers.insert(request.window);
+        answer_later(windows.runtime, router.dispatch(std::move(request)), std::move(answer));
     };
-    callbacks.file_request = [this](std::string address, auto answer) {
-        answer_later(windows.runtime, router.load(std::move(address)), std::move(answer));
+    windows.door->file = [this](FileRequest request, auto answer) {
+        answer_later(windows.runtime, router.load(std::move(request)), std::move(answer));
     };
-    callbacks.shell_command = [this](auto window, auto command, Json arguments, auto answer) {
+    windows.door->command = [this](IpcRequest command, auto answer) {
         answer_later(windows.runtime,
-                     page_commands.call(std::move(window), std::move(command), std::move(arguments)),
+                     page_commands.call(std::move(command.window), std::move(command.channel),
+                                        std::move(command.payload)),
                      std::move(answer));
     };
 }
@@ -96,7 +96,8 @@ void Shell::follow_window_event(const WindowEvent& event) {
     quit.follow_window_event(event);
     lost_page.follow_window_event(event);
     page_commands.follow_window_event(event);
-    if (event.kind == WindowEvent::Kind::destroyed || event.kind == WindowEvent::Kind::page_died)
+    bool is_gone = event.kind == WindowEvent::Kind::destroyed || event.kind == WindowEvent::Kind::page_died;
+    if (is_gone && askers.erase(event.window))
         for (const std::string& channel : farewells)
             answer_later(windows.runtime, router.dispatch(channel, nullptr, event.window), [](auto) {});
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "features/shell/application_requests.h"
 #include "features/shell/lost_page.h"
 #include "features/shell/page_commands.h"
@@ -26,7 +28,8 @@ class Shell {
     // Shows the icon in the desktop's panel for as long as the program runs.
     Task<> keep_tray_icon(std::string icon_png) { return tray.run_tray_refresh(std::move(icon_png)); }
 
-    // A request that is made in the name of every page that closes or dies, since it can no longer say so.
+    // A request that is made in the name of every page that has asked for something and closes or dies, since
+    // it can no longer say so.
     void add_farewell(std::string channel) { farewells.push_back(std::move(channel)); }
     // What silences the user when the page is gone that he would do it with.
     void set_microphone_switch(std::function<void()> close) { lost_page.close_microphone = std::move(close); }
@@ -43,6 +46,7 @@ class Shell {
     LostPage lost_page;
     PageCommands page_commands;
     std::vector<std::string> farewells;
+    std::set<std::string> askers;  // windows
 };
 
 }  // namespace kq

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "base/web_address.h"
-#include "features/windows/video_popouts.h"
+#include "features/windows/page_rights.h"
 
 namespace kq {
 namespace {
@@ -62,19 +62,14 @@ Task<> show_web_page(Windows& windows, std::string text) {
         co_return Result<>();
     }
     const WindowKind& kind = *find_window_kind(browser);
-    auto opened =
-        co_await windows.desktop.open_window({.label = browser,
-                                              .page = *address,
-                                              .title = "Browser",
-                                              .size = kind.size,
-                                              .minimum_size = kind.minimum,
-                                              .background = std::string(kind.background),
-                                              .native_frame = true,
-                                              .outside = true,
-                                              .data_folder = windows.data_dir / browser,
-                                              .may_load = [](const std::string& next) {
-                                                  return next == "about:blank" || outside_web_address(next);
-                                              }});
+    auto opened = co_await windows.desktop.open_window({.label = browser,
+                                                        .world = preview_page(windows),
+                                                        .page = *address,
+                                                        .title = "Browser",
+                                                        .size = kind.size,
+                                                        .minimum_size = kind.minimum,
+                                                        .background = std::string(kind.background),
+                                                        .native_frame = true});
     if (!opened) windows.open.erase(browser);
     co_return opened;
 }
@@ -98,8 +93,9 @@ void name_browser(Windows& windows, std::string title) {
     });
 }
 
-// A link by which the page in it wants to leave.
-void follow_browser_link(Windows& windows, std::string address) {
+}  // namespace
+
+void follow_preview_link(Windows& windows, const std::string& address) {
     if (auto accepted = outside_web_address(address))
         windows.desktop.change_window(browser, {.address = *accepted});
     else if (auto mail = plain_mail_address(address); mail && receiver_of(*mail).size() <= longest_receiver)
@@ -107,8 +103,6 @@ void follow_browser_link(Windows& windows, std::string address) {
     else
         log_warning("[url-preview] blocked navigation to " + address_scheme(address) + ": link");
 }
-
-}  // namespace
 
 void open_outside(Desktop& desktop, std::string_view address) {
     address = trim(address);
@@ -127,12 +121,7 @@ void add_links(Router& router, Windows& windows) {
     windows.follow([&windows](const WindowEvent& event) {
         using Kind = WindowEvent::Kind;
         if (event.kind == Kind::link_preview) preview_link(windows, event.text);
-        if (event.window == browser) {
-            if (event.kind == Kind::outside_link) follow_browser_link(windows, event.text);
-            if (event.kind == Kind::title_changed) name_browser(windows, event.text);
-        } else if (event.kind == Kind::outside_link && !is_video_popout(event.window)) {
-            open_outside(windows.desktop, event.text);
-        }
+        if (event.kind == Kind::title_changed && event.window == browser) name_browser(windows, event.text);
     });
     router.add("app:open-url-preview", [&windows](IpcRequest& request) -> Task<Json> {
         CO_TRY(co_await show_web_page(windows, text_or_member(request.payload, "url")));

@@ -2,6 +2,7 @@
 
 #include "base/build_info.h"
 #include "base/log.h"
+#include "features/windows/page_rights.h"
 #include "features/windows/video_popouts.h"
 
 namespace kq {
@@ -14,13 +15,14 @@ constexpr Size main_minimum{720, 540};
 Task<> open_main_window(Windows& windows) {
     if (!windows.open.insert("main").second) co_return Result<>();
     auto opened = co_await windows.desktop.open_window({.label = "main",
+                                                        .world = main_page(windows),
                                                         .page = "index.html",
                                                         .title = std::string(product_name),
                                                         .size = {1280, 720},
                                                         .minimum_size = main_minimum,
                                                         .background = scheme_background(windows),
                                                         .visible = false,
-                                                        .popouts = video_popout_options()});
+                                                        .popouts = video_popout_options(windows)});
     if (opened)
         windows.desktop.change_window("main", {.keep_on_close = true});
     else

@@ -97,12 +97,6 @@ void log_page_error(const IpcRequest& request) {
 }  // namespace
 
 void add_window_requests(Router& router, Windows& windows) {
-    router.set_guard([](const IpcRequest& request) -> Result<> {
-        if (request.window.starts_with("plugin-host-") || request.window.starts_with("plugin-ui-"))
-            return fail("Plugin-Fenster haben keinen Zugriff auf die Client-IPC");
-        if (request.window == "url-preview" || is_video_popout(request.window)) return fail("Nicht erlaubt");
-        return {};
-    });
     router.set_window_connection(
         [&windows](const std::string& window) { return bound_connection(windows, window); });
 

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/windows/main_window.h"
+#include "features/windows/page_rights.h"
 
 namespace kq {
 namespace {
@@ -94,12 +95,9 @@ Task<Json> direct_video_window(Windows& windows, std::string window, std::string
 
 }  // namespace
 
-bool is_video_popout(std::string_view label) {
-    return label.starts_with(label_start);
-}
-
-std::shared_ptr<const WindowOptions> video_popout_options() {
+std::shared_ptr<const WindowOptions> video_popout_options(const Windows& windows) {
     return std::make_shared<const WindowOptions>(WindowOptions{.label = label_start,
+                                                               .world = popout_page(windows),
                                                                .title = lookup_translation(title_key),
                                                                .size = {960, 640},
                                                                .minimum_size = {640, 420},
@@ -109,7 +107,7 @@ std::shared_ptr<const WindowOptions> video_popout_options() {
 
 void add_video_popouts(Router& router, Windows& windows) {
     windows.follow([&windows](const WindowEvent& event) {
-        if (is_video_popout(event.window)) follow_popout(windows, event);
+        if (event.window.starts_with(label_start)) follow_popout(windows, event);
     });
     router.add("app:set-channel-video-window-mode", [&windows](IpcRequest& request) {
         return direct_video_window(windows, request.window, request.text("action"));

@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "base/translations.h"
+#include "features/windows/page_rights.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -78,6 +79,7 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     }
 
     WindowOptions options{.label = label,
+                          .world = own_pages(windows),
                           .page = "index.html#" + request.route,
                           .title = title,
                           .size = request.kind.size,

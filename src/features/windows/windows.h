@@ -34,6 +34,7 @@ struct Windows {
     std::string theme_background;  // "" and none without a theme
     std::optional<MenuColors> theme_menus;
     bool has_tray_icon = false;
+    std::shared_ptr<PageDoor> door = std::make_shared<PageDoor>();  // of our own pages
 
     // A feature follows what happens to windows. It hears of it after the members above have followed, and
     // after those who have followed before.
@@ -98,8 +99,7 @@ Task<Json> resize_window(Windows& windows, std::string label, Json payload);
 // What shows before a page has drawn; a window of a kind has a background of its own in the usual scheme.
 std::string scheme_background(const Windows& windows, std::string_view usual = "#1f2329");
 
-// The channels "app:open-...-window" and all else that pages ask about windows; also decides which windows
-// may ask anything at all.
+// The channels "app:open-...-window" and all else that pages ask about windows.
 void add_window_requests(Router& router, Windows& windows);
 
 }  // namespace kq

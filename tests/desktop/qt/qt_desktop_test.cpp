@@ -50,6 +50,7 @@ constexpr std::string_view page = R"(<script>
 Runtime runtime;
 DesktopCallbacks callbacks;
 std::unique_ptr<Desktop> desktop;
+PageWorld own{.name = "pages", .origin = std::string(own_origin), .hears = [](auto&) { return true; }};
 
 // What happens on the runtime thread, in words.
 class Diary {
@@ -94,7 +95,7 @@ std::optional<std::string> ways_open_to(WindowOptions window) {
 
 TEST(QtDesktop, OurPageHasEveryWayToTheProgram) {
     runtime.post([] { desktop->deliver({"from before", Json::array()}); });
-    EXPECT_EQ(ways_open_to({.label = "main", .page = "index.html"}),
+    EXPECT_EQ(ways_open_to({.label = "main", .world = own, .page = "index.html"}),
               " request command refusal event early transport pages sound");
 }
 
@@ -110,8 +111,11 @@ class FileToDrag : public QWidget {
 };
 
 TEST(QtDesktop, APageGetsThePathsOfFilesThatAreDroppedOnIt) {
-    ASSERT_TRUE(wait_for(desktop->open_window(
-        {.label = "landing", .page = "index.html", .size = {300, 200}, .position = Position{500, 300}})));
+    ASSERT_TRUE(wait_for(desktop->open_window({.label = "landing",
+                                               .world = own,
+                                               .page = "index.html",
+                                               .size = {300, 200},
+                                               .position = Position{500, 300}})));
     QMetaObject::invokeMethod(qApp, [] {
         auto* file = new FileToDrag;
         file->setAttribute(Qt::WA_DeleteOnClose);
@@ -136,7 +140,8 @@ TEST(QtDesktop, APluginsWindowHasNone) {
         [](auto) { return HttpServer::reply("200 OK", std::string(page), "Content-Type: text/html\r\n"); });
     auto address = fmt::format("http://demo.localhost:{}/", plugin.port);
     for (const char* label : {"plugin-host-1", "plugin-ui-1"}) {
-        EXPECT_EQ(ways_open_to({.label = label, .page = address, .outside = true}), "");
+        EXPECT_EQ(ways_open_to({.label = label, .world = {.name = "plugin", .origin = address}, .page = "/"}),
+                  "");
         EXPECT_FALSE(diary.find(fmt::format("{} calls", label), {}));
         runtime.post([label] { desktop->close_window(label); });
     }
@@ -164,13 +169,17 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
 }
 
 void keep_diary() {
-    callbacks.page_request = callbacks.shell_command = [](auto window, auto name, auto, auto answer) {
-        diary.note(window + " calls");
-        answer(name == "refuse" ? Result<Json>(std::unexpected(Error{"No", 7, "silence"})) : Json(true));
+    auto door = std::make_shared<PageDoor>();
+    door->request = door->command = [](IpcRequest request, auto answer) {
+        diary.note(request.window + " calls from " + request.world);
+        answer(request.channel == "refuse" ? Result<Json>(std::unexpected(Error{"No", 7, "silence"}))
+                                           : Json(true));
     };
-    callbacks.file_request = [](std::string address, auto answer) {
-        answer(address.ends_with("/there.wav") ? Result<PageFile>({"RIFF", "audio/wav"}) : fail("not there"));
+    door->file = [](FileRequest request, auto answer) {
+        answer(request.address.ends_with("/there.wav") ? Result<PageFile>({"RIFF", "audio/wav"})
+                                                       : fail("not there"));
     };
+    own.door = door;
     callbacks.window_event = [](WindowEvent event) {
         if (event.kind == WindowEvent::Kind::title_changed) diary.note(event.window + " " + event.text);
     };
@@ -205,7 +214,8 @@ int main(int argc, char** argv) {
     keep_diary();
     prepare_desktop();
     QApplication application(argc, argv);
-    desktop = make_qt_desktop(runtime, callbacks, assets, home.path);
+    own.data_folder = home.path / "pages";
+    desktop = make_qt_desktop(runtime, callbacks, assets, own.data_folder);
     std::thread runtime_thread([] { runtime.run(); });
     auto tests = std::async(std::launch::async, [] {
         int failed = RUN_ALL_TESTS();

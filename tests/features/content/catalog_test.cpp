@@ -71,7 +71,7 @@ struct CatalogTest : testing::Test, TestProgram {
     Result<PageFile> load(std::string address) {
         Result<PageFile> file = fail("no answer");
         runtime.spawn([&]() -> Task<> {
-            file = co_await router.load(address);
+            file = co_await router.load({address});
             co_return Result<>();
         });
         runtime.run_for(seconds(1));

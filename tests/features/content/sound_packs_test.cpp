@@ -254,7 +254,7 @@ TEST_F(SoundPackTest, PagesLoadTheFilesOfInstalledPacks) {
     auto load = [&](std::string path) {
         std::string answer;
         runtime.spawn([&]() -> Task<> {
-            auto file = co_await router.load("fnm-soundpack://localhost" + path);
+            auto file = co_await router.load({"fnm-soundpack://localhost" + path});
             answer = file ? file->type + " " + file->content : file.error().text;
             co_return Result<>();
         });

@@ -30,7 +30,7 @@ struct PicturesTest : testing::Test, TestProgram {
     Result<std::string> load(std::string address) {
         Result<std::string> type = fail("no answer");
         runtime.spawn([&]() -> Task<> {
-            auto file = co_await router.load(std::move(address));
+            auto file = co_await router.load({std::move(address)});
             type = file ? Result<std::string>(file->type) : std::unexpected(file.error());
             co_return Result<>();
         });

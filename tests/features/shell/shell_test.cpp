@@ -31,17 +31,18 @@ struct ShellTest : testing::Test, TestProgram {
         callbacks.window_event({kind, std::move(window), ""});
         runtime.run_for(milliseconds(1));
     }
-    Result<Json> call(const auto& door, std::string name, Json value, std::string window) {
+    Result<Json> call(const auto& way, std::string name, Json value, std::string window) {
         Result<Json> answer = fail("no answer");
-        door(window, name, value, [&](Result<Json> given) { answer = std::move(given); });
+        way({.channel = name, .payload = value, .window = window},
+            [&](Result<Json> given) { answer = std::move(given); });
         runtime.run_for(milliseconds(1));
         return answer;
     }
     Result<Json> ask(std::string channel, Json payload = nullptr, std::string window = "main") {
-        return call(callbacks.page_request, channel, payload, window);
+        return call(windows.door->request, channel, payload, window);
     }
     Result<Json> command(std::string name, Json arguments = nullptr, std::string window = "main") {
-        return call(callbacks.shell_command, "plugin:" + name, arguments, window);
+        return call(windows.door->command, "plugin:" + name, arguments, window);
     }
     int questions() {
         int count = 0;
@@ -132,6 +133,8 @@ TEST_F(ShellTest, SaysFarewellForPagesThatAreGone) {
         co_return nullptr;
     });
     shell.add_farewell("stop");
+    for (auto window : {"connect", "settings", "profiles"}) ask("app:get-version", nullptr, window);
+    tell(Kind::destroyed, "url-preview");  // which cannot have begun anything
     tell(Kind::focused, "connect");
     tell(Kind::page_died, "settings");
     tell(Kind::destroyed, "profiles");
@@ -139,14 +142,14 @@ TEST_F(ShellTest, SaysFarewellForPagesThatAreGone) {
 }
 
 TEST_F(ShellTest, FilesComeFromWhoServesTheirScheme) {
-    router.serve("fnm-soundpack", [](std::string address) -> Task<PageFile> {
-        if (address.ends_with("/gone.wav")) co_return fail("gone");
-        co_return PageFile{address, "audio/wav"};
+    router.serve("fnm-soundpack", [](FileRequest asked) -> Task<PageFile> {
+        if (asked.address.ends_with("/gone.wav")) co_return fail("gone");
+        co_return PageFile{asked.address, "audio/wav"};
     });
     auto load = [&](std::string address) {
         std::string content = "no answer";
-        callbacks.file_request(
-            address, [&](Result<PageFile> file) { content = file ? file->content : file.error().text; });
+        windows.door->file(
+            {address}, [&](Result<PageFile> file) { content = file ? file->content : file.error().text; });
         runtime.run_until_idle();
         return content;
     };

@@ -44,6 +44,11 @@ struct WindowsTest : testing::Test, TestProgram {
             if (event.channel == channel) found.push_back(Json::array({event.window, event.args}));
         return found;
     }
+    // The page in it wants to go there, which is out of its world.
+    void follow(const std::string& window, const std::string& address) {
+        desktop.windows.at(window).world.open_link(window, address);
+        runtime.run_until_idle();
+    }
     const Json ok{{"ok", true}};
 };
 
@@ -159,14 +164,6 @@ TEST_F(WindowsTest, WindowBelongsToItsConnectionUntilItIsGone) {
     EXPECT_TRUE(windows.connections.find("channel-files") == windows.connections.end());
     desktop.open_error.clear();
     EXPECT_EQ(ask("app:open-channel-files-window"), ok);
-}
-
-TEST_F(WindowsTest, ForeignPagesAskNothing) {
-    EXPECT_EQ(ask("app:get-view-preferences", nullptr, "url-preview"), fail("Nicht erlaubt"));
-    EXPECT_EQ(ask("anything", nullptr, "channel-video-3"), fail("Nicht erlaubt"));
-    EXPECT_EQ(ask("app:get-view-preferences", nullptr, "plugin-ui-x"),
-              fail("Plugin-Fenster haben keinen Zugriff auf die Client-IPC"));
-    EXPECT_TRUE(ask("app:get-view-preferences", nullptr, "channel-video"));
 }
 
 TEST_F(WindowsTest, ResizesAroundItsCentreAndNotBelowItsMinimum) {
@@ -358,7 +355,8 @@ TEST_F(WindowsTest, DescriptionTravelsToTheOtherPages) {
 }
 
 TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
-    tell(Kind::outside_link, "main", "https://example.org/");
+    run(open_main_window(windows));
+    follow("main", "https://example.org/");
     EXPECT_EQ(std::exchange(desktop.opened_with_system, {}),
               std::vector<std::string>{"https://example.org/"});
     EXPECT_FALSE(desktop.windows.contains("url-preview"));
@@ -366,26 +364,25 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     tell(Kind::link_preview, "main", "HTTPS://Example.org");
     ASSERT_TRUE(desktop.windows.contains("url-preview"));
     const WindowOptions& browser = desktop.windows["url-preview"];
-    EXPECT_TRUE(browser.outside);
+    EXPECT_FALSE(browser.world.door || browser.world.hears);
     EXPECT_EQ(browser.page, "https://example.org/");
-    EXPECT_EQ(browser.data_folder, folder.path / "url-preview");
-    EXPECT_TRUE(browser.may_load("https://other.example.org/x"));
-    EXPECT_FALSE(browser.may_load("http://127.0.0.1:8080/"));
-    EXPECT_FALSE(browser.may_load("file:///etc/passwd"));
+    EXPECT_EQ(browser.world.data_folder, folder.path / "url-preview");
+    EXPECT_TRUE(browser.world.may_load("https://other.example.org/x"));
+    EXPECT_FALSE(browser.world.may_load("http://127.0.0.1:8080/"));
+    EXPECT_FALSE(browser.world.may_load("file:///etc/passwd"));
 
     tell(Kind::link_preview, "settings", "https://example.org/#part");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");  // loaded again
-    tell(Kind::outside_link, "url-preview", "https://example.org/next");
+    follow("url-preview", "https://example.org/next");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/next");
 
     tell(Kind::title_changed, "url-preview", " Your bank ");
     EXPECT_EQ(desktop.states["url-preview"].title, "example.org: Your bank");
 
     log.clear();
-    tell(Kind::outside_link, "url-preview", "file:///etc/passwd");
-    tell(Kind::outside_link, "main", "ftp://example.org/secret");
-    tell(Kind::outside_link, "main", "no link");
-    tell(Kind::outside_link, "channel-video-1", "https://example.org/");
+    follow("url-preview", "file:///etc/passwd");
+    follow("main", "ftp://example.org/secret");
+    follow("main", "no link");
     EXPECT_EQ(ask("app:open-url-preview", "http://LOCALHOST./secret"), ok);
     EXPECT_EQ(ask("app:open-url-preview", {{"url", "no link"}}), ok);
     EXPECT_EQ(log, (std::vector<std::string>{
@@ -397,15 +394,15 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     // Mail is written with the user's consent, and nothing goes along that he has not seen.
     const std::string mail =
         "mailto:a@example.org?attach=/etc/passwd&Subject=Hi%20you&bcc=b@example.org&body=x";
-    tell(Kind::outside_link, "url-preview", mail);
+    follow("url-preview", mail);
     ASSERT_EQ(desktop.messages.size(), 1);
     EXPECT_TRUE(desktop.messages[0].text.contains(" a@example.org"));
     EXPECT_TRUE(desktop.opened_with_system.empty());
     desktop.chosen_button = desktop.messages[0].buttons[0];
-    tell(Kind::outside_link, "url-preview", mail);
+    follow("url-preview", mail);
     EXPECT_EQ(desktop.messages.size(), 1);  // time to close the window
     runtime.run_for(seconds(10));
-    tell(Kind::outside_link, "url-preview", mail);
+    follow("url-preview", mail);
     EXPECT_EQ(desktop.opened_with_system,
               std::vector<std::string>{"mailto:a@example.org?subject=Hi%20you&body=x"});
 }

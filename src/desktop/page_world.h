@@ -1,0 +1,61 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "ipc/router.h"
+
+namespace kq {
+
+// Where the calls of pages go. The functions are called on the runtime thread; each `answer` is called once,
+// there.
+struct PageDoor {
+    using Answer = std::function<void(Result<Json>)>;
+    using FileAnswer = std::function<void(Result<PageFile>)>;
+
+    std::function<void(IpcRequest request, Answer answer)> request;  // kq.ipc(channel, payload)
+    std::function<void(IpcRequest command, Answer answer)> command;  // kq.shell(command, arguments)
+    // Something is loaded from one of the program's schemes, see desktop/qt/schemes.cpp.
+    std::function<void(FileRequest request, FileAnswer answer)> file;
+};
+
+// What the engine does for a page. No page is given the microphone, the screen or the user's place: the
+// program records by itself, where he sees it and can end it.
+struct PageGrants {
+    bool notices = false;  // of the desktop
+    bool camera = false;
+    bool clipboard = false;  // to write to
+    bool full_screen = false;
+    bool sound = false;     // without a click before
+    bool pictures = false;  // that the user picks in a dialog
+};
+
+// The rights of a page: whoever opens a window puts it into a world. What is not named here is not allowed.
+// Our own worlds are in features/windows/page_rights.cpp.
+struct PageWorld {
+    std::string name;  // for the log, and for whoever is asked: "plugin demo"
+    // "http://demo.localhost:8123": the door and the events are there only while the window shows a page from
+    // here. Empty = pages from anywhere, which have neither.
+    std::string origin;
+    std::string data_folder;  // what pages store in the browser; several worlds may share one. Empty = memory
+    PageGrants grants;
+    std::shared_ptr<const PageDoor> door;
+    std::function<bool(const std::string& channel)> hears;  // events; asked on the thread of the window loop
+
+    // The main frame may go to this address. Without it: to all of the origin. Asked on the thread of the
+    // window loop, before every step.
+    std::function<bool(const std::string& address)> may_load;
+    // An address that the page must not load, or wants to open in a window of its own. On the runtime thread.
+    std::function<void(std::string window, std::string address)> open_link;
+};
+
+inline constexpr std::string_view own_origin = "kq://app";
+
+// The pages that the program brings. It trusts them to leave time for others, and loads them again when they
+// have died.
+inline bool is_ours(const PageWorld& world) {
+    return world.origin == own_origin;
+}
+
+}  // namespace kq
