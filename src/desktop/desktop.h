@@ -39,7 +39,9 @@ struct WindowOptions {
     bool takes_focus = true;  // when it comes up
     bool maximizable = true;
     bool minimizable = true;
-    std::string owner;  // label of the window it belongs to; empty = none
+    std::string owner;         // label of the window it belongs to; empty = none
+    bool stays_awake = false;  // its page works as fast as ever while nobody sees it
+    bool comes_back = true;    // its page is loaded again when it has died
 
     // Its page may open "popout.html" or "about:blank" with window.open and write into it. The new window is
     // made like this one, with a number after the label.
@@ -73,11 +75,11 @@ struct WindowEvent {
         close_requested,  // only of windows with keep_on_close; all others close by themselves
         destroyed,        // exactly once
         page_loaded,      // and shows something; also after a reload
-        page_died,  // it has crashed, no longer reacts, or shows nothing any more; it is loaded again, once
-        page_held_up,   // ours have to wait: one from outside keeps the whole program busy
-        title_changed,  // text = the page's title, "" when it has none
-        popout_opened,  // `window` is the new one
-        link_preview,   // text = an outside address that the user wants to see within the program
+        page_died,        // it has crashed, no longer reacts, or shows nothing any more
+        page_held_up,     // ours have to wait: one from outside keeps the whole program busy
+        title_changed,    // text = the page's title, "" when it has none
+        popout_opened,    // `window` is the new one
+        link_preview,     // text = an outside address that the user wants to see within the program
     };
     Kind kind;
     std::string window;
@@ -130,7 +132,7 @@ struct FileFilter {
     bool operator==(const FileFilter&) const = default;
 };
 struct FileDialog {
-    enum class Kind { open, open_several, save, folder };
+    enum class Kind { open, open_several, save, folder, several_folders };
     Kind kind = Kind::open;
     std::string window;  // the window it belongs to
     std::string title;
@@ -178,6 +180,9 @@ class Desktop {
     virtual void close_window(std::string label) = 0;  // without asking
     virtual boost::asio::awaitable<std::optional<WindowState>> window_state(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<std::string>> window_labels() = 0;
+    // What the script comes to in the window's page; null when it fails, gives nothing, or the page is not
+    // from its world's origin. A page that is busy may not answer for long.
+    virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script) = 0;
     // The screen that shows the window, else the main one.
     virtual boost::asio::awaitable<std::optional<Screen>> screen_of(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first

@@ -13,6 +13,7 @@ class FakeDesktop : public Desktop {
     std::map<std::string, WindowOptions> windows;  // the open ones
     std::map<std::string, WindowState> states;     // of the open ones; tests may change them
     std::vector<std::pair<std::string, WindowChange>> changes;
+    std::vector<std::pair<std::string, std::string>> scripts;  // with the window each has run in
     std::vector<FileDialog> file_dialogs;
     std::vector<MessageDialog> messages;
     std::vector<std::vector<MenuItem>> menus;
@@ -24,6 +25,7 @@ class FakeDesktop : public Desktop {
     std::string open_error;                 // not empty: no window can be opened
     std::vector<std::string> chosen_files;  // answers every file dialog
     std::string chosen_button;
+    Json script_result;
     std::optional<std::string> chosen_item;
     bool has_tray = true;
     std::vector<Screen> all_screens = {{"screen", {0, 0}, {1920, 1080}, {0, 0}, {1920, 1040}, 1}};
@@ -77,6 +79,10 @@ class FakeDesktop : public Desktop {
         std::vector<std::string> labels;
         for (const auto& [label, options] : windows) labels.push_back(label);
         co_return labels;
+    }
+    Answer<Json> run_script(std::string label, std::string script) override {
+        scripts.emplace_back(std::move(label), std::move(script));
+        co_return script_result;
     }
     Answer<std::optional<Screen>> screen_of(std::string) override {
         co_return all_screens.empty() ? std::nullopt : std::optional(all_screens.front());

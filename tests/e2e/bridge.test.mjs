@@ -182,10 +182,10 @@ test('the main page writes into its pop-out, which stays where it is and cannot 
     window.popout.document.title = 'Film night';
     window.popout.document.body.append('Hello');
   });
-  assert.deepEqual(
-    await page.evaluate(() => [document.body.innerText.trim(), typeof window.kq, typeof window.qt]),
-    ['Hello', 'undefined', 'undefined'],
-  );
+  assert.equal(await page.evaluate(() => document.body.innerText.trim()), 'Hello');
+  assert.deepEqual(await page.evaluate(attack), ['our files']);
+  await main.evaluate(() => void window.open('about:blank'));
+  assert.deepEqual(await (await program.pageAt('about:blank')).evaluate(attack), ['our files']);
 
   await page.evaluate(() => void (location = 'kq://app/index.html')).catch(() => {});
   await page.evaluate(() => void (location = 'http://elsewhere.example/')).catch(() => {});

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -169,6 +170,12 @@ class QtDesktop : public Desktop {
         });
     }
 
+    Awaitable<Json> run_script(std::string label, std::string script) override {
+        return ask<Json>([this, label = std::move(label), script = std::move(script)](auto answer) {
+            if (Window* window = find(label)) window->run_script(script, answer);
+        });
+    }
+
     Awaitable<std::optional<Screen>> screen_of(std::string label) override {
         return ask<std::optional<Screen>>([this, label = std::move(label)](auto answer) {
             Window* window = find(label);
@@ -310,6 +317,12 @@ class QtDesktop : public Desktop {
             case FileDialog::Kind::folder:
                 dialog->setFileMode(QFileDialog::Directory);
                 break;
+            case FileDialog::Kind::several_folders:
+                dialog->setFileMode(QFileDialog::Directory);
+                dialog->setOption(QFileDialog::DontUseNativeDialog);  // no desktop's dialog can do it
+                for (auto* list : dialog->findChildren<QAbstractItemView*>())
+                    list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+                break;
         }
         QStringList filters;
         for (const FileFilter& filter : wanted.filters) {
@@ -387,7 +400,8 @@ class QtDesktop : public Desktop {
     void report(WindowEvent event) {
         if (event.kind == WindowEvent::Kind::destroyed) windows.erase(event.window);
         if (event.kind == WindowEvent::Kind::page_died) revive(event.window);
-        if (event.kind == WindowEvent::Kind::page_held_up) on_main_thread([this] { close_outside_pages(); });
+        if (event.kind == WindowEvent::Kind::page_held_up)
+            on_main_thread([this, label = event.window] { end_delay(label); });
         if (callbacks.window_event)
             runtime.post([this, event = std::move(event)] { callbacks.window_event(event); });
     }
@@ -396,6 +410,7 @@ class QtDesktop : public Desktop {
     // front.
     void revive(const std::string& label) {
         log_warning("[main] the page has died in window " + label);
+        if (Window* window = find(label); window && !window->comes_back()) return;
         Time now = Clock::now();
         Time& last = revived[label];
         if (now - last < seconds(30)) return;
@@ -405,14 +420,25 @@ class QtDesktop : public Desktop {
         });
     }
 
-    // One of them may ask the engine for more than it can do, without end, and then nobody gets a turn.
-    void close_outside_pages() {
-        auto all = windows;
-        for (auto& [label, window] : all)
-            if (!is_ours(window->world())) {
-                log_warning("[main] closed window " + label + ": its page held up the program");
-                window->close_now();
-            }
+    // A page from elsewhere may ask the engine for more than it can do, without end, and then nobody gets a
+    // turn. Either it is known which, or one of ours waits: then it is the one that works most.
+    void end_delay(const std::string& held_up) {
+        if (Window* window = find(held_up); window && !is_ours(window->world())) return close_guilty(*window);
+        std::map<std::string, std::chrono::nanoseconds> before;
+        for (auto& [label, window] : windows)
+            if (!is_ours(window->world())) before[label] = window->work();
+        QTimer::singleShot(500, qApp, [this, before = std::move(before)] {
+            std::pair<std::chrono::nanoseconds, Window*> busiest;
+            for (auto& [label, work] : before)
+                if (Window* window = find(label))
+                    busiest = std::max(busiest, std::pair(window->work() - work, window));
+            if (busiest.second) close_guilty(*busiest.second);
+        });
+    }
+
+    void close_guilty(Window& window) {
+        log_warning("[main] closed window " + window.label() + ": its page held up the program");
+        window.close_now();
     }
 
     Window* add_window(const WindowOptions& options) {
@@ -454,6 +480,7 @@ class QtDesktop : public Desktop {
         QRect wanted = request.requestedGeometry();
         if (!wanted.topLeft().isNull()) popout->move(wanted.topLeft());
         request.openIn(popout->page());
+        popout->page()->runJavaScript("opener = null");  // which has a way to the program
         popout->open();
         report({WindowEvent::Kind::popout_opened, options.label, ""});
     }

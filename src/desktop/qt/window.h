@@ -26,7 +26,11 @@ class Window : public QWebEngineView {
     void change(const WindowChange& change);
     void close_now();
     WindowState state() const;
+    void run_script(const std::string& script, std::function<void(Json)> answer);
+    std::chrono::nanoseconds work() const;  // of the page's process, so far
+    const std::string& label() const { return wanted.label; }
     const PageWorld& world() const { return wanted.world; }
+    bool comes_back() const { return wanted.comes_back; }
     PageBridge* bridge() const { return page_bridge; }  // none in a world without a door
 
     std::function<void(QWebEngineNewWindowRequest&)> open_popout;

@@ -11,10 +11,13 @@
 #include <QDrag>
 #include <QMimeData>
 #include <QMouseEvent>
+#include <QWebEngineView>
 #include <QWidget>
+#include <csignal>
 #include <future>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "support/http_server.h"
 #include "support/temporary_folder.h"
 
@@ -28,12 +31,16 @@ constexpr std::string_view page = R"(<script>
     request.open('GET', address);
     request.send();
   });
+  const hears = (event) => new Promise((done) => {
+    kq.on(({ channel }) => channel === event && done(true));
+    setTimeout(done, 6000);
+  });
   const ways = {
     request: () => kq.ipc('hello'),
     command: () => kq.shell('hello'),
     refusal: () => kq.ipc('refuse').catch(({ message, kind, code }) => `${message} ${kind} ${code}` === 'No silence 7'),
-    event: () => new Promise((heard) => kq.on(({ channel }) => channel === 'news' && heard(true))),
-    early: () => new Promise((heard) => kq.on(({ channel }) => channel === 'from before' && heard(true))),
+    event: () => hears('news'),
+    early: () => hears('from before'),
     transport: () => qt.webChannelTransport,
     pages: () => load('kq://app/index.html'),
     sound: () => load('fnm-soundpack://pack/there.wav'),
@@ -135,16 +142,91 @@ TEST(QtDesktop, APageGetsThePathsOfFilesThatAreDroppedOnIt) {
     runtime.post([] { desktop->close_window("landing"); });
 }
 
-TEST(QtDesktop, APluginsWindowHasNone) {
-    HttpServer plugin(
-        [](auto) { return HttpServer::reply("200 OK", std::string(page), "Content-Type: text/html\r\n"); });
-    auto address = fmt::format("http://demo.localhost:{}/", plugin.port);
+// Serves the page above as "demo.localhost" and under any other name.
+struct Guest {
+    std::atomic<int> visits = 0;
+    HttpServer server{[this](auto) {
+        ++visits;
+        return HttpServer::reply("200 OK", std::string(page), "Content-Type: text/html\r\n");
+    }};
+    PageWorld world{.name = "plugin demo", .origin = fmt::format("http://demo.localhost:{}", server.port)};
+    std::string elsewhere = fmt::format("http://other.localhost:{}/", server.port);
+};
+
+TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
+    Guest guest;
     for (const char* label : {"plugin-host-1", "plugin-ui-1"}) {
-        EXPECT_EQ(ways_open_to({.label = label, .world = {.name = "plugin", .origin = address}, .page = "/"}),
-                  "");
+        EXPECT_EQ(ways_open_to({.label = label, .world = guest.world, .page = ""}), "");
         EXPECT_FALSE(diary.find(fmt::format("{} calls", label), {}));
         runtime.post([label] { desktop->close_window(label); });
     }
+
+    // With a door and events of its own, and without them once it is elsewhere.
+    guest.world.door = own.door;
+    guest.world.hears = [](auto& channel) { return channel == "news"; };
+    guest.world.may_load = [](auto&) { return true; };
+    EXPECT_EQ(ways_open_to({.label = "guest", .world = guest.world, .page = ""}),
+              " request command refusal event transport sound");
+    EXPECT_EQ(diary.find("guest calls from "), "plugin demo");
+    EXPECT_EQ(ways_open_to({.label = "gone", .world = guest.world, .page = guest.elsewhere}), " transport");
+    EXPECT_FALSE(diary.find("gone calls", {}));
+
+    // Scripts run where it is at home, as in any page there.
+    auto run = [](auto label, auto script) { return wait_for(desktop->run_script(label, script)); };
+    EXPECT_EQ(run("guest", "const a = {b: [1, 'x']}; a"), (Json{{"b", {1, "x"}}}));
+    EXPECT_EQ(run("guest", "throw 1"), nullptr);
+    EXPECT_EQ(run("gone", "document.title = 'reached'"), nullptr);
+    EXPECT_FALSE(diary.find("gone reached", {}));
+    for (auto label : {"guest", "gone"}) runtime.post([label] { desktop->close_window(label); });
+}
+
+// A host page has no window that anybody sees: its timers must go on, and whoever runs it learns of its
+// end.
+TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
+    Guest guest;
+    guest.world.logs = true;
+    ASSERT_TRUE(wait_for(desktop->open_window({.label = "host",
+                                               .world = guest.world,
+                                               .visible = false,
+                                               .stays_awake = true,
+                                               .comes_back = false})));
+    ASSERT_TRUE(diary.find("host open:"));
+    auto run = [](auto script) { return wait_for(desktop->run_script("host", script)); };
+    run("ticks = 0; setInterval(() => ++ticks, 20)");
+    std::this_thread::sleep_for(seconds(3));
+    EXPECT_GT(run("ticks").template get<int>(), 60);  // a sleeping page has one a second
+    run("console.error('lost its way')");
+    EXPECT_TRUE(diary.find("log [plugin demo] lost its way"));
+
+    int visits = guest.visits;
+    QMetaObject::invokeMethod(qApp, [] {
+        for (QWidget* widget : QApplication::topLevelWidgets())
+            if (auto* view = qobject_cast<QWebEngineView*>(widget);
+                view && view->url().host() == "demo.localhost")
+                ::kill(pid_t(view->page()->renderProcessPid()), SIGKILL);
+    });
+    EXPECT_TRUE(diary.find("host died"));
+    std::this_thread::sleep_for(seconds(1));
+    EXPECT_EQ(guest.visits, visits);
+}
+
+TEST(QtDesktop, SeveralFoldersCanBeChosen) {
+    TemporaryFolder folder;
+    for (auto name : {"a", "b", "c"}) fs::create_directory(folder.path / name);
+    std::thread user([] {
+        // Nothing tells when the dialog has the keyboard.
+        for (int i = 0; i < 30 && !diary.find("chosen", seconds(1)); ++i)
+            EXPECT_EQ(
+                std::system("xdotool search --name 'Which ones' windowactivate --sync key --clearmodifiers "
+                            "ctrl+a type '\"a\" \"c\"' && xdotool key Return"),
+                0);
+    });
+    auto chosen = wait_for(desktop->choose_files({.kind = FileDialog::Kind::several_folders,
+                                                  .title = "Which ones",
+                                                  .start = folder.path.string() + "/"}));
+    diary.note("chosen");
+    user.join();
+    EXPECT_EQ(chosen, (std::vector<std::string>{folder.path / "a", folder.path / "c"}));
 }
 
 TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
@@ -154,7 +236,8 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
               {{"show", "Show"}, {"quit", "Quit"}}};
     EXPECT_FALSE(wait_for(desktop->set_tray("", tray)));
 
-    run("trayer --edge top --align left --widthtype request --height 32 >/dev/null 2>&1 &");  // ends with the
+    run("trayer --edge top --align left --widthtype request --height 32 >/dev/null 2>&1 &");  // ends with
+                                                                                              // the
                                                                                               // screen
     for (int i = 0; i < 300 && !wait_for(desktop->set_tray("", tray)); ++i)
         std::this_thread::sleep_for(milliseconds(100));
@@ -182,7 +265,9 @@ void keep_diary() {
     own.door = door;
     callbacks.window_event = [](WindowEvent event) {
         if (event.kind == WindowEvent::Kind::title_changed) diary.note(event.window + " " + event.text);
+        if (event.kind == WindowEvent::Kind::page_died) diary.note(event.window + " died");
     };
+    set_log_sink([](const LogRecord& record) { diary.note("log " + std::string(record.message)); });
     callbacks.tray_event = [](TrayEvent event) {
         diary.note(event.kind == TrayEvent::Kind::item_chosen ? "tray chose " + event.item : "tray clicked");
     };
