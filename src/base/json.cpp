@@ -55,6 +55,13 @@ std::string json_text(const Json& value, bool indented) {
     return value.dump(indented ? 2 : -1, ' ', false, Json::error_handler_t::replace);
 }
 
+Json words_json(const Words& words) {
+    if (words.key.empty()) return words.text;
+    Json values = Json::object();
+    for (auto& [name, value] : words.values) values[name] = words_json(value);
+    return {{"key", words.key}, {"values", std::move(values)}};
+}
+
 const Json* member(const Json& object, std::string_view key) {
     if (!object.is_object()) return nullptr;
     auto found = object.find(key);

@@ -20,6 +20,9 @@ Result<Json> parse_json(std::string_view text);
 // Compact text, or with two spaces per level. Bytes that are no UTF-8 become U+FFFD.
 std::string json_text(const Json& value, bool indented = false);
 
+// How words reach our pages: a text, or an object with `key` and `values`, each of them words again.
+Json words_json(const Words& words);
+
 // Lenient readers for what pages and files hold: a member that is missing or of another kind counts as
 // absent, and so does every member of a value that is no object.
 const Json* member(const Json& object, std::string_view key);  // nullptr when absent or null

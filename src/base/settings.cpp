@@ -115,7 +115,7 @@ Services read_services(const Json& settings) {
 }
 
 Result<std::string> service_url(const std::string& service, std::string_view path) {
-    if (service.empty()) return fail("Dienst nicht eingerichtet");
+    if (service.empty()) return fail("failure.serviceMissing");
     return service + std::string(path);
 }
 

@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <span>
+#include <vector>
 
 #include "base/json.h"
 #include "base/text.h"
@@ -83,13 +85,16 @@ bool is_placeholder_name(std::string_view text) {
            std::ranges::all_of(characters, [](uint c) { return QChar::isLetterOrNumber(c) || c == '_'; });
 }
 
-}  // namespace
+using Values = std::span<const std::pair<std::string_view, std::string_view>>;
 
-std::string lookup_translation(std::string_view key,
-                               std::initializer_list<std::pair<std::string_view, std::string_view>> values) {
-    std::string_view rest = find_text(key);
-    // Names and addresses run in their own direction among words from right to left.
-    const bool isolates = is_right_to_left();
+std::vector<std::pair<std::string_view, std::string_view>> texts_in(const WordValues& values) {
+    std::vector<std::pair<std::string_view, std::string_view>> texts;
+    for (auto& [name, words] : values) texts.emplace_back(name, words.text);
+    return texts;
+}
+
+// Names and addresses run in their own direction among words from right to left: these isolate them.
+std::string fill(std::string_view rest, Values values, bool isolates) {
     std::string result;
     for (;;) {
         auto open = rest.find('{');
@@ -107,6 +112,26 @@ std::string lookup_translation(std::string_view key,
         if (isolates) result += "\u2069";
         rest.remove_prefix(name.size() + 1);
     }
+}
+
+}  // namespace
+
+std::string lookup_translation(std::string_view key,
+                               std::initializer_list<std::pair<std::string_view, std::string_view>> values) {
+    return fill(find_text(key), values, is_right_to_left());
+}
+
+std::string german_text(std::string_view key, const WordValues& values) {
+    const Table& texts = texts_of("de");
+    auto text = texts.find(key);
+    return fill(text == texts.end() ? key : std::string_view(text->second), texts_in(values), false);
+}
+
+Words translated_words(std::string_view key, WordValues values) {
+    Words words(fill(find_text(key), texts_in(values), is_right_to_left()));
+    words.key = key;
+    words.values = std::move(values);
+    return words;
 }
 
 std::string current_locale() {

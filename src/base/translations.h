@@ -5,12 +5,18 @@
 #include <string_view>
 #include <utility>
 
+#include "base/result.h"
+
 namespace kq {
 
 // The text of a key of locales/*.json in the chosen language (else English, else German, else the key), with
 // each "{name}" replaced by its value. Any thread.
 std::string lookup_translation(
     std::string_view key, std::initializer_list<std::pair<std::string_view, std::string_view>> values = {});
+// The same in German, whatever the language: what others than our pages read.
+std::string german_text(std::string_view key, const WordValues& values);
+// The same for a line whose values may be words that pages say themselves.
+Words translated_words(std::string_view key, WordValues values = {});
 
 // The language code in use: the chosen one, else that of the system.
 std::string current_locale();

@@ -5,7 +5,6 @@
 #include "base/log.h"
 #include "base/plain_name.h"
 #include "base/translations.h"
-#include "connection/failures.h"
 #include "connection/known_servers.h"
 #include "connection/live_link.h"
 #include "connection/notices.h"
@@ -13,6 +12,7 @@
 #include "runtime/udp.h"
 #include "session/event_log.h"
 #include "session/publication.h"
+#include "session/refusals.h"
 #include "session/server_properties.h"
 #include "session/tabs.h"
 #include "session/voice_routing.h"
@@ -98,7 +98,7 @@ Task<> Connection::run() {
             finish_disconnect(*tab, "error", failure);
             break;
         }
-        if (failure.kind == failure::forum_identity && !options.forum_data.empty()) {
+        if (failure.kind == refusal::forum_identity && !options.forum_data.empty()) {
             log_event(*tab,
                       "Die Forum-Identität wurde vom Server nicht angenommen – verbinde mit der normalen "
                       "Identität …",
@@ -112,7 +112,7 @@ Task<> Connection::run() {
             auto reached = co_await reach_security_level(*level);
             if (has_left) break;
             if (reached) continue;
-            log_event(*tab, reached.error().text, "error");
+            log_event(*tab, reached.error(), "error");
         }
 
         if (ends_for_good(failure, was_connected)) break;
@@ -161,7 +161,7 @@ void Connection::take(Outgoing item) {
     if (!request) return leave();
     // What is asked between two logins is never sent: the numbers in it may be somebody else's after the
     // next.
-    if (!admitted) return request->reply.send(fail("Verbindung geschlossen"));
+    if (!admitted) return request->reply.send(fail("failure.closed"));
     PropertyMap params(request->params.begin(), request->params.end());
     if (request->command == "clientmove" && params.contains("cpw"))
         channel_passwords[params["cid"]] = params["cpw"];
@@ -265,7 +265,6 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
         if (link->end()) co_return std::unexpected(*link->end());
         co_return fail("Command timeout: " + std::string(command), failure::silence);
     }
-    if (!*reply) reply->error().kind = login_failure(reply->error());
     co_return std::move(*reply);
 }
 
@@ -299,7 +298,8 @@ Task<> Connection::log_in() {
     link->forum_proof = options.forum_proof;
     auto reply = co_await answer(link->begin_request("clientinit", std::move(login)), "clientinit");
     if (!reply) {
-        if (reply.error().kind == failure::channel) forget_place();
+        auto kind = reply.error().kind;
+        if (kind == refusal::channel || kind == refusal::channel_password) forget_place();
         co_return std::unexpected(reply.error());
     }
     admitted = true;
@@ -363,7 +363,7 @@ void Connection::greet() {
 }
 
 Task<> Connection::reach_security_level(int level) {
-    log_event(*tab, "Identitäts-Sicherheitslevel wird auf " + std::to_string(level) + " erhöht …", "system");
+    log_event(*tab, make_error("failure.levelRaising", {{"level", std::to_string(level)}}), "system");
     options.identity =
         CO_TRY(co_await runtime.on_pool([identity = options.identity, level, token = stop.get_token()] {
             return raise_security_level(identity, level, token);
@@ -380,7 +380,9 @@ bool Connection::ends_for_good(const Error& failure, bool was_connected) {
         finish_disconnect(*tab, "disconnected");
         return true;
     }
-    bool again = is_retryable(failure);
+    // After these it is the user who decides to come back.
+    bool again = failure.kind != refusal::password && failure.kind != refusal::banned &&
+                 failure.kind != refusal::not_allowed;
     if (was_connected) {
         report_lost_link(*tab, failure, again);
     } else {

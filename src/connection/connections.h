@@ -11,6 +11,10 @@
 
 namespace kq {
 
+namespace failure {
+constexpr std::string_view nobody_there = "nobody-there";
+}
+
 // What it takes to reach a server and to log in there.
 struct ConnectOptions {
     std::string address;  // as the user entered it

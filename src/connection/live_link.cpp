@@ -3,9 +3,9 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
-#include "connection/failures.h"
 #include "session/event_log.h"
 #include "session/notifications.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -67,7 +67,7 @@ Result<std::shared_ptr<LiveLink>> LiveLink::open(Connections& connections, std::
         auto live = weak.lock();
         if (!live || live->ended) return;
         if (live->opened) return live->doubt();
-        live->end_with({.text = "Dort läuft kein Server", .kind = failure::nobody_there});
+        live->end_with(make_error("failure.nobodyThere", failure::nobody_there));
     };
     self->send_datagram = TRY(connections.open_socket(address, std::move(receive), std::move(nobody_there)));
     self->exchange();
@@ -159,12 +159,11 @@ void LiveLink::route(const Command& command) {
 }
 
 void LiveLink::log_refusal(const Command& error) {
-    auto id = prop_i64(error.params, "id");
-    if (id == 0 || !logged_commands.contains(requests.answered_command(error))) return;
-    auto permission = prop_i64(error.params, "failed_permid");
-    if (permission <= 0 && id != insufficient_permissions) {
-        log_event(*tab, lookup_translation("log.commandError", {{"error", server_error(error.params).text}}),
-                  "error");
+    auto refused = server_error(error.params);
+    if (!refused.server_code || !logged_commands.contains(requests.answered_command(error))) return;
+    auto permission = refused.missing_permission;
+    if (permission <= 0 && refusal_kind(refused) != refusal::not_allowed) {
+        log_event(*tab, translated_words("log.commandError", {{"error", refused}}), "error");
         return;
     }
     std::string name;

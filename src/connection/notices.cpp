@@ -3,11 +3,12 @@
 #include "base/moment.h"
 #include "base/text.h"
 #include "base/translations.h"
-#include "connection/failures.h"
 #include "protocol/identity.h"
+#include "protocol/link.h"
 #include "session/event_log.h"
 #include "session/mute.h"
 #include "session/publication.h"
+#include "session/refusals.h"
 #include "session/registry.h"
 #include "session/voice_routing.h"
 
@@ -60,11 +61,12 @@ const char* removal_title(std::int64_t reason_id) {
     }
 }
 
-void emit_notice(Tab& tab, const char* title, std::string message, Json reason_id, bool reconnecting) {
+void emit_notice(Tab& tab, const char* title, const Words& message, Json reason_id, bool reconnecting) {
     const auto& session = tab.session;
     emit_tab_event(tab, "connection:on-disconnect-notice",
                    {{"title", lookup_translation(title)},
-                    {"message", std::move(message)},
+                    {"message", message.text},
+                    {"words", words_json(message)},
                     {"reasonId", std::move(reason_id)},
                     {"reconnecting", reconnecting},
                     {"serverName", session.shown_name()},
@@ -111,22 +113,21 @@ bool report_removal(Tab& tab, const Session::LeaveReason& reason) {
 
 void report_lost_link(Tab& tab, const Error& failure, bool reconnecting) {
     bool silence = failure.kind == failure::silence;
-    auto text =
-        silence ? lookup_translation("disconnect.notice.timeoutLog")
-                : lookup_translation("disconnect.notice.disconnectedWithReason", {{"reason", failure.text}});
+    auto text = silence ? translated_words("disconnect.notice.timeoutLog")
+                        : translated_words("disconnect.notice.disconnectedWithReason", {{"reason", failure}});
     log_event(tab, text, "error");
     emit_notice(tab, removal_title(silence ? Reason::timed_out : 0), text, nullptr, reconnecting);
 }
 
 void report_failed_attempt(Tab& tab, const Error& failure) {
-    log_event(tab, lookup_translation("log.connectFailed", {{"reason", failure.text}}), "error");
-    if (failure.kind == failure::password)
+    log_event(tab, translated_words("log.connectFailed", {{"reason", failure}}), "error");
+    if (failure.kind == refusal::password)
         log_event(tab, lookup_translation("log.serverRequiresPassword"), "error");
 }
 
 void report_strange_server(Tab& tab, const Error& failure, std::string_view key) {
     const auto& session = tab.session;
-    log_event(tab, lookup_translation("log.connectFailed", {{"reason", failure.text}}), "error");
+    log_event(tab, translated_words("log.connectFailed", {{"reason", failure}}), "error");
     emit_tab_event(tab, "connection:on-server-key-changed",
                    {{"address", session.address},
                     {"serverName", session.label.empty() ? session.address : session.label},

@@ -1,8 +1,8 @@
 #include "connection/open_requests.h"
 
 #include "base/numbers.h"
-#include "connection/failures.h"
 #include "session/records.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {

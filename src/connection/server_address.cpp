@@ -109,11 +109,11 @@ AddressResolver::AddressResolver(Runtime& runtime,
 
 Task<std::string> AddressResolver::resolve(std::string entered) {
     entered = trim(entered);
-    if (entered.empty()) co_return fail("Adresse fehlt");
+    if (entered.empty()) co_return fail("failure.addressMissing");
     std::string address = entered;
     if (is_server_nickname(entered)) {
         address = CO_TRY(co_await sources.nickname(entered));
-        if (address.empty()) co_return fail("Server-Nickname „" + entered + "“ nicht gefunden");
+        if (address.empty()) co_return fail("failure.serverNameUnknown", {{"name", entered}});
     }
     for (const std::string& candidate : co_await candidates(address)) {
         auto colon = candidate.rfind(':');
@@ -127,7 +127,7 @@ Task<std::string> AddressResolver::resolve(std::string entered) {
         co_return last_results[entered] = number + candidate.substr(colon);
     }
     if (auto last = last_results.find(entered); last != last_results.end()) co_return last->second;
-    co_return fail("Adresse nicht auflösbar: " + entered);
+    co_return fail("failure.addressUnknown", {{"address", entered}});
 }
 
 // What to try, each "host:port": where the domain says that its server runs, else the address itself.

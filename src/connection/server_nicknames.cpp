@@ -77,8 +77,8 @@ Task<> ServerNicknames::refresh(bool force) {
         request.headers.emplace_back("If-None-Match", etag.starts_with("W/") ? etag : '"' + etag + '"');
     auto answer = co_await http(std::move(request));
     if (!answer)
-        co_return fail(answer.error() == http_timeout ? "Server-Nickname-API antwortet zu langsam"
-                                                      : answer.error().text);
+        co_return answer.error() == http_timeout ? fail("failure.nicknameSlow")
+                                                 : std::unexpected(answer.error());
     if (answer->status == 304) {
         fetched_at = unix_milliseconds();
         co_return Result<>();

@@ -366,7 +366,7 @@ class PulseAudio : public AudioSystem {
         std::unique_ptr<PulseStream> stream;  // ends after the lock is gone
         Lock lock(loop);
         const Device* device = known ? find_by(*known.*side, &Device::name, name) : nullptr;
-        if (!device || !context) return fail("Gerät nicht gefunden");
+        if (!device || !context) return fail("failure.deviceMissing");
         AudioFormat format{sample_rate, device->channels.channels};
         pa_sample_spec spec{PA_SAMPLE_FLOAT32NE, format.rate, std::uint8_t(format.channels)};
         pa_stream* made = pa_stream_new(context, "Voice", &spec, &device->channels);

@@ -50,8 +50,4 @@ struct Reason {
     };
 };
 
-// An "id" of "error" lines.
-constexpr std::int64_t insufficient_permissions = 2568;
-constexpr std::int64_t empty_result = 1281;  // there is nothing to tell
-
 }  // namespace kq

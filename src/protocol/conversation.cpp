@@ -26,7 +26,7 @@ constexpr auto time_to_prove_life = 2s;
 constexpr auto longest_resend_delay = 2s;
 constexpr auto good_bye_time = 2s;
 
-const Error no_answer{.text = "Timeout: Die Gegenseite antwortet nicht", .kind = failure::silence};
+const Error no_answer = make_error("failure.serverSilentNow", failure::silence);
 
 }  // namespace
 
@@ -51,11 +51,11 @@ void Conversation::send(const PacketHeader& header, std::string_view payload) {
 
 Result<> Conversation::send_command(std::string_view text, LinkTime time) {
     now = time;
-    if (closed || good_bye_by != LinkTime::max()) return fail("Nicht verbunden");
-    if (text.size() > max_command_size) return fail("Der Befehl ist zu lang");
+    if (closed || good_bye_by != LinkTime::max()) return fail("failure.notConnected");
+    if (text.size() > max_command_size) return fail("failure.commandTooLong");
     if (queued_bytes > max_queued_bytes) {
         finish({.text = "Timeout: Die Gegenseite nimmt nichts mehr an", .kind = failure::silence});
-        return fail("Nicht verbunden");
+        return fail("failure.notConnected");
     }
     std::string length;
     put_number(length, text.size(), 4);
@@ -74,7 +74,7 @@ Result<> Conversation::send_command(std::string_view text, LinkTime time) {
 
 Result<> Conversation::send_voice(const VoicePacket& voice, LinkTime time) {
     now = time;
-    if (closed) return fail("Nicht verbunden");
+    if (closed) return fail("failure.notConnected");
     auto payload = TRY(voice_payload(voice));
     send({voice.whisper ? PacketType::whisper : PacketType::voice, voice.starts_spurt,
           voice.client_id ? voice.client_id : client_id},
@@ -270,7 +270,7 @@ bool Conversation::receive(std::string_view datagram, LinkTime time) {
                 output.arrivals.push_back(*std::move(voice));
             break;
         case PacketType::close:
-            finish({"Die Gegenseite hat die Verbindung beendet"});
+            finish(make_error("failure.closedByServer"));
             break;
         default:
             break;

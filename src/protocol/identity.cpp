@@ -42,11 +42,10 @@ int security_level_of(std::string_view public_key, std::uint64_t key_offset) {
 }
 
 Result<Identity> raise_security_level(Identity identity, int level, std::stop_token stop) {
-    if (level > highest_security_level)
-        return fail("Das verlangte Sicherheitslevel ist in vertretbarer Zeit nicht erreichbar");
+    if (level > highest_security_level) return fail("failure.levelTooHigh");
     WorkMeter meter(TRY(PrivateKey::from_text(identity.private_key)).public_key());
     while (meter.level(identity.key_offset) < level || !identity.key_offset) {
-        if (stop.stop_requested()) return fail("Abgebrochen");
+        if (stop.stop_requested()) return fail("failure.stopped");
         ++identity.key_offset;
     }
     return identity;
@@ -61,7 +60,7 @@ Result<std::string> export_identity(const Identity& identity) {
 
 Result<Identity> import_identity(std::string_view text) {
     text = trim(text);
-    if (text.empty()) return fail("Private Key fehlt");
+    if (text.empty()) return fail("failure.keyMissing");
     // A key may itself begin like an exported text, "2V...", so it is tried first.
     if (auto key = PrivateKey::from_text(text)) return Identity{key->text()};
     Identity identity;

@@ -36,13 +36,13 @@ Result<PrivateKey> PrivateKey::from_text(std::string_view text) try {
         Botan::DataSource_Memory source(bytes ? *bytes : std::string(text));
         auto key = Botan::PKCS8::load_key(source);
         auto ec_key = dynamic_cast<Botan::EC_PrivateKey*>(key.get());
-        if (!ec_key || ec_key->domain() != group()) return fail("Der Schlüssel ist kein P-256-Schlüssel");
+        if (!ec_key || ec_key->domain() != group()) return fail("failure.keyKind");
         number = ec_key->private_value();
     }
-    if (number < 1 || number >= group().get_order()) return fail("Der Schlüssel ist ungültig");
+    if (number < 1 || number >= group().get_order()) return fail("failure.keyInvalid");
     return PrivateKey(make_key(number));
 } catch (const std::exception&) {
-    return fail("Der Schlüssel ist ungültig");
+    return fail("failure.keyInvalid");
 }
 
 std::string PrivateKey::text() const {

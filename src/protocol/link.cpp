@@ -43,8 +43,7 @@ class Opening {
 
     LinkOutput take_output(LinkTime now) {
         LinkOutput output;
-        if (now >= give_up_at)
-            give_up({.text = "Timeout: Der Server antwortet nicht", .kind = failure::silence});
+        if (now >= give_up_at) give_up(make_error("failure.serverSilent", failure::silence));
         if (end) {
             output.arrivals.push_back(*end);
             return output;
@@ -109,8 +108,7 @@ class Opening {
 
         server_key = *his_key;
         if (!known_server.empty() && server_key != known_server) {
-            give_up(
-                {.text = "Der Server hat einen anderen Schlüssel als bisher", .kind = failure::server_key});
+            give_up(make_error("failure.serverKeyChanged", failure::server_key));
             return true;
         }
         auto introduction =
@@ -186,12 +184,12 @@ void Link::tick(LinkTime now) {
 }
 
 Result<> Link::send_command(std::string_view text, LinkTime now) {
-    if (!state->conversation) return fail("Nicht verbunden");
+    if (!state->conversation) return fail("failure.notConnected");
     return state->conversation->send_command(text, now);
 }
 
 Result<> Link::send_voice(const VoicePacket& packet, LinkTime now) {
-    if (!state->conversation) return fail("Nicht verbunden");
+    if (!state->conversation) return fail("failure.notConnected");
     return state->conversation->send_voice(packet, now);
 }
 

@@ -49,7 +49,7 @@ struct HttpAnswer {
 
 // The error of a request that took too long. All others carry the words of the transfer library, which never
 // hold the path or the query of the address.
-inline const Error http_timeout{"Zeitüberschreitung"};
+inline const Error http_timeout = make_error("failure.timeout");
 
 // How a feature reaches the web: any status is an answer, an error means that there was none. Features take
 // it as an argument; the program passes std::ref(client), tests a function of their own.

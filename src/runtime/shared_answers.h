@@ -21,7 +21,7 @@ class SharedAnswers {
             auto [sender, receiver] = make_reply<Result<T>>(runtime);
             first->second->push_back(std::move(sender));
             auto answer = co_await receiver.wait();
-            co_return answer ? std::move(*answer) : fail("Anfrage abgebrochen");
+            co_return answer ? std::move(*answer) : fail("failure.requestLost");
         }
         auto others = waiting[question] = std::make_shared<Others>();
         auto answer = co_await work();

@@ -11,7 +11,7 @@
 namespace kq {
 
 // The error of a wait that took too long. All others carry the system's words.
-inline const Error tcp_timeout{"Zeitüberschreitung"};
+inline const Error tcp_timeout = make_error("failure.timeout");
 
 // A TCP connection, closed with the object. One task may read while another writes. Runtime thread only.
 // Addresses are in numbers: "192.0.2.1:30303" or "[2001:db8::1]:30303".

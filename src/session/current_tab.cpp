@@ -10,12 +10,12 @@ std::shared_ptr<Tab> find_current_tab(const TabRegistry& registry, const IpcRequ
 
 Result<std::shared_ptr<Tab>> current_tab(const TabRegistry& registry, const IpcRequest& request) {
     if (auto tab = find_current_tab(registry, request)) return tab;
-    return fail("Nicht mit einem Server verbunden");
+    return fail("failure.noServer");
 }
 
 Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const IpcRequest& request) {
     auto tab = TRY(current_tab(registry, request));
-    if (!tab->session.is_connected()) return fail("Nicht mit einem Server verbunden");
+    if (!tab->session.is_connected()) return fail("failure.noServer");
     return tab;
 }
 

@@ -13,7 +13,7 @@ namespace kq {
 // The tab that a page's request is about: the one it names, else the active one. Null when there is none; a
 // request that names a tab which is gone never reaches another.
 std::shared_ptr<Tab> find_current_tab(const TabRegistry& registry, const IpcRequest& request);
-// The same as a result: "Nicht mit einem Server verbunden".
+// The same as a result; without one it is "failure.noServer".
 Result<std::shared_ptr<Tab>> current_tab(const TabRegistry& registry, const IpcRequest& request);
 // The same error while the tab is not logged in.
 Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const IpcRequest& request);

@@ -31,13 +31,15 @@ std::string reason_message(const PropertyMap& notification) {
 
 }  // namespace
 
-void log_event(Tab& tab, const std::string& text, std::string_view level) {
+void log_event(Tab& tab, const Words& line, std::string_view level) {
     auto now = unix_milliseconds();
-    emit_tab_event(tab, "connection:on-event-log",
-                   {{"id", "log-" + std::to_string(now) + "-" + random_uuid().substr(0, 5)},
-                    {"timestamp", now},
-                    {"text", limited_text(text)},
-                    {"level", level}});
+    Json entry{{"id", "log-" + std::to_string(now) + "-" + random_uuid().substr(0, 5)},
+               {"timestamp", now},
+               {"text", limited_text(line.text)},
+               {"level", level}};
+    if (!line.key.empty() && line.text.size() == entry["text"].get_ref<std::string&>().size())
+        entry["words"] = words_json(line);
+    emit_tab_event(tab, "connection:on-event-log", std::move(entry));
 }
 
 void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::int64_t to_cid,
@@ -173,6 +175,12 @@ std::string quoted_in_log(std::string_view text) {
     }
     bool is_ascii = std::ranges::all_of(quoted, [](char c) { return c >= 0; });
     return is_ascii ? quoted : "\u2068" + quoted + "\u2069";
+}
+
+Words quoted_words(Words words) {
+    words.text = quoted_in_log(words.text);
+    for (auto& [name, value] : words.values) value = quoted_words(std::move(value));
+    return words;
 }
 
 std::string format_duration_short(std::int64_t seconds) {

@@ -9,7 +9,7 @@
 namespace kq {
 
 // One line in the tab's event log. Levels: "info", "warn", "error", "system" (the connection itself).
-void log_event(Tab& tab, const std::string& text, std::string_view level);
+void log_event(Tab& tab, const Words& line, std::string_view level);
 
 // The lines of what happens on the server; `notification` says who did it and why.
 void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from, std::int64_t to,
@@ -24,6 +24,7 @@ void log_channel_change(Tab& tab, std::string_view name, const std::string& chan
 // What others have written, as it may stand inside a line: it begins no link, and cannot turn the rest
 // around.
 std::string quoted_in_log(std::string_view text);
+Words quoted_words(Words words);
 
 std::string format_duration_short(std::int64_t seconds);  // "1d 2h 3m 4s"
 

@@ -47,7 +47,10 @@ void publish(Tab& tab, bool whole) {
     tab.publication_due = false;
     if (tab.closed) return;
     const Error& error = tab.session.error;
-    Json state{{"state", tab.session.state}, {"error", error.text}, {"errorKind", error.kind}};
+    Json state{{"state", tab.session.state},
+               {"error", error.text},
+               {"errorKind", error.kind},
+               {"words", words_json(error)}};
     Json info = server_info(tab);
     tab.tree.update(tab.session);
 

@@ -10,7 +10,7 @@ Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command,
     auto [sender, receiver] = make_reply<CommandReply>(tab.registry.runtime);
     if (!tab.outgoing.push(
             Request{std::move(command), std::move(params), std::move(switches), std::move(sender)}))
-        return fail("Verbindung geschlossen");
+        return fail("failure.closed");
     return std::move(receiver);
 }
 
@@ -20,7 +20,7 @@ Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::strin
     auto reply = co_await receiver.wait(tab->registry.runtime.now() + limit);
     if (reply) co_return std::move(*reply);
     if (receiver.timed_out()) co_return fail("Command timeout: " + command, failure::silence);
-    co_return fail("Verbindung geschlossen", failure::unanswered);
+    co_return fail("failure.closed", failure::unanswered);
 }
 
 void send_command(Tab& tab, std::string command, Parameters params) {

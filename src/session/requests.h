@@ -33,7 +33,7 @@ constexpr std::string_view unanswered = "unanswered";  // the connection ended f
 struct Disconnect {};
 using Outgoing = std::variant<Request, VoicePacket, Disconnect>;
 
-// Sends a command and waits for the answer. Errors: "Verbindung geschlossen", "Command timeout: <command>",
+// Sends a command and waits for the answer. Errors: "failure.closed", "Command timeout: <command>",
 // or the server's own text.
 Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::string command,
                                             Parameters params = {}, std::vector<std::string> switches = {},

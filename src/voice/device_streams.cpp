@@ -9,6 +9,14 @@
 #include "base/text.h"
 
 namespace kq {
+namespace {
+
+Error broken(std::string_view side, const Error& reason) {
+    bool is_input = side == failure::microphone;
+    return make_error(is_input ? "failure.microphone" : "failure.playback", {{"reason", reason}}, side);
+}
+
+}  // namespace
 
 using std::chrono::seconds;
 
@@ -92,47 +100,46 @@ DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) const
 }
 
 void DeviceStreams::open_output() {
-    if (chosen.output.empty()) return report(failure::loudspeaker, "Kein Wiedergabegerät gefunden");
+    if (chosen.output.empty()) return report(make_error("failure.playbackMissing", failure::loudspeaker));
     auto feed = std::make_shared<PlaybackFeed>(mix);
     auto stream = audio.open_output(
         chosen.output,
         [feed](std::span<float> samples, AudioFormat format) { return feed->fill(samples, format); },
         on_lost("output"));
-    if (!stream) return report(failure::loudspeaker, "Wiedergabe fehlgeschlagen: " + stream.error().text);
+    if (!stream) return report(broken(failure::loudspeaker, stream.error()));
     output = std::move(*stream);
     AudioFormat format = output->format();
     log_info(fmt::format("[audio] output {} @ {} Hz × {}", chosen.output, format.rate, format.channels));
-    report(failure::loudspeaker, "");
+    works(failure::loudspeaker);
 }
 
 void DeviceStreams::open_input(bool wanted) {
     input.reset();
     closed();
     if (!wanted) return;
-    if (chosen.input.empty()) return report(failure::microphone, "Kein Mikrofon gefunden");
+    if (chosen.input.empty()) return report(make_error("failure.microphoneMissing", failure::microphone));
     auto stream = audio.open_input(chosen.input, record, on_lost("input"));
-    if (!stream) return report(failure::microphone, "Mikrofon fehlgeschlagen: " + stream.error().text);
+    if (!stream) return report(broken(failure::microphone, stream.error()));
     input = std::move(*stream);
     AudioFormat format = input->format();
     log_info(fmt::format("[audio] input {} @ {} Hz × {}", chosen.input, format.rate, format.channels));
-    report(failure::microphone, "");
+    works(failure::microphone);
 }
 
 Error DeviceStreams::error() const {
     auto silent = [](const auto& stream) { return stream && !stream->runs(); };
     if (!trouble.text.empty()) return trouble;
-    if (silent(input))
-        return {.text = "Mikrofon fehlgeschlagen: Das Gerät antwortet nicht", .kind = failure::microphone};
-    if (silent(output))
-        return {.text = "Wiedergabe fehlgeschlagen: Das Gerät antwortet nicht", .kind = failure::loudspeaker};
+    if (silent(input)) return broken(failure::microphone, make_error("failure.deviceSilent"));
+    if (silent(output)) return broken(failure::loudspeaker, make_error("failure.deviceSilent"));
     return {};
 }
 
-void DeviceStreams::report(std::string_view side, std::string text) {
-    if (!text.empty())
-        trouble = {.text = std::move(text), .kind = side};
-    else if (trouble.kind == side)  // the other side's goes on
-        trouble = {};
+void DeviceStreams::report(Error error) {
+    trouble = std::move(error);
+}
+
+void DeviceStreams::works(std::string_view side) {
+    if (trouble.kind == side) trouble = {};  // the other side's goes on
 }
 
 StreamLost DeviceStreams::on_lost(const char* which) {

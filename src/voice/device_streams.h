@@ -68,7 +68,8 @@ class DeviceStreams {
     Choice choose(const VoiceSettings& settings) const;
     void open_output();
     void open_input(bool wanted);
-    void report(std::string_view side, std::string text);  // empty = it works
+    void report(Error error);
+    void works(std::string_view side);
     StreamLost on_lost(const char* which);
 
     struct Losses {

@@ -22,7 +22,7 @@ constexpr std::size_t longest_local_sound = 60 * 48000;  // samples; nobody can 
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file) {
     auto content = read_file(file);
-    if (!content) return fail("Sounddatei nicht lesbar: " + content.error().text);
+    if (!content) return fail("failure.soundRead", {{"reason", content.error()}});
     return read_wav(*content);
 }
 

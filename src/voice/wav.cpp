@@ -46,7 +46,7 @@ float read_sample(const SampleFormat& format, std::string_view bytes) {
 
 Result<std::vector<float>> read_wav(std::string_view file) {
     if (file.size() < 12 || file.substr(0, 4) != "RIFF" || file.substr(8, 4) != "WAVE")
-        return fail("keine WAV-Datei");
+        return fail("failure.soundKind");
     SampleFormat format;
     std::string_view data;
     bool has_format = false, has_data = false;

@@ -53,6 +53,19 @@ TEST(Translations, FillsPlaceholdersAndFallsBack) {
         "no {1} {} { x} {a-b} 2 {open");
 }
 
+TEST(Translations, AFailureIsGermanForThoseWhoReadTextAndAKeyForPages) {
+    set_locale("en");
+    auto reason = make_error("failure.deviceMissing", "kind");
+    auto error = reworded(reason, "failure.microphone", {{"reason", reason}});
+    EXPECT_EQ(error, (Error{.text = "Mikrofon fehlgeschlagen: Gerät nicht gefunden", .kind = "kind"}));
+    EXPECT_EQ(
+        json_text(words_json(error)),
+        R"({"key":"failure.microphone","values":{"reason":{"key":"failure.deviceMissing","values":{}}}})");
+    EXPECT_EQ(words_json(reworded(error, "busy")), "busy");
+    EXPECT_EQ(translated_words("log.connectFailed", {{"reason", reason}}).text,
+              "Connection failed: Gerät nicht gefunden");
+}
+
 TEST(Translations, RecognisesLanguages) {
     for (auto [text, code] :
          {std::pair{"en-US", "en"}, {"pt_BR", "pt"}, {"EN", "en"}, {"xx", "de"}, {"", "de"}, {"C", "de"}})

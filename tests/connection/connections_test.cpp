@@ -6,6 +6,7 @@
 #include "protocol/password.h"
 #include "server/headless_client.h"
 #include "server/test_server.h"
+#include "session/refusals.h"
 #include "session/voice_routing.h"
 #include "support/test_program.h"
 
@@ -464,7 +465,7 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_FALSE(request(tab, "channelinfo", {{"cid", "1"}}));
     EXPECT_TRUE(events_named("connection:on-sound-event").empty()) << "the user has not done anything";
     EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}),
-              std::unexpected(Error{"insufficient client permissions", 2568}));
+              std::unexpected(Error{"insufficient client permissions", 2568, refusal::not_allowed}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
     EXPECT_EQ(events_named("connection:on-sound-event").size(), 1);
     connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_poke_power" : ""; };

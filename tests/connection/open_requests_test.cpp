@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "session/refusals.h"
+
 namespace kq {
 namespace {
 
@@ -87,7 +89,7 @@ TEST_F(OpenRequestsTest, ARefusalIsAnErrorForTheOneWhoAsked) {
     EXPECT_EQ(requests.answered_command(refusal), "clientkick");
     requests.take(refusal);
     EXPECT_EQ(requests.answered_command(refusal), "");
-    EXPECT_EQ(answer(asked), std::unexpected(Error{"no permission (x)", 2568, "", "x"}));
+    EXPECT_EQ(answer(asked), std::unexpected(Error{"no permission (x)", 2568, refusal::not_allowed, "x"}));
     EXPECT_EQ(answer(other), fail("still open"));
 }
 

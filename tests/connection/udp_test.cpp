@@ -4,7 +4,6 @@
 #include <thread>
 
 #include "connection/connections.h"
-#include "connection/failures.h"
 #include "server/test_server.h"
 #include "session/tabs.h"
 #include "session/voice_routing.h"

@@ -145,7 +145,6 @@ export function playBackend({
         latestVersion: '4.4.0',
         latestTimestamp: 1_772_000_000_000,
         channel: 'beta',
-        message: null,
         canUpdate: true,
       };
       emit('updater:on-status', status);
@@ -193,7 +192,7 @@ export function playBackend({
         emit('connection:on-state-changed', {
           connectionId: id,
           state: 'error',
-          error: 'Server nicht gefunden',
+          words: 'Server nicht gefunden',
         });
         throw new Error('Server nicht gefunden');
       }

@@ -59,7 +59,7 @@ export function playFiles(emit: PlayedBackend['emit']): Answers {
         totalBytes,
         percent: Math.round((100 * bytesTransferred) / totalBytes),
         status,
-        error,
+        words: error,
       });
     return new Promise((done, fail) => {
       tell('running');

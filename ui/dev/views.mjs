@@ -3,7 +3,6 @@ import { readdirSync, readFileSync } from 'node:fs';
 
 const locales = new URL('../../locales/', import.meta.url);
 const texts = (file) => JSON.parse(readFileSync(new URL(file, locales), 'utf8'));
-const german = texts('de.json');
 const languages = readdirSync(locales)
   .filter((file) => file.endsWith('.json'))
   .map(texts);
@@ -242,18 +241,25 @@ export const views = [
     settings: { pushToTalkKey: 'mouse3', people: { 'uid/3=': { volume: 100, muted: true } } },
     act: voice({ pushToTalk: true }),
   }),
-  main('no-sound', { act: voice({ audioError: 'Mikrofon fehlgeschlagen: Gerät nicht gefunden' }) }),
+  main('no-sound', {
+    act: voice({
+      audioErrorWords: {
+        key: 'failure.microphone',
+        values: { reason: { key: 'failure.deviceMissing', values: {} } },
+      },
+    }),
+  }),
   main('failed', {
     act: emit('connection:on-state-changed', {
       connectionId: 'c1',
       state: 'error',
-      error: 'Zeitüberschreitung beim Verbinden',
+      words: { key: 'failure.connectTimeout', values: {} },
     }),
   }),
   main('lost', {
     act: emit('connection:on-disconnect-notice', {
       title: 'Vom Server geworfen',
-      message: 'Du wurdest von Rasmus vom Server geworfen (Zu laut)',
+      words: 'Du wurdest von Rasmus vom Server geworfen (Zu laut)',
       reconnecting: false,
       serverName: 'Harbour Lights',
       connectionId: 'c1',
@@ -404,7 +410,7 @@ export const views = [
       currentVersion: '4.3.4',
       currentTimestamp: 1_766_000_000_000,
       channel: 'stable',
-      message: german['failure.updateService'],
+      words: { key: 'failure.updateService', values: {} },
       canUpdate: true,
     }),
   ),

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import de from '../../locales/de.json';
-import { fillPlaceholders, formatDate, loadLanguage, t, translateFailure } from './texts';
+import { fillPlaceholders, formatDate, loadLanguage, say, t } from './texts';
 
 const locales = import.meta.glob<Record<string, string>>('../../locales/*.json', {
   import: 'default',
@@ -32,29 +32,29 @@ test('names and figures keep their direction among words from right to left', as
   expect(t('transfers.of', { done: '4.9 MB', total: 7 })).toBe('4.9 MB of 7');
 });
 
-test.each([
-  ['en', 'Nicht verbunden', 'Not connected'],
-  ['en', 'Mikrofon fehlgeschlagen: Gerät nicht gefunden', 'The microphone failed: device not found'],
-  [
-    'en',
-    'Connection failed: Server-Nickname „$&“ nicht gefunden',
-    'Connection failed: No server is called “$&”',
-  ],
-  ['en', 'Bob: invalid clientID', 'Bob: This person is no longer here'],
-  ['de', 'Fehlgeschlagen: invalid parameter size', 'Fehlgeschlagen: Der Text ist zu lang oder zu kurz'],
-  ['de', 'words of a server of its own', 'words of a server of its own'],
-])('in "%s" the failure "%s"', async (language, failure, shown) => {
+test('what the backend says stands in the language of the user, a failure within a failure, too', async () => {
   vi.stubGlobal('document', { documentElement: {} });
-  await loadLanguage(language);
-  expect(translateFailure(failure)).toBe(shown);
+  await loadLanguage('en');
+  const reason = { key: 'failure.deviceMissing', values: {} } as const;
+  expect(say({ key: 'failure.microphone', values: { reason } })).toBe(
+    'The microphone failed: device not found',
+  );
+  expect(say('words of a server of its own')).toBe('words of a server of its own');
 });
 
-test('failures are worded as the backend words them', () => {
-  const backend = execFileSync('grep', ['-rho', '".*"', '../src'], { encoding: 'utf8' });
-  const wordings = Object.entries(de).flatMap(([key, text]) =>
-    key.startsWith('failure.') ? text.split('{name}') : [],
+// A key is written where the failure is, in C++, where no compiler knows the texts.
+test('every failure of the backend has a text, and every text a failure', () => {
+  const files = execFileSync('grep', ['-rhoE', '"(failure|refusal)\\.[A-Za-z]+"', '../src'], {
+    encoding: 'utf8',
+  });
+  const sent = new Set(
+    files
+      .trim()
+      .split('\n')
+      .map((key) => key.slice(1, -1)),
   );
-  expect(wordings.filter((part) => !backend.includes(part))).toEqual([]);
+  const known = Object.keys(de).filter((key) => /^(failure|refusal)\./.test(key));
+  expect([...sent].sort()).toEqual(known);
 });
 
 test('a server may name a time that no calendar has', () => {

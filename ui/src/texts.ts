@@ -1,8 +1,8 @@
-import { refusals } from './refusals';
-
 // Texts are kept beside the frontend, one file a language, because the backend reads the same ones.
 type Table = Partial<Record<string, string>>;
 export type TextKey = keyof typeof import('../../locales/de.json');
+// What the backend says: a text as it is, or one of ours, whose values may be such words again.
+export type Words = string | { key: TextKey; values: Record<string, Words> };
 
 const files = import.meta.glob<Table>('../../locales/*.json', { import: 'default' });
 const load = (language: string): Promise<Table> =>
@@ -27,14 +27,12 @@ export const languages = Object.entries(names)
   .filter(({ code }) => `../../locales/${code}.json` in files);
 
 let tables: Table[] = [];
-let german: Table = {};
 let language = 'de';
 let isRightToLeft = false;
 
 export async function loadLanguage(code: string): Promise<void> {
   // English and German hold every text; the others fall back to English.
   tables = await Promise.all((code === 'de' || code === 'en' ? [code] : [code, 'en']).map(load));
-  german = await load('de');
   language = code;
   document.documentElement.lang = code;
   isRightToLeft = code === 'fa';
@@ -60,27 +58,15 @@ export function fillPlaceholders(text: string, values: Record<string, string | n
 // Names, addresses and figures run in their own direction among words from right to left.
 const isolated = (value: string | number): string => (isRightToLeft ? `\u2068${value}\u2069` : String(value));
 
-export function t(key: TextKey, values: Record<string, string | number> = {}): string {
-  const shown = Object.entries(values).map(([name, value]) => [name, isolated(value)]);
+export function t(key: TextKey, values: Record<string, Words | number> = {}): string {
+  const shown = Object.entries(values).map(([name, value]) => [
+    name,
+    isolated(typeof value === 'number' ? value : say(value)),
+  ]);
   return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, Object.fromEntries(shown));
 }
 
-const literally = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
-const refusal = new RegExp(Object.values(refusals).map(literally).join('|'), 'g');
-const refusalKeys = new Map(Object.entries(refusals).map(([key, wording]) => [wording as string, key]));
-
-// The backend words its failures in German, whatever the language, and servers word their refusals in English. The
-// texts "failure.…" know the backend's by their German wording, also inside a longer text; what nobody knows stays as
-// it is.
-export function translateFailure(text: string): string {
-  text = text.replace(refusal, (wording) => t(`refusal.${refusalKeys.get(wording)}` as TextKey));
-  for (const [key, wording = ''] of Object.entries(german)) {
-    if (!key.startsWith('failure.')) continue;
-    const pattern = new RegExp(wording.split('{name}').map(literally).join('(.*)'));
-    text = text.replace(pattern, (_, name: string) => t(key as TextKey, { name }));
-  }
-  return text;
-}
+export const say = (words: Words): string => (typeof words === 'string' ? words : t(words.key, words.values));
 
 const dateStyles = {
   time: { timeStyle: 'short' },

@@ -41,8 +41,10 @@ TravellingFile take_file(Result<Json>& answer) {
 }
 
 QString failure_text(const Error& error) {
-    return QString::fromStdString(
-        json_text({{"text", error.text}, {"kind", error.kind}, {"code", error.server_code}}));
+    return QString::fromStdString(json_text({{"text", error.text},
+                                             {"kind", error.kind},
+                                             {"code", error.server_code},
+                                             {"words", words_json(error)}}));
 }
 
 }  // namespace

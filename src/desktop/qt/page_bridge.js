@@ -14,7 +14,10 @@ async function settle(program, id, ok, text, file) {
     waiting.delete(id);
     if (!call) return;
     const answer = JSON.parse(text);
-    if (!ok) return call.reject(Object.assign(new Error(answer.text), {kind: answer.kind, code: answer.code}));
+    if (!ok) {
+        const {text, ...more} = answer;
+        return call.reject(Object.assign(new Error(text), more));
+    }
     if (file) answer[file] = await receiveFile(program, id);
     call.resolve(answer);
 }

@@ -4,11 +4,11 @@
 
 #include "base/text.h"
 #include "base/translations.h"
-#include "features/admin/refusals.h"
 #include "features/admin/requests.h"
 #include "features/server/same_person.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -65,10 +65,7 @@ Result<Parameters> new_ban(const IpcRequest& request) {
 }
 
 Task<> add(std::shared_ptr<Tab> tab, Parameters ban) {
-    if (auto added = co_await order(tab, "banadd", std::move(ban)); !added) {
-        if (refusal_kind(added.error()) == refusal::exists) added.error().kind = refusal::exists;
-        co_return std::unexpected(added.error());
-    }
+    CO_TRY(co_await order(tab, "banadd", std::move(ban)));
     log_event(*tab, lookup_translation("log.banAdded"), "info");
     co_return Result<>();
 }
@@ -253,8 +250,8 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
             continue;
         }
         if (auto done = co_await ban_by(tab, with(terms, kind, value)); !done) {
-            done.error().text = std::string("Bann (") + kind + ") fehlgeschlagen: " + done.error().text;
-            co_return std::unexpected(done.error());
+            co_return std::unexpected(
+                reworded(done.error(), "failure.banPart", {{"kind", kind}, {"reason", done.error()}}));
         }
         banned.push_back(kind);
     }

@@ -31,7 +31,7 @@ Task<Json> get_message(TabRegistry& tabs, IpcRequest& request) {
     auto id = CO_TRY(required_text(request, "id"));
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto rows = CO_TRY(co_await ask_for_list(tab, "messageget", {{"msgid", id}}));
-    if (rows.empty()) co_return fail("Offline-Nachricht nicht gefunden");
+    if (rows.empty()) co_return fail("failure.messageMissing");
     const auto& row = rows.front();
     CO_TRY(co_await order(tab, "messageupdateflag", {{"msgid", id}, {"flag", "1"}}));
     auto message = message_record(row, co_await name_of_person(tab, first_text(row, {"cluid"})));

@@ -22,21 +22,21 @@ std::string login_key(const Json& forum) {
 }
 
 // On this computer a stand-in may do without.
-std::string words_of(const Json& answer, std::string otherwise) {
+std::unexpected<Error> failed(const Json& answer, Error otherwise) {
     for (auto key : {"error", "message"})
-        if (auto text = text_at(answer, key); !text.empty()) return text;
-    return otherwise;
+        if (auto text = text_at(answer, key); !text.empty()) return fail(text);
+    return std::unexpected(std::move(otherwise));
 }
 
 Task<Json> call(const OwnNicknames& own, Json question) {
     auto forum = co_await own.runtime.on_pool(
         [folder = own.data_dir] { return read_json_file(folder, file_with_login); });
     auto key = login_key(*forum);
-    if (key.empty()) co_return fail("Forum-Login erforderlich, um Server-Nicknames zu verwalten");
+    if (key.empty()) co_return fail("failure.nicknameLogin");
     if (std::ranges::any_of(key, [](unsigned char c) { return c <= ' ' || c >= 127; }))
-        co_return fail("Der Forum-Login ist beschädigt");
+        co_return fail("failure.nicknameLoginDamaged");
     auto url = CO_TRY(service_url(own.service, "/api/server-nickname.php"));
-    if (!is_secret_way(url)) co_return fail("Der Nickname-Dienst ist nur über https erreichbar");
+    if (!is_secret_way(url)) co_return fail("failure.nicknameSecure");
 
     auto answer = co_await own.http({.url = url,
                                      .headers = {{"Content-Type", "application/json"},
@@ -46,13 +46,13 @@ Task<Json> call(const OwnNicknames& own, Json question) {
                                      .body = json_text(question),
                                      .timeout = seconds(8)});
     if (!answer)
-        co_return fail(answer.error() == http_timeout ? "Server-Nickname-API antwortet zu langsam"
-                                                      : answer.error().text);
+        co_return answer.error() == http_timeout ? fail("failure.nicknameSlow")
+                                                 : std::unexpected(answer.error());
     auto status = " (" + std::to_string(answer->status) + ")";
     auto body = parse_json(answer->body.empty() ? "{}" : answer->body);
-    if (!body) co_return fail("Server-Nickname-API: ungültige Antwort" + status);
+    if (!body) co_return fail("failure.nicknameAnswer", {{"status", status}});
     if (answer->status >= 400 && !flag_at(*body, "ok"))
-        co_return fail(words_of(*body, "Server-Nickname-API-Fehler" + status));
+        co_return failed(*body, make_error("failure.nicknameError", {{"status", status}}));
     co_return *body;
 }
 
@@ -71,8 +71,7 @@ Json nickname_record(const Json& item) {
 
 Task<Json> list(const OwnNicknames& own) {
     auto answer = CO_TRY(co_await call(own, {{"action", "list"}}));
-    if (!flag_at(answer, "ok"))
-        co_return fail(words_of(answer, "Server-Nicknames konnten nicht geladen werden"));
+    if (!flag_at(answer, "ok")) co_return failed(answer, make_error("failure.nicknamesNotLoaded"));
     Json items = Json::array();
     if (auto all = member(answer, "items"); all && all->is_array())
         for (auto& item : *all)
@@ -86,7 +85,7 @@ Task<Json> list(const OwnNicknames& own) {
 // The service has taken a change, so everybody's directory is another one now.
 Task<Json> changed(const OwnNicknames& own, Json question, const char* failure) {
     auto answer = CO_TRY(co_await call(own, question));
-    if (!flag_at(answer, "ok")) co_return fail(words_of(answer, failure));
+    if (!flag_at(answer, "ok")) co_return failed(answer, make_error(failure));
     if (question.contains("host"))
         (void)co_await own.directory.remember(question["nickname"],
                                               {question["host"], question["port"], question["target_type"]});
@@ -112,7 +111,7 @@ Result<Json> nickname_in(const IpcRequest& request, const char* action) {
 Task<Json> resolve(const OwnNicknames& own, std::string nickname) {
     if (nickname.empty()) co_return fail("Server-Nickname fehlt");
     auto entry = co_await own.directory.find(nickname);
-    if (!entry) co_return fail("Server-Nickname „" + nickname + "“ nicht gefunden");
+    if (!entry) co_return fail("failure.serverNameUnknown", {{"name", nickname}});
     co_return Json{{"nickname", nickname},
                    {"host", entry->host},
                    {"port", entry->port},

@@ -3,10 +3,10 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/translations.h"
-#include "features/admin/refusals.h"
 #include "features/admin/requests.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -81,7 +81,7 @@ Task<Json> create_key(TabRegistry& tabs, IpcRequest& request) {
                                {"tokenid2", std::to_string(std::max(channel, std::int64_t(0)))},
                                {"tokendescription", trimmed_text_at(request.payload, "description")}}));
     auto token = rows.empty() ? "" : first_text(rows.front(), {"token"});
-    if (trim(token).empty()) co_return fail("Server lieferte keinen Privilege Key");
+    if (trim(token).empty()) co_return fail("failure.privilegeKeyNone");
     log_event(*tab, lookup_translation("log.privilegeKeyCreated"), "info");
     co_return Json{{"token", trim(token)}};
 }

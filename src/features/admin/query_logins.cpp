@@ -1,10 +1,10 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
-#include "features/admin/refusals.h"
 #include "features/admin/requests.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -25,10 +25,11 @@ Error explained(Error error, const char* when_not_allowed, std::string_view name
     auto kind = refusal_kind(error);
     if (kind == refusal::not_allowed) {
         log_warning("[query] denied by server: " + error.text);
-        error.text = lookup_translation(when_not_allowed);
-    } else if (kind == refusal::name_taken && !name.empty()) {
-        error.text = lookup_translation("queryManage.error.alreadyExists", {{"name", name}});
+        return reworded(std::move(error), lookup_translation(when_not_allowed));
     }
+    if (kind == refusal::name_taken && !name.empty())
+        return reworded(std::move(error),
+                        lookup_translation("queryManage.error.alreadyExists", {{"name", name}}));
     return error;
 }
 

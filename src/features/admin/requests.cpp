@@ -3,9 +3,9 @@
 #include <set>
 
 #include "base/clean_text.h"
-#include "features/admin/refusals.h"
 #include "features/info/properties.h"
 #include "session/current_tab.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -20,14 +20,14 @@ Rows without_repeats(Rows rows) {
 
 Task<Rows> order(std::shared_ptr<Tab> tab, std::string command, Parameters params,
                  std::vector<std::string> switches) {
-    if (!tab->session.is_connected()) co_return fail("Nicht mit einem Server verbunden");
+    if (!tab->session.is_connected()) co_return fail("failure.noServer");
     co_return co_await send_request(tab, std::move(command), std::move(params), std::move(switches));
 }
 
 Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params,
                         std::vector<std::string> switches) {
     auto rows = co_await order(tab, std::move(command), std::move(params), std::move(switches));
-    if (!rows && refusal_kind(rows.error()) == refusal::nothing_there) co_return Rows();
+    if (!rows && says_empty(rows.error())) co_return Rows();
     co_return without_repeats(CO_TRY(std::move(rows)));
 }
 

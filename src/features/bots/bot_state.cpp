@@ -5,6 +5,7 @@
 #include "features/info/properties.h"
 #include "session/event_log.h"
 #include "session/node_ids.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -20,7 +21,10 @@ boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::str
                                               Parameters params, const char* failure) {
     auto done = co_await request_rows(tab, std::move(command), std::move(params));
     if (!done && done.error().server_code)
-        log_event(*tab, std::string(failure) + ": " + quoted_in_log(done.error().text), "warn");
+        log_event(
+            *tab,
+            make_error("failure.because", {{"failure", failure}, {"reason", quoted_words(done.error())}}),
+            "warn");
     co_return done.has_value();
 }
 
@@ -82,16 +86,14 @@ boost::asio::awaitable<void> subscribe_to_player(std::shared_ptr<Tab> tab, std::
 }  // namespace
 
 Task<std::vector<PropertyMap>> order_bot(std::shared_ptr<Tab> tab, std::string command, Parameters params) {
-    if (!tab->session.is_connected()) co_return fail("Nicht mit einem Server verbunden");
+    if (!tab->session.is_connected()) co_return fail("failure.noServer");
     co_return co_await send_request(tab, std::move(command), std::move(params));
 }
 
 Task<std::vector<PropertyMap>> request_rows(std::shared_ptr<Tab> tab, std::string command,
                                             Parameters params) {
-    constexpr std::int64_t empty_results[] = {795, empty_result, 1282};
     auto rows = co_await order_bot(tab, std::move(command), std::move(params));
-    if (!rows && std::ranges::count(empty_results, rows.error().server_code))
-        co_return std::vector<PropertyMap>();
+    if (!rows && says_empty(rows.error())) co_return std::vector<PropertyMap>();
     co_return rows;
 }
 
@@ -142,13 +144,13 @@ BotRef bot_ref_from_json(const Json& state) {
 
 Task<BotRef> find_bot(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode) {
     auto state = CO_TRY(co_await load_bot_state(tab, std::move(reference), mode));
-    if (state.is_null()) co_return fail("MusicBot nicht gefunden");
+    if (state.is_null()) co_return fail("failure.botGone");
     co_return bot_ref_from_json(state);
 }
 
 Task<BotRef> find_bot_with_playlist(std::shared_ptr<Tab> tab, std::string reference, BotStateMode mode) {
     auto bot = CO_TRY(co_await find_bot(tab, std::move(reference), mode));
-    if (bot.playlist_id < 1) co_return fail("MusicBot-Playlist nicht gefunden");
+    if (bot.playlist_id < 1) co_return fail("failure.botPlaylistNone");
     co_return bot;
 }
 

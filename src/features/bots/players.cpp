@@ -68,7 +68,7 @@ Task<Json> seek(TabRegistry& tabs, IpcRequest& request) {
     auto position = number_at(request.payload, "position");
     if (!position) co_return fail("Ungültige Position");
     auto state = CO_TRY(co_await load_bot_state(tab, request.text("botId"), BotStateMode::refresh));
-    if (state.is_null()) co_return fail("MusicBot nicht gefunden");
+    if (state.is_null()) co_return fail("failure.botGone");
     auto bot = bot_ref_from_json(state);
     auto distance = std::round(*position - double(bot.replay_index));
     if (distance == 0) co_return state;
@@ -101,7 +101,7 @@ Task<Json> select_track(TabRegistry& tabs, IpcRequest& request) {
     if (track < 1) co_return fail("Ungültiger Titel");
     auto state = CO_TRY(co_await load_bot_state(tab, request.text("botId"), BotStateMode::refresh));
     auto bot = bot_ref_from_json(state);
-    if (bot.playlist_id < 1) co_return fail("MusicBot-Playlist nicht gefunden");
+    if (bot.playlist_id < 1) co_return fail("failure.botPlaylistNone");
     CO_TRY(co_await order_bot(
         tab, "playlistsongsetcurrent",
         {{"playlist_id", std::to_string(bot.playlist_id)}, {"song_id", std::to_string(track)}}));

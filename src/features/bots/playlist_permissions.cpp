@@ -62,7 +62,7 @@ Task<Json> set_playlist_permission(std::shared_ptr<Tab> tab, std::int64_t playli
 }
 
 Task<std::int64_t> database_id_of(std::shared_ptr<Tab> tab, std::string client) {
-    constexpr auto unknown = "Client-Datenbank-ID konnte nicht ermittelt werden";
+    constexpr auto unknown = "failure.databaseIdMissing";
     if (std::ranges::all_of(client, [](char c) { return c >= '0' && c <= '9'; })) {
         auto id = parse_integer(client);
         if (!id) co_return fail(unknown);

@@ -50,7 +50,7 @@ Task<Json> create(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     auto rows = CO_TRY(co_await request_rows(tab, "playlistcreate"));
     auto id = rows.empty() ? 0 : integer_of(rows.front(), "playlist_id");
-    if (id < 1) co_return fail("Server hat keine Playlist-ID zurückgegeben");
+    if (id < 1) co_return fail("failure.playlistCreatedUnseen");
     log_bot_line(*tab, "log.playlistCreated");
     co_return id;
 }
@@ -120,7 +120,7 @@ Task<Json> remove_song(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     auto state = CO_TRY(co_await load_bot_state(tab, request.text("botId"), BotStateMode::refresh));
     auto playlist = bot_ref_from_json(state).playlist_id;
-    if (playlist < 1) co_return fail("MusicBot-Playlist nicht gefunden");
+    if (playlist < 1) co_return fail("failure.botPlaylistNone");
     auto params = of_playlist(playlist);
     params.emplace_back("song_id", std::to_string(*song));
     CO_TRY(co_await order_bot(tab, "playlistsongremove", std::move(params)));

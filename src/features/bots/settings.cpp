@@ -61,7 +61,7 @@ Task<Json> edit_settings(TabRegistry& tabs, IpcRequest& request) {
             playlist.emplace_back(property, std::to_string(*number));
     add_flag(playlist, payload, playlist_flag);
     if (playlist.size() > 1) {
-        if (bot.playlist_id < 1) co_return fail("MusicBot-Playlist nicht gefunden");
+        if (bot.playlist_id < 1) co_return fail("failure.botPlaylistNone");
         CO_TRY(co_await order_bot(tab, "playlistedit", std::move(playlist)));
         tab->of<BotCache>().playlists.erase(bot.playlist_id);
     }

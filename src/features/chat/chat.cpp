@@ -12,6 +12,7 @@
 #include "session/current_tab.h"
 #include "session/node_ids.h"
 #include "session/publication.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -64,7 +65,7 @@ Result<ChatTarget> find_target(Tab& tab, std::string_view conversation) {
     if (conversation.starts_with("pm-uid-")) {
         if (auto partner = find_partner(tab, percent_decode(conversation.substr(7))))
             return ChatTarget{"1", std::to_string(partner)};
-        return fail("Privatchat-Partner ist nicht online");
+        return fail("failure.partnerOffline");
     }
     if (conversation.starts_with("pm-")) return ChatTarget{"1", std::string(conversation.substr(3))};
     if (conversation == "server" || conversation == "server-root") return ChatTarget{"3", "0"};
@@ -186,7 +187,7 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
                                         {"timestamp_end", std::to_string(time)},
                                         {"limit", "1"}});
     // Without a result it was gone already.
-    if (!reply && reply.error().server_code != empty_result) co_return std::unexpected(reply.error());
+    if (!reply && !says_empty(reply.error())) co_return std::unexpected(reply.error());
     auto& messages = tab->of<ChatState>().messages;
     auto deleted = std::ranges::find_if(messages, [&](const Json& message) {
         return text_at(message, "channelId") == conversation && integer_at(message, "timestamp") == time;
@@ -246,7 +247,7 @@ void add_chat(Router& router, TabRegistry& registry) {
 
     router.add("chat:send-message", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);
-        if (!tab) co_return fail("Nicht verbunden");
+        if (!tab) co_return fail("failure.notConnected");
         auto target = CO_TRY(find_target(*tab, request.text("channelId")));
         // The message is kept when the server sends it back.
         CO_TRY(co_await send_request(

@@ -12,6 +12,7 @@
 #include "ipc/payload_bytes.h"
 #include "protocol/password.h"
 #include "session/current_tab.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -52,7 +53,7 @@ Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
     if (!channel) channel = parse_integer(trimmed_text_at(request.payload, "cid"));
     auto name = request.text("name");
     if (channel.value_or(-1) < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
-        co_return fail("Ungültige Anfrage");
+        co_return fail("failure.requestInvalid");
     // Anybody can write of any number of pictures: whoever reads it must not look like an attacker.
     auto turn = co_await take_picture_turn(tab, Haste::first);
     auto bytes = co_await download_bytes(tab,
@@ -61,7 +62,7 @@ Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
                                           .path = resolve_channel_path(request.text("path"), name).full},
                                          largest);
     turn.reset();
-    if (!bytes && is_flood_protection(bytes.error())) hold_pictures_back(*tab, seconds(60));
+    if (!bytes && refusal_kind(bytes.error()) == refusal::banned) hold_pictures_back(*tab, seconds(60));
     if (!bytes) co_return nullptr;
     co_return co_await registry.runtime.on_pool([&]() -> Json {
         auto type = picture_type(*bytes);

@@ -37,7 +37,8 @@ class Utf8Locale {
 
 Error reader_error(archive* reader) {
     const char* text = archive_error_string(reader);
-    return {.text = "Das Archiv ist beschädigt" + (text ? " (" + valid_text(text) + ")" : std::string())};
+    auto error = make_error("failure.archiveDamaged");
+    return text ? make_error("failure.detailed", {{"failure", error}, {"detail", valid_text(text)}}) : error;
 }
 
 std::unexpected<Error> file_error() {
@@ -45,7 +46,7 @@ std::unexpected<Error> file_error() {
 }
 
 std::unexpected<Error> too_large() {
-    return fail("Das Archiv ist zu groß");
+    return fail("failure.archiveLarge");
 }
 
 // Old programs write names in the encoding of the first PCs, and nothing says so.
@@ -108,8 +109,7 @@ Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& sour
         source.pubseekpos(archive_filter_bytes(reader, 0), std::ios::in);
         bool whole = inflate64(source, [&](std::string_view piece) { return bool(outcome = add(piece)); });
         TRY(std::move(outcome));
-        if (!whole || size != std::uint64_t(archive_entry_size(entry)))
-            return fail("Das Archiv ist beschädigt");
+        if (!whole || size != std::uint64_t(archive_entry_size(entry))) return fail("failure.archiveDamaged");
     } else {
         std::array<char, 64 << 10> part;
         for (;;) {
@@ -132,7 +132,7 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         int outcome = archive_read_next_header(reader, &entry);
         if (outcome == ARCHIVE_EOF) return {};
         if (outcome < ARCHIVE_WARN) return std::unexpected(reader_error(reader));
-        if (count == limits.entries) return fail("Das Archiv enthält zu viele Dateien");
+        if (count == limits.entries) return fail("failure.archiveMany");
         // Also what is left out may have to be decompressed on the way to the next entry.
         auto size = archive_entry_size_is_set(entry) ? archive_entry_size(entry) : 0;
         if (size < 0 || std::uint64_t(size) > room) return too_large();
@@ -145,7 +145,7 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         bool is_file = archive_entry_filetype(entry) == AE_IFREG && !archive_entry_hardlink(entry) &&
                        !archive_entry_symlink(entry);
         if (!place || !(is_folder || is_file)) {
-            if (limits.program && !is_top(name)) return fail("Das Archiv enthält Unerlaubtes (" + name + ")");
+            if (limits.program && !is_top(name)) return fail("failure.updateForbidden", {{"name", name}});
             room -= std::uint64_t(size);
             continue;
         }

@@ -56,11 +56,11 @@ Json CatalogItem::json() const {
 Result<std::vector<CatalogItem>> read_catalog(std::string_view body, int status) {
     const auto code = " (" + std::to_string(status) + ")";
     auto answer = trim(body).empty() ? Result<Json>(Json::object()) : parse_json(body);
-    if (!answer) return fail("Pack-Katalog: ungültige Antwort" + code);
+    if (!answer) return fail("failure.catalogAnswer", {{"status", code}});
     if (status < 200 || status > 299 || !flag_at(*answer, "ok", true)) {
         for (auto key : {"error", "message"})
             if (auto text = text_at(*answer, key); !text.empty()) return fail(text);
-        return fail("Pack-Katalog-Fehler" + code);
+        return fail("failure.catalogError", {{"status", code}});
     }
     std::vector<CatalogItem> items;
     const Json* list = member(*answer, "items");

@@ -30,10 +30,10 @@ Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string 
     headers.emplace_back("Accept", "application/json");
     auto answer = co_await door.http(
         {.url = *address, .headers = std::move(headers), .timeout = seconds(20), .redirects = 10});
-    if (!answer && answer.error() == http_timeout) co_return fail("Pack-Katalog antwortet zu langsam");
+    if (!answer && answer.error() == http_timeout) co_return fail("failure.catalogSlow");
     if (!answer) {
         log_warning("[catalog] " + answer.error().text);
-        co_return fail("Der Katalog ist nicht zu erreichen");
+        co_return fail("failure.catalogSilent");
     }
     co_return read_catalog(answer->body, answer->status);
 }

@@ -28,7 +28,7 @@ Task<> download_offer(const Http& http, std::string address, fs::path place,
     // No archive that is larger could be unpacked.
     constexpr auto most = ArchiveLimits().size;
     auto file = std::make_shared<std::ofstream>(place, std::ios::binary);
-    if (!*file) co_return fail("Der Download kann nicht gespeichert werden");
+    if (!*file) co_return fail("failure.downloadSave");
     auto received = std::make_shared<std::uint64_t>(0);
     auto answer =
         co_await http({.url = std::move(address),
@@ -42,15 +42,15 @@ Task<> download_offer(const Http& http, std::string address, fs::path place,
                            progress(total ? std::min(double(*received) / double(total), 1.0) : 0);
                            return true;
                        }});
-    if (!answer && answer.error() == http_timeout) co_return fail("Download-Zeitüberschreitung");
-    if (!answer && !*file) co_return fail("Der Download kann nicht gespeichert werden");
-    if (!answer && *received > most) co_return fail("Das Archiv ist zu groß");
-    if (!answer)
-        co_return fail(*received > 0 ? "Der Download wurde unterbrochen" : "Download fehlgeschlagen");
+    if (!answer && answer.error() == http_timeout) co_return fail("failure.downloadSlow");
+    if (!answer && !*file) co_return fail("failure.downloadSave");
+    if (!answer && *received > most) co_return fail("failure.archiveLarge");
+    if (!answer) co_return fail(*received > 0 ? "failure.downloadBroken" : "failure.download");
     if (answer->status < 200 || answer->status > 299)
-        co_return fail("Download fehlgeschlagen (" + std::to_string(answer->status) + ")");
+        co_return fail("failure.detailed", {{"failure", make_error("failure.download")},
+                                            {"detail", std::to_string(answer->status)}});
     file->close();
-    if (!*file) co_return fail("Der Download kann nicht gespeichert werden");
+    if (!*file) co_return fail("failure.downloadSave");
     progress(1);
     co_return Result<>();
 }

@@ -109,7 +109,7 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
             fs::path file = trimmed_text_at(request.payload, "path");
             if (file.empty())
                 file = packs->find_sound(request.text("packId"), request.text("file")).value_or("");
-            if (file.empty()) return fail("Sounddatei nicht gefunden");
+            if (file.empty()) return fail("failure.soundGone");
             if (!(volume > 0) || !std::isfinite(volume)) return {};
             auto percent = std::min(volume, 1.0) * 100;
             log_debug("[sound] play " + file.string() + " (" + std::to_string(std::lround(percent)) + " %)");

@@ -52,10 +52,9 @@ bool is_web_page(const fs::path& file) {
 }
 
 Result<> unpack_pack(const fs::path& archive, const fs::path& folder) {
-    if (is_web_page(archive))
-        return fail("Download lieferte HTML statt eines Soundpack-Archivs (URL/API prüfen).");
+    if (is_web_page(archive)) return fail("failure.downloadPage");
     auto unpacked = unpack_archive(archive, folder);
-    if (!unpacked) return fail("ZIP-Soundpack konnte nicht entpackt werden (" + unpacked.error().text + ")");
+    if (!unpacked) return fail("failure.packUnpack", {{"reason", unpacked.error()}});
     return unpacked;
 }
 
@@ -70,13 +69,13 @@ Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
         std::error_code error;
         // Whoever takes one sound out of a folder full of music does not want to copy that.
         size += fs::file_size(source / *found, error);
-        if (size > ArchiveLimits().size) return fail("Der Ordner ist zu groß für ein Soundpack");
+        if (size > ArchiveLimits().size) return fail("failure.packLarge");
         fs::copy_file(source / *found, pack.folder / name, fs::copy_options::skip_existing, error);
         if (error) return fail(error.message());
         copied[event] = name.string();
     }
     pack.files = std::move(copied);
-    if (pack.files.empty()) return fail("Keine der referenzierten Sounddateien wurde gefunden");
+    if (pack.files.empty()) return fail("failure.packSounds");
     return {};
 }
 
@@ -187,7 +186,7 @@ Result<std::string> SoundPacks::choose(std::string_view id) const {
 
 Result<> SoundPacks::remove(std::string_view id) const {
     auto place = folder_of(id);
-    if (!place) return fail("Soundpack nicht gefunden");
+    if (!place) return fail("failure.packGone");
     bool was_active = active().id == trim(id);
     std::error_code error;
     fs::remove_all(*place, error);
@@ -233,14 +232,15 @@ Result<SoundPack> SoundPacks::import(const fs::path& source) const {
         auto place = fs::canonical(is_folder ? source : source.parent_path(), error)
                          .lexically_relative(fs::canonical(folder(), error));
         auto pack = place == "." ? std::nullopt : load_sound_pack(folder() / *place.begin());
-        if (!pack)
-            return fail("Ordner erkannt, aber noch keine Sounds. Dateien (.wav) oder settings.ini ergänzen.");
+        if (!pack) return fail("failure.packSilent");
         return std::move(*pack);
     }
     if (is_folder) return import_folder(source);
     if (is_inside) return import_folder(source.parent_path());
     if (!ending.empty() && ending != ".zip" && ending != ".hw3_soundpack")
-        return fail("Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)");
+        return std::unexpected(
+            Error{.text = "Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)",
+                  .key = "refusal.packFormat"});
     ScratchPath unpacked(data, "tkq-soundpack");
     TRY(unpack_pack(source, unpacked.path));
     return import_folder(unpacked.path);
@@ -272,9 +272,9 @@ Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
     std::error_code error;
     const auto root = find_pack_root(fs::canonical(source.empty() ? "." : source, error));
     auto found = read_pack(root, PackOrigin::elsewhere);
-    if (!found) return fail("Kein gültiges Soundpack (settings.ini, pack.json oder .wav-Dateien fehlen)");
+    if (!found) return fail("failure.packInvalid");
     SoundPack& pack = found->pack;
-    if (pack.files.empty()) return fail("Soundpack enthält keine nutzbaren Sound-Zuordnungen");
+    if (pack.files.empty()) return fail("failure.packEmpty");
     pack.catalog_id.reset();
     pack.image_file.reset();
     NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));

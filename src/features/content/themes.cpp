@@ -195,10 +195,11 @@ Result<std::string> Themes::choose(std::string_view wanted) const {
     if (id == own_look) id.clear();
     if (!id.empty() && !is_pack_id(id)) return fail("Ungültige Theme-ID");
     auto place = folder_of(id);
-    if (!id.empty() && !place) return fail("Theme nicht gefunden: " + id);
+    if (!id.empty() && !place)
+        return fail("failure.because", {{"failure", make_error("failure.themeGone")}, {"reason", id}});
     std::error_code error;
     auto sheet = place ? find_one(*place, style_sheets) : std::nullopt;
-    if (sheet && fs::file_size(*sheet, error) > largest_sheet) return fail("Das Theme ist zu groß");
+    if (sheet && fs::file_size(*sheet, error) > largest_sheet) return fail("failure.themeSheet");
     fs::create_directories(data / "settings", error);
     if (error) return fail(error.message());
     TRY(write_file(data / "settings" / selection,
@@ -210,7 +211,7 @@ Result<> Themes::remove(std::string_view wanted) const {
     auto id = trim(wanted);
     if (!is_pack_id(id) || id == template_id) return fail("Ungültige Theme-ID");
     auto place = folder_of(id);
-    if (!place) return fail("Theme nicht gefunden");
+    if (!place) return fail("failure.themeGone");
     if (!is_within(folder(), *place)) return fail("Löschen außerhalb des Theme-Ordners verweigert");
     std::error_code error;
     fs::remove_all(*place, error);
@@ -256,22 +257,23 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
         auto place = fs::canonical(is_folder ? source : fs::absolute(source).parent_path(), error)
                          .lexically_relative(fs::canonical(folder(), error));
         if (auto theme = read_theme(folder() / *place.begin())) return std::move(*theme);
-        return fail("Ordner erkannt, aber keine theme.css / theme.json gefunden.");
+        return fail("failure.themeFiles");
     }
     if (is_folder) return import_folder(source, catalog_id, name);
     if (is_inside) return import_folder(fs::absolute(source).parent_path(), catalog_id, name);
     if (!ending.empty() && ending != ".zip")
-        return fail("Unsupported theme format (use folder, zip, or theme.css)");
+        return std::unexpected(Error{.text = "Unsupported theme format (use folder, zip, or theme.css)",
+                                     .key = "refusal.themeFormat"});
     ScratchPath unpacked(data, "tkq-theme");
-    if (!unpack_archive(source, unpacked.path)) return fail("Theme-ZIP konnte nicht entpackt werden.");
+    if (!unpack_archive(source, unpacked.path)) return fail("failure.themeArchive");
     return import_folder(unpacked.path, catalog_id, name);
 }
 
 Result<Theme> Themes::import_folder(const fs::path& source, const std::string& catalog_id,
                                     std::string name) const {
     const auto root = find_theme_root(source);
-    if (!is_theme(root)) return fail("Kein gültiges UI-Theme (theme.css / theme.json fehlt).");
-    if (is_within(root, folder())) return fail("Der Theme-Ordner liegt selbst in diesem Ordner.");
+    if (!is_theme(root)) return fail("failure.themeNone");
+    if (is_within(root, folder())) return fail("failure.themeFolder");
 
     const auto found = read_description(root);
     name = trim(name);

@@ -80,8 +80,8 @@ class TransferProgress {
 
     Result<Json> conclude(Result<> outcome) {
         if (!outcome) {
-            if (stopped) outcome.error() = Error{"Abgebrochen"};
-            if (id) tell("error", outcome.error().text);
+            if (stopped) outcome.error() = make_error("failure.stopped");
+            if (id) tell("error", outcome.error());
             return std::unexpected(outcome.error());
         }
         moved = size;
@@ -94,7 +94,7 @@ class TransferProgress {
     }
 
   private:
-    void tell(const char* status, const std::string& error = "") {
+    void tell(const char* status, const Words& error = {}) {
         auto percent = size ? std::min(100.0, std::round(100.0 * double(moved) / double(size)))
                             : (status == std::string_view("finished") ? 100 : 0);
         Json progress{{"id", id},
@@ -105,7 +105,10 @@ class TransferProgress {
                       {"totalBytes", size},
                       {"percent", int(percent)},
                       {"status", status}};
-        if (!error.empty()) progress["error"] = error;
+        if (!error.text.empty()) {
+            progress["error"] = error.text;
+            progress["words"] = words_json(error);
+        }
         emit_tab_event(*tab, "connection:on-file-transfer-progress", std::move(progress));
     }
 
@@ -141,7 +144,7 @@ Task<Json> create_channel_folder(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto channel = CO_TRY(channel_id_arg(request.payload));
     auto name = typed_name(request, "name");
-    if (name.empty()) co_return fail("Ungültiger Ordnername");
+    if (name.empty()) co_return fail("failure.folderName");
     CO_TRY(
         co_await send_request(tab, "ftcreatedir",
                               {{"cid", std::to_string(channel)},
@@ -155,7 +158,7 @@ Task<Json> delete_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto name = request.text("name");
     auto file = CO_TRY(named_file(request, name));
-    if (name.empty()) co_return fail("Ungültiger Name");
+    if (name.empty()) co_return fail("failure.newName");
     CO_TRY(co_await delete_file(tab, std::move(file)));
     log_files_info(*tab, "log.fileDeleted", name);
     co_return nullptr;
@@ -165,7 +168,7 @@ Task<Json> rename_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto channel = CO_TRY(channel_id_arg(request.payload));
     auto old_name = request.text("name"), new_name = typed_name(request, "newName");
-    if (new_name.empty() || new_name == "." || new_name == "..") co_return fail("Ungültiger Name");
+    if (new_name.empty() || new_name == "." || new_name == "..") co_return fail("failure.newName");
     auto in_folder = [folder = payload_channel_path(request.payload)](const std::string& name) {
         return resolve_channel_path("", join_channel_path(folder, name)).full;
     };
@@ -182,7 +185,7 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto name = request.text("name"), destination = request.text("destinationPath");
     auto file = CO_TRY(named_file(request, name));
-    if (name.empty() || destination.empty()) co_return fail("Ungültige Anfrage");
+    if (name.empty() || destination.empty()) co_return fail("failure.requestInvalid");
     // Others may write to it, and servers round what they list.
     auto listed = integer_at(request.payload, "size");
     auto limit =
@@ -199,10 +202,10 @@ Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request) {
     CO_TRY(channel_id_arg(request.payload));
     auto source = request.text("sourcePath");
     auto bytes = payload_bytes(request.payload);
-    if (!bytes && source.empty()) co_return fail("Keine Datei angegeben");
+    if (!bytes && source.empty()) co_return fail("failure.fileNone");
     auto given_name = bytes ? optional_text_at(request.payload, "name") : std::nullopt;
     auto name = local_file_name(given_name.value_or(source));
-    if (name.empty()) co_return fail("Ungültiger Dateiname");
+    if (name.empty()) co_return fail("failure.fileName");
     auto file = CO_TRY(named_file(request, name));
     TransferProgress progress(tab, "upload", name, file.path);
     auto moved = bytes ? co_await upload_bytes(tab, std::move(file), std::move(*bytes), progress.observer())
@@ -215,7 +218,7 @@ Result<std::int64_t> channel_id_arg(const Json& payload) {
     if (auto text = trimmed_text_at(payload, "channelId"); !text.empty()) {
         id = parse_integer(bare_channel_id(text));
     }
-    if (id.value_or(-1) < 0) return fail("Ungültiger Channel");
+    if (id.value_or(-1) < 0) return fail("failure.channelInvalid");
     return *id;
 }
 

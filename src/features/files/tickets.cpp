@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "features/files/channel_paths.h"
 #include "protocol/password.h"
+#include "session/refusals.h"
 #include "session/requests.h"
 
 namespace kq {
@@ -47,19 +48,6 @@ struct ServerFiles {
     std::string host;                         // where it says that its files are
     std::uint16_t port = usual_port;
 };
-
-bool says_missing(const Error& error) {
-    auto text = ascii_lower(error.text);
-    return error.server_code == 2051 ||
-           (error.server_code && (text.contains("file not found") || text.contains("invalid file path")));
-}
-
-bool says_empty(const Error& error) {
-    auto text = ascii_lower(error.text);
-    return error.server_code == empty_result ||
-           (error.server_code && (text.contains("database empty") || text.contains("empty result") ||
-                                  text.contains("no results")));
-}
 
 // Listings
 
@@ -139,9 +127,12 @@ void take_status(Tab& tab, const Command& command) {
     if (*status == 0 || *status == 2065) {
         talk->complete = true;
     } else {
-        auto text = limited_text(prop_text(command.params, "msg"));
-        if (text.empty()) text = "Datei-Transfer fehlgeschlagen (" + std::to_string(*status) + ")";
-        talk->refusal = Error{.text = text, .server_code = *status};
+        auto error = refusal_error(limited_text(prop_text(command.params, "msg")), *status);
+        if (error.text.empty())
+            error =
+                reworded(std::move(error), "failure.detailed",
+                         {{"failure", make_error("failure.transfer")}, {"detail", std::to_string(*status)}});
+        talk->refusal = std::move(error);
     }
     talk->news.notify();
 }
@@ -164,12 +155,11 @@ Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
     auto& files = tab.of<ServerFiles>();
     auto key = prop_text(ticket, "ftkey");
     auto is_control = [](unsigned char letter) { return letter < 32 || letter == 127; };
-    if (key.size() > longest_key || std::ranges::any_of(key, is_control))
-        return fail("Datei-Transfer fehlgeschlagen");
+    if (key.size() > longest_key || std::ranges::any_of(key, is_control)) return fail("failure.transfer");
     std::string_view server = tab.session.found_at;
     server = server.substr(0, server.rfind(':'));
     if (server.starts_with('[')) server = server.substr(1, server.size() - 2);
-    if (server.empty()) return fail("Kein File-Transfer-Host verfügbar");
+    if (server.empty()) return fail("failure.transferHost");
     return TransferTicket{
         {.server = std::string(server), .announced = files.host, .port = files.port, .key = std::move(key)},
         parse_integer<std::uint64_t>(trim(prop_text(ticket, "size"))),
@@ -192,7 +182,7 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
         params.insert(params.end(), more.begin(), more.end());
         params.emplace_back("clientftfid", std::to_string(tab->of<ServerFiles>().last_talk));
         auto answer = co_await send_request(tab, command, std::move(params));
-        if (!answer && says_missing(answer.error())) {
+        if (!answer && refusal_kind(answer.error()) == refusal::file_missing) {
             missing = answer.error();
             continue;
         }
@@ -203,7 +193,8 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
         auto end = runtime.now() + ticket_patience;
         while (!talk->ticket && !talk->refusal)
             if (!co_await talk->news.wait(end))
-                co_return fail("file transfer: keine Antwort auf " + command, failure::transfer);
+                co_return std::unexpected(
+                    transfer_error(make_error("failure.transferSilent", {{"command", command}})));
         if (talk->refusal) co_return std::unexpected(*talk->refusal);
         co_return read_transfer_ticket(*tab, *talk->ticket, talk);
     }
@@ -235,7 +226,7 @@ Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile f
     } else if (!says_empty(answer.error())) {
         co_return std::unexpected(answer.error());
     }
-    if (listing->lost) co_return fail("Verbindung geschlossen");
+    if (listing->lost) co_return fail("failure.closed");
     co_return std::move(listing->rows);
 }
 
@@ -250,7 +241,7 @@ Task<> delete_file(std::shared_ptr<Tab> tab, RemoteFile file) {
                                              {"cpw", hash_password(file.password)}});
         if (answer) co_return Result<>();
         missing = answer.error();
-        if (!says_missing(missing)) break;
+        if (refusal_kind(missing) != refusal::file_missing) break;
     }
     co_return std::unexpected(missing);
 }

@@ -13,15 +13,20 @@ namespace {
 
 constexpr std::size_t piece_size = 65'536;
 constexpr milliseconds farewell_patience(3000);
-constexpr const char* stopped = "Verbindung geschlossen";
+constexpr const char* stopped = "failure.closed";
 
 std::unexpected<Error> broken(const Error& error) {
-    return fail(error == tcp_timeout ? "file transfer timeout" : "file transfer: " + error.text,
-                failure::transfer);
+    Error timeout{
+        .text = "file transfer timeout", .kind = failure::transfer, .key = "refusal.transferTimeout"};
+    return std::unexpected(error == tcp_timeout ? timeout : transfer_error(error));
 }
 
-std::string incomplete(std::uint64_t moved, std::uint64_t size) {
-    return "file transfer incomplete (" + std::to_string(moved) + "/" + std::to_string(size) + " bytes)";
+std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size, std::string_view kind = {}) {
+    auto bytes = std::to_string(moved) + "/" + std::to_string(size) + " bytes";
+    return std::unexpected(Error{.text = "file transfer incomplete (" + bytes + ")",
+                                 .kind = kind,
+                                 .key = "refusal.transferIncomplete",
+                                 .values = {{"bytes", bytes}}});
 }
 
 Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
@@ -46,6 +51,13 @@ Result<BlockingTcp> open_transfer_stream(const TransferRoute& route) {
 
 }  // namespace
 
+Error transfer_error(const Error& reason) {
+    return {.text = "file transfer: " + reason.text,
+            .kind = failure::transfer,
+            .key = "refusal.transfer",
+            .values = {{"reason", reason}}};
+}
+
 Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) {
     auto own = look_up_host(route.server);
     if (route.announced.empty() || route.announced == route.server) return own;
@@ -65,7 +77,7 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
     while (sent < size) {
         auto wanted = std::min<std::uint64_t>(size - sent, piece.size());
         auto got = TRY(source(std::span(piece).first(wanted)));
-        if (got == 0) return fail(incomplete(sent, size));
+        if (got == 0) return incomplete(sent, size);
         if (auto written = stream.write({piece.data(), got}); !written)
             return count(sent) ? broken(written.error()) : fail(stopped);
         stream.give_way_writing();
@@ -89,7 +101,7 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
         auto wanted = std::min<std::uint64_t>(size - received, piece.size());
         auto got = stream.read(std::span(piece).first(wanted));
         if (!got) return count(received) ? broken(got.error()) : fail(stopped);
-        if (*got == 0) return fail(incomplete(received, size), failure::transfer);
+        if (*got == 0) return incomplete(received, size, failure::transfer);
         TRY(sink({piece.data(), *got}));
         stream.give_way_reading(*got);
         if (!count(received += *got)) return fail(stopped);

@@ -27,6 +27,8 @@ struct TransferRoute {
     std::chrono::milliseconds patience{30'000};  // for each step
 };
 
+Error transfer_error(const Error& reason);
+
 // Where to connect, in numbers. A server on the internet cannot lead us to machines in the user's own
 // network.
 Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route);

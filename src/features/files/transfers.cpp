@@ -26,7 +26,7 @@ Task<TransferTicket> ask_for_download(std::shared_ptr<Tab> tab, RemoteFile file)
     auto ticket = CO_TRY(co_await ask_for_ticket(std::move(tab), "ftinitdownload", std::move(file),
                                                  {{"seekpos", "0"}, {"proto", "1"}}));
     // Without a size nobody knows when the file is whole.
-    if (!ticket.size) co_return fail("Der Server sagt nicht, wie groß die Datei ist");
+    if (!ticket.size) co_return fail("failure.fileSizeUnknown");
     co_return ticket;
 }
 
@@ -60,7 +60,7 @@ struct Journey {
 
 Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, ByteSource source,
               TransferObserver observer) {
-    if (!size) co_return fail("Datei ist leer");
+    if (!size) co_return fail("failure.fileEmpty");
     Runtime& runtime = tab->registry.runtime;
     auto ticket = CO_TRY(co_await ask_for_ticket(
         tab, "ftinitupload", std::move(file),
@@ -103,7 +103,7 @@ Result<> save(const TransferRoute& route, std::uint64_t size, const fs::path& de
 
 Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std::size_t limit) {
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
-    if (*ticket.size > limit) co_return fail("Die Datei ist zu groß");
+    if (*ticket.size > limit) co_return fail("failure.fileTooLarge");
     Runtime& runtime = tab->registry.runtime;
     auto bytes =
         co_await runtime.on_thread([route = ticket.route, size = *ticket.size]() -> Result<std::string> {
@@ -147,7 +147,7 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
                      TransferObserver observer, std::uint64_t limit) {
     auto turn = co_await tab->of<Travellers>().turns.take(tab->registry.runtime);
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
-    if (*ticket.size > limit) co_return fail("Die Datei ist viel größer als angezeigt");
+    if (*ticket.size > limit) co_return fail("failure.fileGrown");
     Runtime& runtime = tab->registry.runtime;
     Journey journey{tab, std::move(observer), *ticket.size};
     journey.observer.started(journey.size);

@@ -11,6 +11,7 @@
 #include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -37,13 +38,6 @@ std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, cons
     return other == icons.registry.tabs.end() ? tab : *other;
 }
 
-bool is_empty_or_closed(const Error& error) {
-    auto text = ascii_lower(error.text);
-    auto says = [&](std::string_view word) { return error.server_code != 0 && text.contains(word); };
-    return error.server_code == empty_result || error.server_code == insufficient_permissions ||
-           says("empty") || says("insufficient") || says("permission") || says("database");
-}
-
 struct Download {
     Result<std::string> bytes;
     std::string path;  // the last that was tried
@@ -54,7 +48,7 @@ boost::asio::awaitable<Download> download(std::shared_ptr<Tab> tab, IconId id) {
     for (const std::string& path : icon_paths(id)) {
         if (!result.path.empty()) co_await tab->registry.runtime.sleep_for(milliseconds(400));
         result = {co_await fetch_from_server(tab, path), path};
-        if (result.bytes || !is_missing_file(result.bytes.error())) break;
+        if (result.bytes || refusal_kind(result.bytes.error()) != refusal::file_missing) break;
     }
     co_return result;
 }
@@ -108,7 +102,8 @@ Task<Json> list(Icons& icons, IpcRequest& request) {
     co_return co_await icons.lists.get(icons.registry.runtime, tab->session.id, [&]() -> Task<Json> {
         auto rows = co_await list_files(tab, {.path = "/icons"}, seconds(8));
         // Who may not look has nothing to choose from.
-        if (!rows && !is_empty_or_closed(rows.error())) co_return std::unexpected(rows.error());
+        if (!rows && refusal_kind(rows.error()) != refusal::not_allowed)
+            co_return std::unexpected(rows.error());
         co_return Json{{"icons", icon_list(rows.value_or(std::vector<PropertyMap>()))},
                        {"serverUniqueId", tab->session.server_uid}};
     });
@@ -148,7 +143,7 @@ Task<Json> remove(Icons& icons, IpcRequest& request) {
     Result<> deleted;
     for (const std::string& path : icon_paths(id)) {
         deleted = co_await delete_file(tab, {.path = path});
-        if (deleted || !is_missing_file(deleted.error())) break;
+        if (deleted || refusal_kind(deleted.error()) != refusal::file_missing) break;
     }
     CO_TRY(std::move(deleted));
     IconKey key{tab->session.server_uid, id};

@@ -24,9 +24,9 @@ Result<std::vector<ChannelMove>> plan_channel_moves(const RecordList& channels,
                                                     const std::vector<std::string>& ids,
                                                     std::string_view target, std::string_view mode) {
     auto target_id = channel_of_node(target);
-    if (!target_id) return fail("Ungültiger Ziel-Channel");
+    if (!target_id) return fail("failure.targetInvalid");
     auto target_channel = channels.find(*target_id);
-    if (!target_channel) return fail("Ziel-Channel nicht gefunden");
+    if (!target_channel) return fail("failure.targetMissing");
 
     std::vector<std::int64_t> named, moving;
     for (const auto& id : ids)

@@ -11,16 +11,15 @@
 #include "session/event_log.h"
 #include "session/node_ids.h"
 #include "session/publication.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::int64_t nothing_changed = 1283;  // the server's code for an edit that would change nothing
-
 bool is_done(const CommandReply& reply) {
-    return reply || reply.error().server_code == nothing_changed;
+    return reply || refusal_kind(reply.error()) == refusal::nothing_changed;
 }
 
 Result<std::int64_t> channel_at(const Json& payload, const char* key, const char* error) {
@@ -28,7 +27,7 @@ Result<std::int64_t> channel_at(const Json& payload, const char* key, const char
     return fail(error);
 }
 Result<std::int64_t> channel_at(const Json& payload) {
-    return channel_at(payload, "channelId", "Ungültiger Channel");
+    return channel_at(payload, "channelId", "failure.channelInvalid");
 }
 
 void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyMap& fresh) {
@@ -52,7 +51,7 @@ Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, st
         for (const auto& row : **told)
             if (row.contains("channel_description"))
                 channel["channel_description"] = prop_text(row, "channel_description");
-    } else if (told && told->error().server_code == insufficient_permissions) {
+    } else if (told && refusal_kind(told->error()) == refusal::not_allowed) {
         channel.erase("channel_description");
         if (auto known = tab->session.channels.change(cid)) known->erase("channel_description");
     }
@@ -78,7 +77,7 @@ Task<Json> refresh_channel(const Info& info, IpcRequest& request) {
 Task<Json> edit_details(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(info.tabs, request));
     auto cid = channel_of_node(text_or_member(request.payload, "channelId"));
-    if (!cid) co_return fail("Ungültiger Channel");
+    if (!cid) co_return fail("failure.channelInvalid");
     bool refresh = request.payload.is_string() || request.flag("refresh");
     auto& powers = tab->of<InfoState>().needed_powers;
     auto known = tab->session.channels.find(*cid);
@@ -92,11 +91,10 @@ Task<Json> edit_details(const Info& info, IpcRequest& request) {
         }
         auto rows =
             co_await send_request(tab, "channelpermlist", {{"cid", std::to_string(*cid)}}, {"permsid"}, 10s);
-        if (rows || rows.error().server_code == empty_result)
+        if (rows || says_empty(rows.error()))
             powers[*cid] = read_needed_powers(rows.value_or(std::vector<PropertyMap>()));
     }
-    if (!channel.contains("channel_name"))
-        co_return fail("Channel-Eigenschaften konnten nicht geladen werden");
+    if (!channel.contains("channel_name")) co_return fail("failure.channelLoading");
     channel["cid"] = std::to_string(*cid);
     auto found = powers.find(*cid);
     co_return channel_form(tab->session, channel, found == powers.end() ? Json() : found->second);
@@ -117,9 +115,10 @@ void apply_edit(const Info& info, Tab& tab, std::int64_t cid, const Parameters& 
     merge_channel(info, tab, cid, properties);
 }
 
-// The lines of those that could not be set.
-Task<std::vector<std::string>> set_needed_powers(std::shared_ptr<Tab> tab, std::int64_t cid, Json wanted) {
-    std::vector<std::string> failures;
+// A line for each of the first that could not be set.
+Task<Words> set_needed_powers(std::shared_ptr<Tab> tab, std::int64_t cid, Json wanted) {
+    Words failures;
+    int lines = 0;
     for (auto [key, permission] : needed_powers) {
         if (!number_at(wanted, key)) continue;
         auto value = lenient_integer_at(wanted, key).value_or(0);
@@ -130,10 +129,14 @@ Task<std::vector<std::string>> set_needed_powers(std::shared_ptr<Tab> tab, std::
                                             {"permnegated", "0"},
                                             {"permskip", "0"}});
         auto& known = tab->of<InfoState>().needed_powers;
-        if (!is_done(reply))
-            failures.push_back(std::string(permission) + ": " + reply.error().text);
-        else if (auto powers = known.find(cid); powers != known.end())
+        if (!is_done(reply)) {
+            if (++lines <= 4)
+                failures =
+                    make_error("failure.oneOfMany",
+                               {{"before", failures}, {"name", permission}, {"reason", reply.error()}});
+        } else if (auto powers = known.find(cid); powers != known.end()) {
             powers->second[key] = value;
+        }
     }
     co_return failures;
 }
@@ -151,12 +154,7 @@ Task<Json> edit_channel(const Info& info, IpcRequest& request) {
     }
     auto powers = member(request.payload, "neededPowers");
     auto failures = CO_TRY(co_await set_needed_powers(tab, cid, powers ? *powers : Json()));
-    if (!failures.empty()) {
-        std::string text = "Channel gespeichert, aber Needed Powers unvollständig:";
-        for (std::size_t i = 0; i < std::min<std::size_t>(failures.size(), 4); ++i)
-            text += "\n" + failures[i];
-        co_return fail(text);
-    }
+    if (!failures.text.empty()) co_return fail("failure.neededPowers", {{"reasons", failures}});
     emit_tab_event(*tab, "connection:on-sound-event", {{"key", "channel.edited.self"}});
     log_event(*tab, lookup_translation("log.channelEdited"), "info");
     co_return nullptr;

@@ -108,7 +108,7 @@ Task<Json> edit_description(const Info& info, IpcRequest& request) {
 Task<Json> set_channel_group(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(info.tabs, request));
     auto cid = channel_of_node(request.text("channelId"));
-    if (!cid) co_return fail("Ungültiger Channel");
+    if (!cid) co_return fail("failure.channelInvalid");
     CO_TRY(co_await send_request(tab, "setclientchannelgroup",
                                  {{"cldbid", id_at(request, "clientDatabaseId")},
                                   {"cgid", id_at(request, "channelGroupId")},
@@ -145,7 +145,7 @@ Task<Json> change_away(const Info& info, IpcRequest& request) {
     auto message = away ? request.text("message") : "";
     auto tabs = info.tabs.tabs;
     if (!request.flag("alltabs")) tabs = {CO_TRY(current_tab(info.tabs, request))};
-    if (tabs.empty()) co_return fail("Nicht mit einem Server verbunden");
+    if (tabs.empty()) co_return fail("failure.noServer");
     for (const auto& tab : tabs) set_away(info, *tab, away, message);
     publish_tabs(info.tabs);
     co_return nullptr;

@@ -36,10 +36,8 @@ Task<Json> edit_server(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(info.tabs, request));
     auto changes = CO_TRY(server_changes(request.payload));
     auto reply = co_await send_request(tab, "serveredit", changes);
-    if (!reply) {
-        reply.error().text = "Serveredit fehlgeschlagen: " + reply.error().text;
-        co_return std::unexpected(reply.error());
-    }
+    if (!reply)
+        co_return std::unexpected(reworded(reply.error(), "failure.serverEdit", {{"reason", reply.error()}}));
     PropertyMap properties(changes.begin(), changes.end());
     keep_server_properties(*tab, properties);
     apply_server_properties(*tab, properties);

@@ -90,9 +90,9 @@ Result<Parameters> server_changes(const Json& form) {
             changes.emplace_back(key, number_text(value));
     }
     if (password && !password->empty() && hash_password(*password).empty())
-        return fail("Dieses Passwort ist nicht möglich");
+        return fail("failure.passwordImpossible");
     if (password) changes.emplace_back(prefix + "password", *password);
-    if (changes.empty()) return fail("Keine änderbaren Server-Eigenschaften zum Speichern");
+    if (changes.empty()) return fail("failure.nothingToSave");
     return changes;
 }
 

@@ -4,20 +4,18 @@
 #include "features/permissions/values.h"
 #include "session/current_tab.h"
 #include "session/publication.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
 
 using Rows = std::vector<PropertyMap>;
 
-// The server's numbers for "there is nothing to list", and for a group that it does not know.
-constexpr std::int64_t empty_results[] = {795, empty_result, 1282}, unknown_groups[] = {2560, 4864};
-
 // A list that the server calls empty is no failure.
 Task<Rows> request_permission_rows(std::shared_ptr<Tab> tab, Request request) {
     auto rows = co_await send_request(tab, std::move(request.command), std::move(request.params),
                                       std::move(request.switches));
-    if (!rows && std::ranges::count(empty_results, rows.error().server_code)) co_return Rows();
+    if (!rows && says_empty(rows.error())) co_return Rows();
     co_return dedupe_permission_rows(CO_TRY(std::move(rows)));
 }
 
@@ -67,7 +65,7 @@ Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab>
     if (state.is_saved_catalog && !state.catalog_requests.is_on_its_way() && tab->session.is_connected())
         tabs.runtime.spawn(load_permission_list(tab));
     if (state.catalog) co_return state.catalog;
-    if (!tab->session.is_connected()) co_return fail("Nicht mit einem Server verbunden");
+    if (!tab->session.is_connected()) co_return fail("failure.noServer");
     CO_TRY(co_await load_permission_list(tab));
     co_return state.catalog ? state.catalog : std::make_shared<const Catalog>();
 }
@@ -135,7 +133,7 @@ Task<Json> create_group(TabRegistry& tabs, IpcRequest& request) {
     co_return co_await make_group(tab, target,
                                   source > 0 ? build_group_copy_request(target, source, name, type)
                                              : build_group_add_request(target, name, type),
-                                  name, "create", "Gruppe wurde erstellt, konnte aber nicht geladen werden");
+                                  name, "create", "failure.groupCreatedUnseen");
 }
 
 Task<Json> copy_group(TabRegistry& tabs, IpcRequest& request) {
@@ -145,7 +143,7 @@ Task<Json> copy_group(TabRegistry& tabs, IpcRequest& request) {
     auto type = CO_TRY(read_group_type(request.payload));
     auto tab = CO_TRY(current_tab(tabs, request));
     co_return co_await make_group(tab, target, build_group_copy_request(target, source, name, type), name,
-                                  "copy", "Gruppe wurde kopiert, konnte aber nicht geladen werden");
+                                  "copy", "failure.groupCopiedUnseen");
 }
 
 Task<Json> change_group(std::shared_ptr<Tab> tab, GroupTarget target, Request request, const char* reason,
@@ -233,7 +231,7 @@ Task<Json> resolve_client_database_id(TabRegistry& tabs, IpcRequest& request) {
             {"cldbid"});
     if (auto client = tab->session.clients.find(clid); found < 1 && clid > 0 && client)
         found = first_int(*client, {"client_database_id"}).value_or(0);
-    if (found < 1) co_return fail("Client-Datenbank-ID konnte nicht ermittelt werden");
+    if (found < 1) co_return fail("failure.databaseIdMissing");
     co_return Json{{"clientDatabaseId", found}};
 }
 
@@ -259,14 +257,12 @@ Task<Json> list_values(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(current_tab(tabs, request));
     auto rows = co_await request_permission_rows(tab, permission_list_request(target));
     if (rows) co_return build_permission_values(*rows);
-    auto error = rows.error();
-    if (target.is_group() && std::ranges::count(unknown_groups, error.server_code))
-        error.text =
-            (target.kind == PermissionTarget::server_group ? "Server-Gruppe #" : "Channel-Gruppe #") +
-            std::to_string(target.id) +
-            " wurde vom Server nicht gefunden. Liste neu laden oder eine andere Gruppe wählen. (" +
-            error.text + ")";
-    co_return std::unexpected(std::move(error));
+    const Error& error = rows.error();
+    if (!target.is_group() || refusal_kind(error) != refusal::group_unknown) co_return std::unexpected(error);
+    std::string group =
+        target.kind == PermissionTarget::server_group ? "Server-Gruppe #" : "Channel-Gruppe #";
+    co_return std::unexpected(reworded(error, "failure.groupGone",
+                                       {{"group", group + std::to_string(target.id)}, {"reason", error}}));
 }
 
 Task<Json> set_value(TabRegistry& tabs, IpcRequest& request) {

@@ -4,6 +4,7 @@
 #include "features/files/transfers.h"
 #include "ipc/payload_bytes.h"
 #include "protocol/link.h"
+#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -18,23 +19,7 @@ struct PictureQueue {
     Time not_before;
 };
 
-// In the server's words: not all servers have the same numbers.
-bool server_says(const Error& error, std::initializer_list<std::string_view> words) {
-    auto text = ascii_lower(error.text);
-    return error.server_code != 0 &&
-           std::ranges::any_of(words, [&](auto word) { return text.contains(word); });
-}
-
 }  // namespace
-
-bool is_missing_file(const Error& error) {
-    return error.server_code == 2051 || server_says(error, {"file not found", "invalid file path"});
-}
-
-bool is_flood_protection(const Error& error) {
-    return error.server_code == 3331 ||
-           server_says(error, {"flood ban", "flooding too much", "you are banned", "antiflood"});
-}
 
 bool is_passing(const Error& error) {
     return error.kind == failure::transfer || error.kind == failure::silence;
@@ -64,7 +49,7 @@ Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path) 
         co_await tab->registry.runtime.sleep_for(milliseconds(200));
         bytes = co_await download_bytes(tab, {.path = path}, largest);
     }
-    if (!bytes && is_flood_protection(bytes.error())) hold_pictures_back(*tab, seconds(60));
+    if (!bytes && refusal_kind(bytes.error()) == refusal::banned) hold_pictures_back(*tab, seconds(60));
     co_return bytes;
 }
 
@@ -72,10 +57,10 @@ Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::
     auto bytes = payload_bytes(payload);
     if (!bytes) {
         auto path = text_at(payload, path_key);
-        if (path.empty()) co_return fail("Keine Datei angegeben");
+        if (path.empty()) co_return fail("failure.fileNone");
         bytes = CO_TRY(co_await runtime.on_pool([&] { return read_file(path); }));
     }
-    if (bytes->empty()) co_return fail("Datei ist leer");
+    if (bytes->empty()) co_return fail("failure.fileEmpty");
     co_return std::move(*bytes);
 }
 

@@ -22,10 +22,7 @@ Task<std::string> fetch_from_server(std::shared_ptr<Tab> tab, std::string path);
 // What a page wants to give to the server: the bytes that it sends, else the file whose path it names.
 Task<std::string> picture_to_upload(Runtime& runtime, const Json& payload, std::string_view path_key);
 
-// Why it failed: the server has no such file; it takes us for an attacker; or something between here and
-// there, which may work the next time.
-bool is_missing_file(const Error& error);
-bool is_flood_protection(const Error& error);
+// It failed for something between here and there, which may work the next time.
 bool is_passing(const Error& error);
 
 }  // namespace kq

@@ -69,7 +69,7 @@ Json list_bookmarks(const fs::path& data_dir) {
 
 Result<Json> save_bookmark(const fs::path& data_dir, const Json& bookmark) {
     Json whole = complete(bookmark);
-    if (whole.is_null()) return fail("Ungültiger Favorit: Name und Adresse sind erforderlich");
+    if (whole.is_null()) return fail("failure.favoriteInvalid");
     return change_bookmarks(data_dir, [&](Json& list) { put(list, whole); });
 }
 
@@ -82,13 +82,13 @@ Result<Json> delete_bookmark(const fs::path& data_dir, std::string_view id) {
 
 Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& file) {
     auto text = read_file(file);
-    if (!text) return fail("Datei konnte nicht gelesen werden: " + text.error().text);
+    if (!text) return fail("failure.fileRead", {{"reason", text.error()}});
     auto document = parse_json(decode_text(*text));
-    if (!document || !listed(*document).is_array()) return fail("Ungültiges Favoriten-Format");
+    if (!document || !listed(*document).is_array()) return fail("failure.favoritesFormat");
     std::vector<Json> bookmarks;
     for (const Json& bookmark : listed(*document))
         if (Json whole = complete(bookmark); !whole.is_null()) bookmarks.push_back(std::move(whole));
-    if (bookmarks.empty()) return fail("Keine gültigen Favoriten gefunden");
+    if (bookmarks.empty()) return fail("failure.favoritesNone");
     return change_bookmarks(data_dir, [&](Json& list) {
         for (auto& bookmark : bookmarks) put(list, bookmark);
     });
@@ -97,7 +97,7 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
 Result<Json> export_bookmarks_file(const fs::path& data_dir, const fs::path& file) {
     Json list = list_bookmarks(data_dir);
     if (auto written = write_file(file, json_text(list, true) + "\n"); !written)
-        return fail("Datei konnte nicht geschrieben werden: " + written.error().text);
+        return fail("failure.fileWrite", {{"reason", written.error()}});
     return Json{{"count", list.size()}};
 }
 

@@ -10,7 +10,7 @@ namespace {
 constexpr std::string_view file_name = "identities.json";
 
 std::unexpected<Error> not_found() {
-    return fail("Identität nicht gefunden");
+    return fail("failure.identityMissing");
 }
 
 Identity identity_of(const Json& record) {
@@ -171,7 +171,7 @@ Result<Json> rename_identity(const fs::path& data_dir, std::string_view id, std:
 }
 
 Result<Json> delete_identity(const fs::path& data_dir, std::string_view id) {
-    Result<Json> remaining = fail("Mindestens eine Identität muss erhalten bleiben");
+    Result<Json> remaining = fail("failure.identityLast");
     TRY(change_identities(data_dir, [&](Json& document) {
         Json& records = document["identities"];
         if (without_keys(records).size() < 2) return;
@@ -190,7 +190,7 @@ Result<Json> import_identity_text(const fs::path& data_dir, std::string_view nam
 
 Result<Json> import_identity_file(const fs::path& data_dir, const fs::path& file) {
     auto bytes = read_file(file, 1 << 20);
-    if (!bytes) return fail("Datei konnte nicht gelesen werden: " + bytes.error().text);
+    if (!bytes) return fail("failure.fileRead", {{"reason", bytes.error()}});
     auto text = decode_text(*bytes);
     return import_identity_text(data_dir, name_or(read_export(text).name, file.stem().string()), text);
 }
@@ -205,7 +205,7 @@ Result<> export_identity_file(const fs::path& data_dir, std::string_view id, con
     auto text =
         "[Identity]\nname=" + name + "\nidentity=\"" + TRY(export_identity(identity_of(*record))) + "\"\n";
     if (auto written = write_file(file, text); !written)
-        return fail("Datei konnte nicht geschrieben werden: " + written.error().text);
+        return fail("failure.fileWrite", {{"reason", written.error()}});
     return {};
 }
 
@@ -230,10 +230,9 @@ Result<> store_key_offset(const fs::path& data_dir, std::string_view id, const I
 
 Result<Json> import_old_identities(const fs::path& data_dir, const fs::path& file) {
     auto text = read_file(file);
-    if (!text) return fail("Keine Identitäten von Talvori 2 gefunden (" + file.string() + ")");
+    if (!text) return fail("failure.oldIdentitiesMissing", {{"file", file.string()}});
     auto document = parse_json(decode_text(*text));
-    if (!document || !old_records(*document).is_array())
-        return fail("Identitätsdatei von Talvori 2 ist ungültig");
+    if (!document || !old_records(*document).is_array()) return fail("failure.oldIdentitiesInvalid");
 
     int imported = 0, skipped = 0;
     TRY(change_identities(data_dir, [&](Json& ours) {

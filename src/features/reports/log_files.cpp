@@ -57,7 +57,7 @@ Result<Json> read_client_log(const fs::path& folder, const Json& payload) {
     std::size_t limit = usual_lines;
     if (wanted && wanted->is_number_integer() && *wanted >= 0)
         limit = std::clamp<std::uint64_t>(wanted->get<std::uint64_t>(), 1, most_lines);
-    if (!is_log_name(name)) return fail("Ungültiger Dateiname");
+    if (!is_log_name(name)) return fail("failure.fileName");
 
     std::error_code error;
     fs::path home = fs::canonical(folder, error);

@@ -11,7 +11,7 @@
 namespace kq {
 namespace {
 
-constexpr const char* not_connected = "Nicht verbunden";
+constexpr const char* not_connected = "failure.notConnected";
 
 // One command on the server that the request is about.
 Task<Json> run_tab_command(TabRegistry& registry, const IpcRequest& request, std::string command,
@@ -60,17 +60,17 @@ Task<Json> set_own_nickname(TabRegistry& registry, IpcRequest& request) {
     if (!tab) co_return fail(not_connected);
     auto reply = co_await send_request(tab, "clientupdate", {{"client_nickname", request.text("nickname")}});
     if (reply) co_return nullptr;
-    log_event(*tab, lookup_translation("log.nicknameChangeFailed", {{"error", reply.error().text}}), "error");
+    log_event(*tab, translated_words("log.nicknameChangeFailed", {{"error", reply.error()}}), "error");
     co_return std::unexpected(reply.error());
 }
 
 Task<Json> join_channel(TabRegistry& registry, IpcRequest& request) {
-    constexpr const char* no_server = "Nicht mit einem Server verbunden";
+    constexpr const char* no_server = "failure.noServer";
     auto tab = find_current_tab(registry, request);
     if (!tab) co_return fail(no_server);
     auto id = request.integer("channelId");
     if (!id) id = parse_integer(channel_id_from_payload(request.payload, "channelId"));
-    if (!tab->session.channels.find(id.value_or(0))) co_return fail("Ungültiger Channel");
+    if (!tab->session.channels.find(id.value_or(0))) co_return fail("failure.channelInvalid");
     if (tab->session.own_clid < 1) co_return fail(no_server);
     CO_TRY(co_await send_request(tab, "clientmove",
                                  move_parameters(std::to_string(tab->session.own_clid), std::to_string(*id),

@@ -27,7 +27,7 @@ Result<Parameters> map_channel_properties(const Json& form) {
         if (member(form, key)) add(name, std::to_string(integer_at(form, key).value_or(0)));
     if (member(form, "password")) {
         auto password = text_at(form, "password"), hash = hash_password(password);
-        if (hash.empty() && !password.empty()) return fail("Dieses Passwort ist nicht möglich");
+        if (hash.empty() && !password.empty()) return fail("failure.passwordImpossible");
         add("channel_password", hash);
         add_flag("channel_flag_password", !hash.empty());
     }

@@ -115,9 +115,8 @@ Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
         const auto& session = tab->session;
         if (session.is_connected()) co_return "connected";
         if (session.state == "disconnected" || session.state == "error")
-            co_return session.error.text.empty() ? fail("Verbindung fehlgeschlagen")
-                                                 : std::unexpected(session.error);
-        if (runtime.now() > end) co_return fail("Zeitüberschreitung beim Verbinden");
+            co_return session.error.text.empty() ? fail("failure.connect") : std::unexpected(session.error);
+        if (runtime.now() > end) co_return fail("failure.connectTimeout");
         co_await runtime.sleep_for(milliseconds(40));
     }
 }
@@ -142,7 +141,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
                                .default_channel_password = request.text("channelPassword"),
                                .privilege_key = request.text("privilegeKey"),
                                .client_version = client_version};
-        if (options.address.empty()) co_return fail("Adresse fehlt");
+        if (options.address.empty()) co_return fail("failure.addressMissing");
         if (options.nickname.empty()) options.nickname = "Talvori KQ";
         // The user has seen that the server has another key now, and wants to go there all the same.
         if (auto key = from_base64(request.text("serverKey")); key && !key->empty())

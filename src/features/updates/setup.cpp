@@ -26,8 +26,8 @@ Result<fs::path> find_setup_file(const fs::path& folder) {
         if (entry.symlink_status().type() == fs::file_type::regular &&
             ascii_lower(entry.path().filename().string()).starts_with("talvorikq-setup"))
             found.push_back(entry.path());
-    if (found.empty()) return fail("Setup fehlt im Update-Archiv");
-    if (found.size() > 1) return fail("Das Update-Archiv enthält mehrere Setups");
+    if (found.empty()) return fail("failure.updateSetupMissing");
+    if (found.size() > 1) return fail("failure.updateSetups");
     fs::permissions(found[0], fs::perms::owner_all);
     return found[0];
 }
@@ -90,12 +90,11 @@ Result<> start_setup(const fs::path& setup, bool as_administrator) {
 
     constexpr int dismissed = 126, refused = 127;  // of pkexec
     auto not_started = [](const std::string& why) {
-        return fail("Installer konnte nicht gestartet werden (" + why + ").");
+        return fail("failure.updateNotStarted", {{"reason", why}});
     };
     if (error != 0) return not_started(words[0] + ": " + std::generic_category().message(error));
     auto code = early_end(process);
-    if (as_administrator && (code == dismissed || code == refused))
-        return fail("Update abgebrochen: Die Administratorrechte für die Installation wurden nicht erteilt.");
+    if (as_administrator && (code == dismissed || code == refused)) return fail("failure.updateRights");
     if (code.value_or(0) != 0) return not_started(std::to_string(*code));
     return {};
 }

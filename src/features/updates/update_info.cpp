@@ -62,7 +62,6 @@ Json build_update_status(const std::optional<Json>& info, std::string_view chann
                 {"message", nullptr},
                 {"canUpdate", can_update},
                 {"releaseChannelEnabled", true}};
-    if (!info) status["message"] = "Update-Server nicht erreichbar. Bitte später erneut versuchen.";
     const Json* entry = info ? find_update_asset(*info, channel) : nullptr;
     if (!entry || !entry->contains("version")) return status;
 

@@ -17,9 +17,7 @@ namespace kq {
 namespace {
 
 constexpr std::size_t largest_archive = 512 << 20;
-constexpr auto damaged =
-    "Update-Download ist beschädigt oder verändert (SHA-256-Prüfsumme stimmt nicht). Update abgebrochen.";
-constexpr auto already_installing = "Es wird schon ein Update installiert";
+constexpr auto already_installing = "failure.updateBusy";
 
 // Leads to the folder of the last installation for as long as there is one.
 fs::path work_link(const fs::path& data_dir) {
@@ -58,9 +56,11 @@ Task<Json> refresh(Updates& updates) {
     if (address)
         if (auto answer = co_await http_get_text(updates.http, *address)) info = std::move(*answer);
     Json status = build_update_status(info, channel, client_version, build_timestamp, !updates.is_installing);
-    if (!address)
-        status["message"] =
-            "Es ist keine Adresse für Updates eingerichtet: In den Einstellungen fehlt „services.updates“.";
+    if (!info) {
+        auto error = make_error(address ? "failure.updateServer" : "failure.updateService");
+        status["message"] = error.text;
+        status["words"] = words_json(error);
+    }
     emit_event(updates.events, "updater:on-status", status);
     co_return status;
 }
@@ -102,10 +102,10 @@ Task<std::shared_ptr<Archive>> download(Updates& updates, const std::string& add
          }});
     const auto received = archive->bytes.size(), announced = archive->announced;
     if (updates.is_unwanted) co_return fail("Das Update wurde abgebrochen");
-    if (archive->is_too_large) co_return fail("Das Update-Archiv ist zu groß");
+    if (archive->is_too_large) co_return fail("failure.updateArchive");
     if (received < announced)
-        co_return fail("Download unvollständig (" + std::to_string(received) + "/" +
-                       std::to_string(announced) + " Bytes). Bitte erneut versuchen.");
+        co_return fail("failure.updateIncomplete",
+                       {{"bytes", std::to_string(received) + "/" + std::to_string(announced)}});
     if (!answer) co_return std::unexpected(answer.error());
     if (answer->status < 200 || answer->status > 299)
         co_return fail("Update-Download " + http_refusal(answer->status, address));
@@ -114,14 +114,14 @@ Task<std::shared_ptr<Archive>> download(Updates& updates, const std::string& add
 
 Result<> verify_update_archive(Updates& updates, const Json& asset, const std::string& digest) {
     auto expected = optional_text_at(asset, "sha256");
-    if (!expected) return fail("Zu diesem Update gibt es keine SHA-256-Prüfsumme. Update abgebrochen.");
+    if (!expected) return fail("failure.updateChecksum");
     *expected = ascii_lower(trim(*expected));
     if (*expected == digest) {
         tell(updates, "Update archive SHA-256 verified (" + digest + ").");
         return {};
     }
     tell(updates, "Update archive SHA-256 mismatch: expected " + *expected + ", got " + digest);
-    return fail(damaged);
+    return fail("failure.updateDamaged");
 }
 
 // Ends once the setup program runs.
@@ -151,10 +151,10 @@ Task<Json> install(Updates& updates) {
     emit_event(updates.events, "updater:on-progress", {{"message", "Download"}, {"progress", 0.05}});
     auto service = CO_TRY(service_url(updates.service, "/api.php?type="));
     // Whoever could change the checksum on the way could have anything run.
-    if (!is_secret_way(service)) co_return fail("Updates kommen nur über https");
+    if (!is_secret_way(service)) co_return fail("failure.updateSecure");
     const Json info = CO_TRY(co_await http_get_text(updates.http, service + "update-info"));
     const Json* asset = find_update_asset(info, channel);
-    if (!asset) co_return fail("Kein Update für Talvori KQ");
+    if (!asset) co_return fail("failure.updateNone");
     const auto version = latest_update_version(info, channel).value_or(VersionNumbers()).text();
     const auto address = service + "update-download&platform=linux&arch=x64&version=" + version +
                          "&channel=" + percent_encode(channel);

@@ -54,7 +54,7 @@ Recording::Recording(Runtime& runtime_, Recorder& recorder_, const fs::path& dat
 }
 
 Task<> Recording::start() {
-    if (waits) co_return fail("Die letzte Aufnahme ist noch nicht gespeichert");
+    if (waits) co_return fail("failure.recordingWaits");
     if (recorder.is_running()) co_return Result<>();
     // Before the take begins, so that it stands before whatever is done with the file when it ends.
     auto begun =
@@ -102,7 +102,7 @@ Task<> Recording::keep() {
 }
 
 Task<> Recording::store(std::string path) {
-    if (!waits) co_return fail("Es gibt keine Aufnahme");
+    if (!waits) co_return fail("failure.recordingMissing");
     CO_TRY(co_await runtime.on_pool([path, file = kept_file, take = take]() -> Result<> {
         if (take) return write_document(path, text_of(*take));
         return write_document(path, TRY(read_file(file, 1 << 30)));

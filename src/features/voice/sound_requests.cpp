@@ -84,7 +84,7 @@ Json ok() {
 
 Task<> save_settings(Voice& voice) {
     auto saved = co_await voice.settings_file.save(voice.engine.settings());
-    if (!saved) co_return fail("Einstellungen nicht gespeichert: " + saved.error().text);
+    if (!saved) co_return fail("failure.settingsNotSaved", {{"reason", saved.error()}});
     co_return saved;
 }
 

@@ -12,7 +12,7 @@
 namespace kq {
 namespace {
 
-constexpr const char* too_many_targets = "Ein Flüstern erreicht höchstens 255 Personen und 32 Kanäle";
+constexpr const char* too_many_targets = "failure.whisperTooMany";
 
 std::vector<std::uint64_t> channel_ids_at(const Json& object, std::string_view key) {
     std::vector<std::uint64_t> ids;
@@ -150,16 +150,13 @@ void TalkKeys::whisper_to(std::shared_ptr<const Audience> people, std::uint64_t 
     engine.start_whisper(std::move(people));
     if ((is_anybody_there && !too_many) || tabs.runtime.now() < complain_at) return;
     complain_at = tabs.runtime.now() + milliseconds(2500);
-    Json error{{"code", "list_empty"}, {"message", "Whisperliste ist leer"}, {"targetCount", wanted}};
-    if (wanted) {
-        error["code"] = "targets_unresolved";
-        error["message"] = "Whisper-Ziele sind auf diesem Server nicht erreichbar";
-    }
-    if (too_many) {
-        error["code"] = "too_many_targets";
-        error["message"] = too_many_targets;
-    }
-    emit_event(tabs.events, "voice:on-whisper-error", std::move(error));
+    auto [code, key] = too_many ? std::pair("too_many_targets", too_many_targets)
+                       : wanted ? std::pair("targets_unresolved", "failure.whisperUnreachable")
+                                : std::pair("list_empty", "failure.whisperEmpty");
+    auto error = make_error(key);
+    emit_event(
+        tabs.events, "voice:on-whisper-error",
+        {{"code", code}, {"message", error.text}, {"words", words_json(error)}, {"targetCount", wanted}});
 }
 
 void TalkKeys::stop_whisper() {

@@ -96,6 +96,7 @@ Json Voice::state() const {
         {"whisperHeld", engine.is_whispering()},
         {"audioError", trouble.text},
         {"audioErrorKind", trouble.kind},
+        {"audioErrorWords", words_json(trouble)},
     };
     if (tabs.transmit) state["microphoneConnectionId"] = *tabs.transmit;
     if (auto list = keys.whisper_list())

@@ -6,6 +6,7 @@
 #include "base/translations.h"
 #include "features/server/server_requests.h"
 #include "session/notifications.h"
+#include "session/refusals.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -15,7 +16,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 CommandReply refused(std::int64_t code, std::string text) {
-    return std::unexpected(Error{std::move(text), code});
+    return std::unexpected(refusal_error(std::move(text), code));
 }
 
 struct AdminTest : testing::Test, TestProgram {

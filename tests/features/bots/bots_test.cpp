@@ -243,7 +243,7 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     emitted.clear();
     server = [](const Request& request) -> CommandReply {
         if (request.command != "playlistsonglist") return std::vector<PropertyMap>();
-        return std::unexpected(Error{"database empty result set", empty_result});
+        return std::unexpected(Error{"database empty result set", 1281});
     };
     ASSERT_TRUE(ask("bot:add-song", {{"botId", "17"}, {"url", "x"}}));
     EXPECT_THAT(songs(), IsEmpty());

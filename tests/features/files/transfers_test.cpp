@@ -16,6 +16,7 @@
 #include "features/files/channel_paths.h"
 #include "server/test_server.h"
 #include "session/notifications.h"
+#include "session/refusals.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -352,7 +353,7 @@ TEST_F(Tickets, AlsoComeAsNews) {
         say("notifystatusfiletransfer clientftfid=2 status=781 msg=locked");
         return std::vector<PropertyMap>();
     };
-    EXPECT_EQ(download(), (Error{"locked", 781}));
+    EXPECT_EQ(download(), (Error{"locked", 781, refusal::channel_password}));
 }
 
 TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {

@@ -3,11 +3,11 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "connection/connections.h"
-#include "connection/failures.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
 #include "protocol/password.h"
 #include "server/test_server.h"
+#include "session/refusals.h"
 #include "support/test_program.h"
 
 namespace kq {
@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const auto wrong_password = std::unexpected(Error{"invalid server password", 520, failure::password});
+const auto wrong_password = std::unexpected(Error{"invalid server password", 520, refusal::password});
 
 struct ConnectRequest : testing::Test, TestProgram {
     Connections connections{registry};

@@ -1,4 +1,4 @@
-import { t, translateFailure } from '../texts';
+import { say, t, type Words } from '../texts';
 import type { Events, Requests, WindowCommands } from './channels';
 
 export interface EventRecord {
@@ -20,10 +20,10 @@ declare global {
   }
 }
 
-// What a request of the backend fails with. The message is for people; pages that act on a reason ask for the others.
+// What a request of the backend fails with. Pages that act on a reason ask for its kind.
 export interface Failure extends Error {
+  words: Words; // for people; the message says the same in German
   kind: string; // as the backend names it: 'password'; '' = there are only words
-  code: number; // of the server's refusal; 0 = it is not the server's
 }
 
 type Payload<C extends keyof Requests> = Requests[C][0] extends null ? [] : [payload: Requests[C][0]];
@@ -68,7 +68,8 @@ export function errorKind(error: unknown): string {
 }
 
 export function errorText(error: unknown): string {
-  return translateFailure(error instanceof Error ? error.message : String(error));
+  if (!(error instanceof Error)) return String(error);
+  return say((error as Partial<Failure>).words ?? error.message);
 }
 
 // For what changes something on a server: without its answer nobody knows whether it has.

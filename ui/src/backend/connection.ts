@@ -1,4 +1,5 @@
 import type { Bookmark } from './bookmarks';
+import type { Words } from '../texts';
 import type { ServerNode, TreePatch } from './tree';
 
 export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'error';
@@ -60,6 +61,7 @@ export interface EventLogEntry {
   id: string;
   timestamp: number;
   text: string;
+  words?: Words; // says the same, where something has failed
   level: 'info' | 'warn' | 'error' | 'system';
   isPlain?: boolean; // nothing in it is a link
   connectionId: string;
@@ -67,7 +69,7 @@ export interface EventLogEntry {
 
 export interface DisconnectNotice {
   title: string;
-  message: string;
+  words: Words;
   reasonId: number | null;
   reconnecting: boolean;
   serverName: string;
@@ -134,7 +136,7 @@ declare module './channels' {
   }
   interface Events {
     'connection:on-connections-changed': ConnectionsSnapshot;
-    'connection:on-state-changed': { connectionId: string; state: ConnectionState; error?: string | null };
+    'connection:on-state-changed': { connectionId: string; state: ConnectionState; words?: Words };
     'connection:on-tree-changed': { connectionId: string; tree: ServerNode[] };
     'connection:on-tree-patched': { connectionId: string } & TreePatch;
     'connection:on-server-info-changed': { connectionId: string; serverInfo: ServerInfo };

@@ -1,3 +1,4 @@
+import type { Words } from '../texts';
 import type { OnServer } from './channels';
 
 export interface FileEntry {
@@ -18,7 +19,7 @@ export interface TransferProgress {
   totalBytes: number;
   percent: number;
   status: 'running' | 'finished' | 'error';
-  error?: string;
+  words?: Words; // why it failed
 }
 
 // Where files lie: a folder of a channel, which may have a password.

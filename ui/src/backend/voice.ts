@@ -1,3 +1,5 @@
+import type { Words } from '../texts';
+
 export interface WhisperTarget {
   listId?: string;
   label?: string;
@@ -32,7 +34,7 @@ export interface VoiceState {
   activationThreshold: number | null;
   whisperTarget: WhisperTarget | null;
   whisperList?: WhisperList; // nobody else hears the user; absent = everybody in his channel does
-  audioError: string;
+  audioErrorWords: Words;
   audioErrorKind: string; // 'microphone' or 'loudspeaker'
 }
 
@@ -125,6 +127,6 @@ declare module './channels' {
     'voice:on-state-changed': VoiceState;
     'voice:on-mic-level': { level: number };
     'voice:on-hotkey-action': { action: string };
-    'voice:on-whisper-error': { code: string; message: string; targetCount: number };
+    'voice:on-whisper-error': { code: string; words: Words; targetCount: number };
   }
 }

@@ -5,7 +5,7 @@ import type {
   ConnectionSummary,
   ServerInfo,
 } from '../backend/connection';
-import { t, translateFailure } from '../texts';
+import { say, t } from '../texts';
 import type { Events } from '../backend/channels';
 import { ChannelTree, rootId } from './channelTree';
 import { Chat, isPrivate, privateId } from './chat';
@@ -150,8 +150,8 @@ const onPaced = <E extends keyof Events>(event: E, take: (value: Events[E]) => v
 
 function listen(): void {
   onEvent('connection:on-connections-changed', applySnapshot);
-  onEvent('connection:on-state-changed', ({ connectionId, state, error }) => {
-    servers.get(connectionId)?.status.change({ state, error: translateFailure(error ?? '') });
+  onEvent('connection:on-state-changed', ({ connectionId, state, words }) => {
+    servers.get(connectionId)?.status.change({ state, error: say(words ?? '') });
     const { list, active } = connections.get();
     connections.set({
       active,
@@ -172,8 +172,7 @@ function listen(): void {
     if (status && toTheMinute(info) !== toTheMinute(status.get().info)) status.change({ info });
   });
   onPaced('connection:on-event-log', (entry) => {
-    const text = entry.level === 'info' ? entry.text : translateFailure(entry.text);
-    servers.get(entry.connectionId)?.chat.addLog({ ...entry, text });
+    servers.get(entry.connectionId)?.chat.addLog({ ...entry, text: say(entry.words ?? entry.text) });
   });
   onPaced('chat:on-message', (message) => {
     const server = servers.get(message.connectionId);

@@ -44,12 +44,12 @@ test('each file stands in the list once, whoever tells of it first', async () =>
   expect(shown(transfers)).toEqual(['a running', 'c waiting', 'b waiting']);
 
   // The backend's last word comes before the answer or after it.
-  transfers.take(progress({ status: 'error', error: 'full' }));
+  transfers.take(progress({ status: 'error', words: 'full' }));
   ends.a!(new Error('full'));
   await all[0];
   ends.b!(new Error('full'));
   await all[1];
-  transfers.take(progress({ id: 2, name: 'b', path: '/b', status: 'error', error: 'full' }));
+  transfers.take(progress({ id: 2, name: 'b', path: '/b', status: 'error', words: 'full' }));
   // One that the server has not even granted is known only here.
   ends.c!(new Error('no'));
   await all[2];

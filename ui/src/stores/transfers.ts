@@ -2,7 +2,7 @@ import '../backend/files';
 import { errorText, onEvent } from '../backend/backend';
 import { paced } from './paced';
 import { Store } from './store';
-import { translateFailure } from '../texts';
+import { say } from '../texts';
 import type { TransferProgress } from '../backend/files';
 
 export interface Transfer {
@@ -55,7 +55,7 @@ export class Transfers {
       name,
       path,
       status,
-      error: translateFailure(progress.error ?? ''),
+      error: say(progress.words ?? ''),
       done,
       total,
       began: known?.began ?? at,

@@ -1,4 +1,4 @@
-import type { Failure } from '../../backend/backend';
+import { errorKind } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import { t } from '../../texts';
 
@@ -8,7 +8,6 @@ export interface ClosedChannel {
   name: string;
 }
 
-const wrongPassword = 781; // the server's number
 const known = new Map<string, string>();
 const questions = new Map<string, Promise<void>>();
 
@@ -27,7 +26,7 @@ export async function withPassword<T>(
   try {
     return await act(known.get(key) ?? '');
   } catch (error) {
-    if ((error as Partial<Failure>).code !== wrongPassword) throw error;
+    if (errorKind(error) !== 'channel-password') throw error;
   }
   const question = questions.get(key);
   if (question) {

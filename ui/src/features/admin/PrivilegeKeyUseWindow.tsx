@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { errorText, request } from '../../backend/backend';
+import { errorKind, request } from '../../backend/backend';
 import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { onServer } from '../../stores/servers';
@@ -17,7 +17,7 @@ export default function PrivilegeKeyUseWindow({ params }: WindowProps) {
     try {
       await request('connection:use-privilege-key', { ...onServer(server!), token });
     } catch (error) {
-      throw errorText(error) === 'privilege-key-invalid' ? new Error(t('privilegeKey.invalid')) : error;
+      throw errorKind(error) === 'privilege-key' ? new Error(t('privilegeKey.invalid')) : error;
     }
   }
   return (

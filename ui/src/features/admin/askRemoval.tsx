@@ -1,5 +1,5 @@
 import { oneByOne } from '../../actions/oneByOne';
-import type { Failure } from '../../backend/backend';
+import { errorKind } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import { namesText, t } from '../../texts';
 import { Facts } from './Facts';
@@ -15,14 +15,12 @@ interface Removal<T> {
   after: () => unknown; // also when some of it has failed
 }
 
-const goneAlready = 1281;
-
 // Names all that will go, and takes away just that.
 export function askRemoval<T>(removal: Removal<T>): void {
   const { items, nameOf, title, text, facts, confirm = t('common.delete'), remove, after } = removal;
   const removeAll = oneByOne(items, nameOf, (item) =>
-    remove(item).catch((error: Partial<Failure>) => {
-      if (error.code !== goneAlready) throw error; // a ban may end while this question is open
+    remove(item).catch((error: unknown) => {
+      if (errorKind(error) !== 'nothing-there') throw error; // a ban may end while this question is open
     }),
   );
   openDialog({

@@ -8,7 +8,7 @@ import { Failure } from '../../components/Failure';
 import { Setting } from '../../components/Setting';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
-import { formatDate, t, translateFailure } from '../../texts';
+import { formatDate, t, say } from '../../texts';
 import { progressText } from '../files/TransferList';
 import { addSample, type Journey } from '../../stores/transfers';
 import type { UpdateProgress, UpdateStatus } from './channels';
@@ -115,9 +115,9 @@ export default function UpdaterWindow() {
   );
 }
 
-function Offer({ status: { phase, latestVersion, latestTimestamp, message } }: { status: UpdateStatus }) {
+function Offer({ status: { phase, latestVersion, latestTimestamp, words } }: { status: UpdateStatus }) {
   if (phase === 'checking') return <p className="hint">{t('updater.checking')}</p>;
-  if (phase === 'unavailable') return <Failure text={translateFailure(message ?? '')} />;
+  if (phase === 'unavailable') return <Failure text={say(words ?? '')} />;
   if (phase === 'upToDate') return <p>{t(latestVersion ? 'updater.upToDate' : 'updater.none')}</p>;
   return (
     <>

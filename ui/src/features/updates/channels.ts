@@ -1,3 +1,5 @@
+import type { Words } from '../../texts';
+
 export interface UpdateStatus {
   phase: 'checking' | 'upToDate' | 'available' | 'unavailable';
   currentVersion: string;
@@ -6,7 +8,7 @@ export interface UpdateStatus {
   // Not while "checking":
   latestVersion?: string | null;
   latestTimestamp?: number | null;
-  message?: string | null;
+  words?: Words; // why it is "unavailable"
   canUpdate?: boolean; // false while an update is being installed
 }
 

@@ -9,7 +9,7 @@ import { type DialogButton, dialogs, openDialog, run, showFailure } from '../../
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
 import { serverById } from '../../stores/servers';
-import { t, translateFailure } from '../../texts';
+import { say, t } from '../../texts';
 
 // What only one page may do, because every window hears every event: the main one does it.
 
@@ -19,7 +19,7 @@ export function startMainPageTasks(): void {
   });
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
-    const message = translateFailure(notice.message);
+    const message = say(notice.words);
     if (reconnecting) return showFailure(`${serverName}: ${message}`);
     const server = serverById(connectionId);
     const again: DialogButton[] = server
@@ -33,7 +33,7 @@ export function startMainPageTasks(): void {
     });
   });
   onEvent('connection:on-server-key-changed', askAboutServerKey);
-  onEvent('voice:on-whisper-error', ({ message }) => showFailure(translateFailure(message)));
+  onEvent('voice:on-whisper-error', ({ words }) => showFailure(say(words)));
   watchHostMessages();
   watchQuitQuestion();
   watchConnectLinks();

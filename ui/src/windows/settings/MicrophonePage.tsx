@@ -9,7 +9,7 @@ import { useAudioPreferences } from '../../components/voice/useAudioPreferences'
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
-import { t, translateFailure } from '../../texts';
+import { say, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 
 type Way = 'activation' | 'push-to-talk' | 'always';
@@ -19,7 +19,7 @@ const modes: VoiceActivationMode[] = ['volume-gate', 'hybrid', 'automatic'];
 export function MicrophonePage() {
   const { preferences, change } = useAudioPreferences();
   const { pushToTalkKey } = useStore(settings);
-  const { audioError, keysEverywhere = true } = useStore(voice) ?? {};
+  const { audioErrorWords, keysEverywhere = true } = useStore(voice) ?? {};
   if (!preferences) return null;
 
   const { voiceActivation, pushToTalk, voiceActivationMode, activationThreshold } = preferences;
@@ -36,9 +36,9 @@ export function MicrophonePage() {
 
   return (
     <>
-      {audioError && (
+      {audioErrorWords && (
         <p className="kq-card failure" role="alert">
-          {translateFailure(audioError)}
+          {say(audioErrorWords)}
         </p>
       )}
       <section className="kq-card spacious">

@@ -10,7 +10,7 @@ import { connections, type Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
-import { t, translateFailure } from '../../texts';
+import { say, t } from '../../texts';
 import { Added } from '../Added';
 
 const icons: Record<MicrophoneStatus, typeof Mic> = {
@@ -103,9 +103,9 @@ function Notes({ state, server, isOpenElsewhere }: NotesProps) {
   );
   return (
     <div className="voice-dock-notes" role="status">
-      {state.audioError && (
+      {state.audioErrorWords && (
         <p className="failure">
-          {translateFailure(state.audioError)} {settingsLink}
+          {say(state.audioErrorWords)} {settingsLink}
         </p>
       )}
       {isOpenElsewhere && (
