@@ -90,15 +90,22 @@ int TcpStream::release() && {
 }
 
 struct TcpListener::State : std::enable_shared_from_this<State> {
-    explicit State(Runtime& runtime) : acceptor(runtime.io()) {}
+    explicit State(Runtime& runtime) : acceptor(runtime.io()), pause(runtime.io()) {}
     tcp::acceptor acceptor;
+    asio::steady_timer pause;
     std::function<void(TcpStream)> receiver;
 
     void wait() {
+        if (!acceptor.is_open()) return;
         acceptor.async_accept([kept = shared_from_this()](const ErrorCode& error, tcp::socket socket) {
             if (!kept->acceptor.is_open()) return;
-            if (!error) kept->receiver(TcpStream(std::make_shared<TcpStream::State>(std::move(socket))));
-            if (kept->acceptor.is_open()) kept->wait();
+            if (!error) {
+                kept->receiver(TcpStream(std::make_shared<TcpStream::State>(std::move(socket))));
+                return kept->wait();
+            }
+            // When no file may be opened any more, the connection stays and would fail again at once.
+            kept->pause.expires_after(milliseconds(100));
+            kept->pause.async_wait([kept](const ErrorCode&) { kept->wait(); });
         });
     }
 };
@@ -114,7 +121,8 @@ Result<TcpListener> TcpListener::listen(Runtime& runtime, const std::string& add
     if (!error) state->acceptor.set_option(tcp::acceptor::reuse_address(true), error);
     if (!error) state->acceptor.bind(endpoint, error);
     if (!error) state->acceptor.listen(asio::socket_base::max_listen_connections, error);
-    if (error) return fail("TCP " + address + ": " + error.message());
+    if (error)
+        return fail(error.message(), error == asio::error::address_in_use ? failure::address_in_use : "");
     state->wait();
     return TcpListener(std::move(state));
 }
@@ -134,6 +142,7 @@ TcpListener::~TcpListener() {
     if (!state) return;
     ErrorCode ignored;
     state->acceptor.close(ignored);
+    state->pause.cancel();
 }
 
 }  // namespace kq

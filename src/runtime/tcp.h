@@ -13,6 +13,10 @@ namespace kq {
 // The error of a wait that took too long. All others carry the system's words.
 inline const Error tcp_timeout = make_error("failure.timeout");
 
+namespace failure {
+constexpr std::string_view address_in_use = "address-in-use";  // somebody else listens there
+}
+
 // A TCP connection, closed with the object. One task may read while another writes. Runtime thread only.
 // Addresses are in numbers: "192.0.2.1:30303" or "[2001:db8::1]:30303".
 class TcpStream {

@@ -1,0 +1,101 @@
+#include "runtime/local_server.h"
+
+#include "base/log.h"
+
+namespace kq {
+namespace {
+
+constexpr std::uint64_t largest_body = 64 << 20, all_bodies = 256 << 20;
+constexpr int most_connections = 200;
+constexpr seconds patience_for_head{15}, patience_for_body{30}, patience_at_end{2};
+
+struct Service {
+    Runtime& runtime;
+    LocalServer::Answer answer;
+    int connections = 0;
+    std::uint64_t held = 0;  // bytes of all bodies
+};
+
+// What one connection takes of the bounds.
+struct Share {
+    explicit Share(std::shared_ptr<Service> service_) : service(std::move(service_)) {
+        ++service->connections;
+    }
+    Share(const Share&) = delete;
+    ~Share() {
+        --service->connections;
+        service->held -= body;
+    }
+    bool holds(std::uint64_t size) {
+        service->held += size - body;
+        body = size;
+        return service->held <= all_bodies;
+    }
+    std::shared_ptr<Service> service;
+    std::uint64_t body = 0;
+};
+
+// The status that refuses the request, 0 = it is complete.
+boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& reader, Share& share) {
+    while (!reader.is_complete()) {
+        bool body = reader.has_head();
+        auto bytes = co_await stream.read(body ? 64 << 10 : 8 << 10,
+                                          Clock::now() + (body ? patience_for_body : patience_for_head));
+        if (!bytes) co_return bytes.error() == tcp_timeout ? 408 : 400;
+        if (bytes->empty()) co_return 400;
+        if (int status = reader.take(*bytes)) co_return status;
+        if (!share.holds(reader.request.body.size())) co_return 503;
+    }
+    co_return 0;
+}
+
+// As long as bytes still come in, the end of the connection would destroy the answer on its way.
+Task<> finish(TcpStream& stream) {
+    stream.finish_writing();
+    auto end = Clock::now() + patience_at_end;
+    while (!CO_TRY(co_await stream.read(64 << 10, end)).empty());
+    co_return Result<>();
+}
+
+Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
+    Share share(service);
+    LocalAnswer answer;
+    if (service->connections > most_connections) {
+        answer.status = 503;
+    } else {
+        LocalRequestReader reader(largest_body);
+        answer.status = co_await read_request(stream, reader, share);
+        if (!answer.status) {
+            bool can_be_web_socket = reader.request.wants_web_socket();
+            LocalRequest head{.method = reader.request.method, .headers = reader.request.headers};
+            auto given = co_await service->answer(std::move(reader.request));
+            if (given)
+                answer = std::move(*given);
+            else
+                answer = {.status = 502, .body = given.error().text};
+            if (answer.web_socket && can_be_web_socket) {
+                auto socket = co_await WebSocket::accept(service->runtime, std::move(stream), std::move(head),
+                                                         std::move(reader.rest), answer.largest_message);
+                if (socket) co_return co_await answer.web_socket(std::move(*socket));
+                co_return Result<>();
+            }
+            if (answer.web_socket) answer = {.status = 400};
+        }
+    }
+    auto bytes = local_answer_bytes(answer.status, answer.headers, answer.body);
+    // A player in a page reads on when it needs more, so there is no time limit.
+    if (co_await stream.write(bytes, Time::max())) (void)co_await finish(stream);
+    co_return Result<>();
+}
+
+}  // namespace
+
+Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, Answer answer) {
+    auto service = std::make_shared<Service>(runtime, std::move(answer));
+    return LocalServer(
+        TRY(TcpListener::listen(runtime, "127.0.0.1:" + std::to_string(port), [service](TcpStream stream) {
+            service->runtime.spawn(serve(service, std::move(stream)));
+        })));
+}
+
+}  // namespace kq

@@ -1,0 +1,212 @@
+#include "runtime/local_server.h"
+
+#include <sys/resource.h>
+
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core/buffers_to_string.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/websocket/stream.hpp>
+
+namespace kq {
+namespace {
+
+using namespace std::string_literals;
+
+constexpr std::uint64_t largest_body = 64 << 20;
+
+int status_of(const std::string& bytes) {
+    LocalRequestReader reader(largest_body);
+    int status = reader.take(bytes);
+    return status || !reader.is_complete() ? status : 200;
+}
+
+TEST(LocalRequest, IsRefusedWhenItsHeadIsWrong) {
+    auto get = [](const std::string& headers) { return "GET / HTTP/1.1\r\n" + headers + "\r\n"; };
+    const std::pair<std::string, int> cases[] = {
+        {get(""), 200},
+        {"get /a\r\n\r\n", 200},
+        {get("Host: x\r\n").substr(0, 20), 0},
+        {"GET\r\n\r\n", 400},
+        {" / HTTP/1.1\r\n\r\n", 400},
+        {"GET http://example.org/ HTTP/1.1\r\n\r\n", 400},
+        {get("no colon\r\n"), 400},
+        {get("Transfer-Encoding: gzip, Chunked\r\nContent-Length: 1\r\n"), 411},
+        {get("Content-Length: 0\r\n"), 200},
+        {get("Content-Length: +2\r\n") + "ab", 200},
+        {get("Content-Length: -2\r\n"), 400},
+        {get("Content-Length: 1 2\r\n"), 400},
+        {get("Content-Length:\r\n"), 400},
+        {get("Content-Length: 67108864\r\n"), 0},
+        {get("Content-Length: 67108865\r\n"), 413},
+        {get("Content-Length: 99999999999999999999\r\n"), 400},
+        {std::string(65536, 'x'), 0},
+        {std::string(65537, 'x'), 431},
+        {"GET / HTTP/1.1\nHost: x\n\n", 0},
+    };
+    for (auto& [bytes, status] : cases) EXPECT_EQ(status_of(bytes), status) << bytes.substr(0, 80);
+}
+
+TEST(LocalRequest, IsPutTogetherFromAnyPieces) {
+    const std::string bytes =
+        "post /a%20b?c=d HTTP/1.1\r\nX-Name:  first\r\nHost: [::1]:80\r\nx-name: last \r\n"
+        "Content-Length: 5\r\n\r\n12\r\n5and more";
+    for (std::size_t piece : {1, 3, 1000}) {
+        LocalRequestReader reader(largest_body);
+        std::size_t taken = 0;
+        for (; !reader.is_complete(); taken += piece) ASSERT_EQ(reader.take(bytes.substr(taken, piece)), 0);
+        EXPECT_EQ(reader.request.method, "POST");
+        EXPECT_EQ(reader.request.target, "/a%20b?c=d");
+        EXPECT_EQ(reader.request.path(), "/a%20b");
+        EXPECT_EQ(reader.request.header("x-name"), "last");
+        EXPECT_EQ(reader.request.header("host"), "[::1]:80");
+        EXPECT_EQ(reader.request.body, "12\r\n5");
+        if (piece == 1000) EXPECT_EQ(reader.rest, "and more");
+    }
+}
+
+TEST(LocalAnswer, KeepsItsFormWhateverTheHeadersSay) {
+    EXPECT_EQ(local_answer_bytes(999,
+                                 {{"a", "1\r\nb: 2"},
+                                  {"bad\r\nname", "x"},
+                                  {"Content-Length", "7"},
+                                  {"transfer-encoding", "chunked"}},
+                                 "body"),
+              "HTTP/1.1 999 Status\r\na: 1b: 2\r\ncontent-length: 4\r\nconnection: close\r\n\r\nbody");
+}
+
+struct LocalServerTest : testing::Test {
+    Runtime runtime;
+    std::optional<LocalServer> server;
+
+    Time soon() const { return runtime.now() + seconds(5); }
+    void run(std::function<Task<>()> course) {
+        runtime.spawn([&]() -> Task<> {
+            EXPECT_EQ(co_await course(), Result<>());
+            runtime.stop();
+            co_return Result<>();
+        });
+        runtime.run();
+    }
+    Task<TcpStream> connect() {
+        return TcpStream::connect(runtime, "127.0.0.1:" + std::to_string(server->port()), soon());
+    }
+    Task<std::string> ask(std::string request) {
+        auto stream = CO_TRY(co_await connect());
+        CO_TRY(co_await stream.write(request, soon()));
+        std::string answer;
+        for (;;) {
+            auto bytes = CO_TRY(co_await stream.read(100'000, soon()));
+            if (bytes.empty()) co_return answer;
+            answer += bytes;
+        }
+    }
+};
+
+TEST_F(LocalServerTest, AnswersEachRequestOnceAndAlsoEarlyOnesWhole) {
+    server = *LocalServer::listen(runtime, 0, [](LocalRequest request) -> Task<LocalAnswer> {
+        if (request.path() == "/bad") co_return fail("no such thing");
+        if (request.path() == "/socket")
+            co_return LocalAnswer{.web_socket = [](WebSocket) -> Task<> {
+                ADD_FAILURE();
+                co_return Result<>();
+            }};
+        co_return LocalAnswer{.headers = {{"x-size", std::to_string(request.body.size())}},
+                              .body = request.body.substr(0, 3)};
+    });
+    auto taken = LocalServer::listen(runtime, server->port(), {});
+    EXPECT_EQ(taken.error().kind, failure::address_in_use);
+
+    run([&]() -> Task<> {
+        auto post = "POST /a HTTP/1.1\r\nContent-Length: 3000000\r\n\r\n" + std::string(3'000'000, 'x');
+        EXPECT_EQ(co_await ask(post),
+                  "HTTP/1.1 200 OK\r\nx-size: 3000000\r\ncontent-length: 3\r\nconnection: close\r\n\r\nxxx");
+        EXPECT_EQ(co_await ask("GET /bad HTTP/1.1\r\n\r\n"),
+                  "HTTP/1.1 502 Bad Gateway\r\ncontent-length: 13\r\nconnection: close\r\n\r\nno such thing");
+        EXPECT_TRUE(CO_TRY(co_await ask("GET /socket HTTP/1.1\r\n\r\n")).starts_with("HTTP/1.1 400"));
+        // The other side is still sending what nobody will read.
+        auto large = "POST / HTTP/1.1\r\nContent-Length: 99999999\r\n\r\n" + std::string(3'000'000, 'x');
+        EXPECT_TRUE(CO_TRY(co_await ask(large)).starts_with("HTTP/1.1 413"));
+        co_return Result<>();
+    });
+}
+
+namespace asio = boost::asio;
+using Far = boost::beast::websocket::stream<asio::ip::tcp::socket>;
+
+TEST_F(LocalServerTest, CarriesMessagesBothWaysOverAWebSocket) {
+    std::vector<WebSocket::Message> heard;
+    bool ended = false;
+    server = *LocalServer::listen(runtime, 0, [&](LocalRequest request) -> Task<LocalAnswer> {
+        EXPECT_TRUE(request.wants_web_socket());
+        co_return LocalAnswer{.web_socket = [&](WebSocket socket) -> Task<> {
+                                  for (int i = 0; i < 3; ++i)
+                                      socket.send({.bytes = std::string(5'000'000, 'x')});
+                                  EXPECT_GT(socket.under_way(), 0);
+                                  while (auto message = co_await socket.read()) {
+                                      EXPECT_EQ(socket.under_way(), 0);
+                                      heard.push_back(std::move(*message));
+                                      socket.send({.bytes = "ä", .is_text = true});
+                                  }
+                                  ended = true;
+                                  co_return Result<>();
+                              },
+                              .largest_message = 100'000};
+    });
+    run([&]() -> Task<> {
+        for (bool too_large : {false, true}) {
+            ended = false;
+            Far far(runtime.io());
+            co_await far.next_layer().async_connect({asio::ip::address_v4::loopback(), server->port()},
+                                                    asio::use_awaitable);
+            far.set_option(boost::beast::websocket::stream_base::decorator(
+                [](auto& request) { request.set("Cookie", std::string(9000, 'c')); }));
+            co_await far.async_handshake("x.localhost", "/", asio::use_awaitable);
+            boost::beast::flat_buffer bytes;
+            for (int i = 0; i < 3; ++i) {
+                bytes.clear();
+                EXPECT_EQ(co_await far.async_read(bytes, asio::use_awaitable), 5'000'000);
+                EXPECT_TRUE(far.got_binary());
+            }
+            std::string message(too_large ? 100'001 : 100'000, 'm');
+            far.binary(true);
+            co_await far.async_write(asio::buffer(message), asio::use_awaitable);
+            if (!too_large) {
+                bytes.clear();
+                co_await far.async_read(bytes, asio::use_awaitable);
+                EXPECT_EQ(boost::beast::buffers_to_string(bytes.data()), "ä");
+                EXPECT_TRUE(far.got_text());
+                co_await far.async_close({}, asio::use_awaitable);
+            }
+            co_await runtime.sleep_for(milliseconds(50));
+            EXPECT_TRUE(ended);
+        }
+        EXPECT_EQ(heard, std::vector{WebSocket::Message{.bytes = std::string(100'000, 'm')}});
+        co_return Result<>();
+    });
+}
+
+TEST_F(LocalServerTest, WaitsCalmlyWhenNoFileCanBeOpened) {
+    server =
+        *LocalServer::listen(runtime, 0, [](LocalRequest) -> Task<LocalAnswer> { co_return LocalAnswer{}; });
+    run([&]() -> Task<> {
+        rlimit usual;
+        getrlimit(RLIMIT_NOFILE, &usual);
+        asio::ip::tcp::socket far(runtime.io(), asio::ip::tcp::v4());
+        rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        co_await far.async_connect({asio::ip::address_v4::loopback(), server->port()}, asio::use_awaitable);
+        auto before = std::clock();
+        co_await runtime.sleep_for(milliseconds(300));
+        EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 10);
+        setrlimit(RLIMIT_NOFILE, &usual);
+        std::string request = "GET / HTTP/1.1\r\n\r\n", answer(8, '\0');
+        co_await far.async_send(asio::buffer(request), asio::use_awaitable);
+        co_await far.async_receive(asio::buffer(answer), asio::use_awaitable);
+        EXPECT_EQ(answer, "HTTP/1.1");
+        co_return Result<>();
+    });
+}
+
+}  // namespace
+}  // namespace kq
