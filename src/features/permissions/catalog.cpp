@@ -73,32 +73,57 @@ Json groups_to_json(const std::vector<CatalogGroup>& groups) {
     return list;
 }
 
-// The readers give nothing as soon as one entry is not what it should be.
-std::optional<std::vector<PermissionInfo>> read_permissions(const Json& object) {
-    auto list = member(object, "permissions");
-    if (!list || !list->is_array()) return {};
-    std::vector<PermissionInfo> permissions;
-    for (auto& item : *list) {
-        auto id = integer_at(item, "id");
-        auto name = optional_text_at(item, "name"), description = optional_text_at(item, "description");
-        if (!id || !name || !description) return {};
-        permissions.push_back({*id, *name, *description});
+// A record is an object, or the list of its values in their order. A field that is missing is as it was made;
+// one of another kind spoils the whole catalog, and so does a value too many.
+struct Record {
+    const Json& value;
+    std::size_t fields;
+
+    bool is_valid() const { return value.is_object() || (value.is_array() && value.size() <= fields); }
+    const Json* at(std::size_t place, const char* key) const {
+        if (value.is_array()) return place < value.size() ? &value[place] : nullptr;
+        auto found = value.find(key);
+        return found == value.end() ? nullptr : &*found;
     }
-    return permissions;
+};
+
+bool read(const Json& value, std::string& text) {
+    if (!value.is_string()) return false;
+    text = value.get<std::string>();
+    return true;
 }
 
-std::optional<std::vector<CatalogGroup>> read_groups(const Json& object, const char* key) {
-    auto list = member(object, key);
-    if (!list || !list->is_array()) return {};
-    std::vector<CatalogGroup> groups;
-    for (auto& item : *list) {
-        auto id = optional_text_at(item, "id"), name = optional_text_at(item, "name");
-        auto permissions = read_permissions(item);
-        auto children = read_groups(item, "children");
-        if (!id || !name || !permissions || !children) return {};
-        groups.push_back({*id, *name, *permissions, *children});
-    }
-    return groups;
+bool read(const Json& value, PermissionInfo& permission) {
+    Record record{value, 3};
+    if (!record.is_valid()) return false;
+    auto id = record.at(0, "id"), name = record.at(1, "name"), description = record.at(2, "description");
+    if (!id || !id->is_number_integer() || !name) return false;
+    if (id->is_number_unsigned() && id->get<std::uint64_t>() > std::uint64_t(INT64_MAX)) return false;
+    permission.id = id->get<std::int64_t>();
+    return read(*name, permission.name) && (!description || read(*description, permission.description));
+}
+
+bool read(const Json& value, CatalogGroup& group);
+template <class T>
+bool read(const Json& value, std::vector<T>& list) {
+    return value.is_array() &&
+           std::ranges::all_of(value, [&](const Json& item) { return read(item, list.emplace_back()); });
+}
+bool read(const Json& value, CatalogGroup& group) {
+    Record record{value, 4};
+    if (!record.is_valid()) return false;
+    auto id = record.at(0, "id"), name = record.at(1, "name");
+    auto permissions = record.at(2, "permissions"), children = record.at(3, "children");
+    return id && read(*id, group.id) && name && read(*name, group.name) &&
+           (!permissions || read(*permissions, group.permissions)) &&
+           (!children || read(*children, group.children));
+}
+
+bool read(const Json& value, Catalog& catalog) {
+    Record record{value, 2};
+    if (!record.is_valid()) return false;
+    auto permissions = record.at(0, "permissions"), groups = record.at(1, "groups");
+    return permissions && read(*permissions, catalog.permissions) && groups && read(*groups, catalog.groups);
 }
 
 }  // namespace
@@ -138,10 +163,9 @@ std::optional<Catalog> load_permission_catalog(const fs::path& data_dir) {
     auto file = read_json_file(data_dir, file_name);
     auto saved = member(file, "catalog");
     if (integer_at(file, "version") != 1 || !saved) return {};
-    auto permissions = read_permissions(*saved);
-    auto groups = read_groups(*saved, "groups");
-    if (!permissions || permissions->empty() || !groups) return {};
-    return Catalog{*permissions, *groups};
+    Catalog catalog;
+    if (!read(*saved, catalog) || catalog.permissions.empty()) return {};
+    return catalog;
 }
 
 void save_permission_catalog(const fs::path& data_dir, const Catalog& catalog) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "features/permissions/catalog.h"
 #include "session/notifications.h"
 #include "support/test_program.h"
 
@@ -221,6 +222,30 @@ TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
     registry.active.reset();
     EXPECT_EQ(ask("permissions:get-own"), (Json{{"known", false}, {"values", Json::object()}}));
     EXPECT_EQ(ask("permissions:get-catalog"), fail("Nicht mit einem Server verbunden"));
+}
+
+TEST(SavedPermissionCatalog, OnlyItsOptionalPartsMayBeMissing) {
+    TemporaryFolder folder;
+    auto load = [&](const char* groups, const char* permissions = R"([{"id": 7, "name": "b_x"}])") {
+        std::string text = R"({"version": 1, "catalog": {"groups": )" + std::string(groups) +
+                           R"(, "permissions": )" + permissions + "}}";
+        EXPECT_TRUE(write_file(folder.path / "permission-catalog.json", text));
+        auto catalog = load_permission_catalog(folder.path);
+        return catalog ? json_text(catalog_to_json(*catalog)["groups"]) : "none";
+    };
+    EXPECT_EQ(load("[]"), "[]");
+    const char* plain = R"([{"children":[],"id":"g","name":"G","permissions":[]}])";
+    for (auto groups : {R"([{"id": "g", "name": "G", "more": 1}])", R"([["g", "G"]])"})
+        EXPECT_EQ(load(groups), plain);
+    EXPECT_THAT(load(R"([{"id": "g", "name": "G", "children": [{"id": "h", "name": "H"}]}])"),
+                testing::HasSubstr(R"("id":"h")"));
+    for (auto groups :
+         {R"([{"id": "g"}])", R"([["g"]])", R"([["g", "G", [], [], 1]])", R"([{"ID": "g", "name": "G"}])",
+          R"([{"id": "g", "name": "G", "permissions": null}])", "null"})
+        EXPECT_EQ(load(groups), "none") << groups;
+    for (auto permissions : {R"([{"id": 7.0, "name": "x"}])", R"([{"id": "7", "name": "x"}])",
+                             R"([{"id": 7}])", R"([{"id": 7, "name": "x", "description": null}])"})
+        EXPECT_EQ(load("[]", permissions), "none") << permissions;
 }
 
 TEST_F(PermissionRequests, PeopleAreFoundByWhateverTheServerTells) {

@@ -1,0 +1,263 @@
+#include "features/plugins/files.h"
+
+#include <botan/hash.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/new_file.h"
+#include "base/system_error.h"
+#include "base/text.h"
+#include "features/plugins/paths.h"
+
+namespace kq {
+namespace {
+
+constexpr const char* storage_name = "storage.json";
+constexpr std::size_t largest_storage = 16 << 20;
+
+std::unexpected<Error> no_access(const fs::path& path) {
+    return fail(
+        "EACCES: Zugriff außerhalb des Plugin-Ordners verweigert, '" + valid_text(path.string()) + "'",
+        "EACCES");
+}
+
+// The system's error as plugins know it: "ENOENT: No such file or directory, '/a/b'".
+std::unexpected<Error> file_error(int error, const fs::path& path, std::string text = {}) {
+    std::string_view code = error == ENOENT                     ? "ENOENT"
+                            : error == EACCES || error == EPERM ? "EACCES"
+                            : error == EEXIST                   ? "EEXIST"
+                                                                : "EIO";
+    if (text.empty()) text = std::generic_category().message(error);
+    return fail(std::string(code) + ": " + text + ", '" + valid_text(path.string()) + "'", code);
+}
+
+// A path that the plugin has named: as it is shown, and where it really is.
+struct Place {
+    fs::path shown, real;
+
+    Result<Json> outcome(const std::error_code& error) const {
+        if (error) return file_error(error.value(), shown);
+        return Json();
+    }
+    // For an error that has only words: whether the place can be touched at all says the rest.
+    std::unexpected<Error> failure(const Error& error, const fs::path& touched, int mode) const {
+        return file_error(::access(touched.c_str(), mode) != 0 ? errno : EIO, shown, error.text);
+    }
+};
+
+Result<fs::path> named_path(const PluginFiles& files, const Json& arguments, std::string_view key) {
+    std::string text = text_at(arguments, key);
+    if (trim(text).empty()) return fail("ENOENT: no such file or directory, ''", "ENOENT");
+    if (text.starts_with("file:///")) text.erase(0, 7);
+    return plugin_path(files.folder, text);
+}
+
+std::optional<Place> readable(const PluginFiles& files, const fs::path& path) {
+    if (auto real = real_path_within(files.folder, path)) return Place{path, *real};
+    for (const fs::path& picked : files.picked)
+        if (auto place = path_within(picked, path)) return Place{path, *place};
+    return {};
+}
+
+Result<Place> to_read(const PluginFiles& files, const Json& arguments, std::string_view key) {
+    auto path = TRY(named_path(files, arguments, key));
+    if (auto place = readable(files, path)) return *place;
+    return no_access(path);
+}
+
+// What the client keeps in the folder about the plugin: with it a plugin could give itself rights, or switch
+// itself on again. On some disks the case of letters does not count.
+bool is_clients_own(const fs::path& place, const fs::path& folder) {
+    auto name = lower(place.filename().string());
+    return place.parent_path() == folder && (name == "manifest.json" || name == "state.json");
+}
+
+// With `entry` it is about the name in its folder, not about what a link there leads to. The plugin's folder
+// itself is then outside.
+Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::string_view key,
+                        bool entry = false) {
+    auto path = TRY(named_path(files, arguments, key));
+    auto home = real_path_within(files.folder, files.folder);
+    auto real = real_path_within(files.folder, entry ? path.parent_path() : path);
+    if (home && entry && real) *real /= path.filename();
+    if (!home || !real || is_clients_own(*real, *home)) return no_access(path);
+    return Place{path, *real};
+}
+
+Result<std::string> sent_bytes(const Json& arguments) {
+    auto bytes = from_strict_base64(text_at(arguments, "data"));
+    if (!bytes) return fail("data is not valid Base64");
+    return std::move(*bytes);
+}
+
+Result<> append(const fs::path& place, std::string_view bytes) {
+    int file =
+        ::open(place.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
+    if (file < 0) return system_error();
+    Result<> result;
+    while (!bytes.empty() && result) {
+        auto count = ::write(file, bytes.data(), bytes.size());
+        if (count >= 0)
+            bytes.remove_prefix(std::size_t(count));
+        else if (errno != EINTR)
+            result = system_error();
+    }
+    if (::close(file) != 0 && result) result = system_error();
+    return result;
+}
+
+Result<> replace(const fs::path& place, std::string_view bytes) {
+    auto file = TRY(NewFile::create_document(place, ".new-" + random_hex(8)));
+    TRY(file.write(bytes));
+    return file.finish(false);
+}
+
+Result<Json> stat_record(const Place& place) {
+    struct statx info{};
+    if (::statx(AT_FDCWD, place.real.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &info) != 0)
+        return file_error(errno, place.shown);
+    auto time = [](const statx_timestamp& stamp) {
+        return std::max(0.0, double(stamp.tv_sec * 1000 + stamp.tv_nsec / 1'000'000));
+    };
+    double born = time(info.stx_mask & STATX_BTIME ? info.stx_btime : info.stx_ctime);
+    bool folder = S_ISDIR(info.stx_mode);
+    return Json{{"size", info.stx_size},           {"isFile", !folder}, {"isDirectory", folder},
+                {"mtimeMs", time(info.stx_mtime)}, {"ctimeMs", born},   {"birthtimeMs", born}};
+}
+
+Result<Json> list_folder(const Place& place) {
+    std::error_code error;
+    std::map<std::string, Json> entries;
+    for (fs::directory_iterator entry(place.real, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code unknown;
+        auto status = entry->symlink_status(unknown);
+        if (unknown) continue;
+        auto name = valid_text(entry->path().filename().string());
+        entries[name] = {{"name", name},
+                         {"isDirectory", fs::is_directory(status)},
+                         {"isFile", !fs::is_directory(status) && !fs::is_symlink(status)}};
+    }
+    if (error) return file_error(error.value(), place.shown);
+    auto list = Json::array();
+    for (auto& [name, entry] : entries) list.push_back(std::move(entry));
+    return list;
+}
+
+Result<Json> make_folder(const Place& place, bool recursive) {
+    std::error_code error;
+    if (recursive)
+        fs::create_directories(place.real, error);
+    else if (!fs::create_directory(place.real, error) && !error)
+        error = std::make_error_code(std::errc::file_exists);
+    return place.outcome(error);
+}
+
+Result<Json> remove_entry(const Place& place, bool recursive, bool force) {
+    std::error_code error;
+    bool removed = recursive ? fs::remove_all(place.real, error) > 0 : fs::remove(place.real, error);
+    if (!error && !removed && !force) error = std::make_error_code(std::errc::no_such_file_or_directory);
+    return place.outcome(error);
+}
+
+}  // namespace
+
+std::optional<std::string> from_strict_base64(std::string_view text) {
+    auto bytes = from_base64(text);
+    if (bytes && base64(*bytes) != text) return {};
+    return bytes;
+}
+
+Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, const Json& arguments) {
+    if (op == "fs.readFile") {
+        auto place = TRY(to_read(files, arguments, "path"));
+        auto bytes = read_file(place.real);
+        if (!bytes) return place.failure(bytes.error(), place.real, R_OK);
+        return base64(*bytes);
+    }
+    if (op == "fs.writeFile" || op == "fs.appendFile") {
+        auto place = TRY(to_change(files, arguments, "path"));
+        auto bytes = TRY(sent_bytes(arguments));
+        auto written = (op == "fs.writeFile" ? replace : append)(place.real, bytes);
+        std::error_code none;
+        bool is_there = fs::exists(place.real, none);
+        if (!written)
+            return place.failure(written.error(), is_there ? place.real : place.real.parent_path(), W_OK);
+        return Json();
+    }
+    if (op == "fs.mkdir")
+        return make_folder(TRY(to_change(files, arguments, "path")), flag_at(arguments, "recursive"));
+    if (op == "fs.readdir") return list_folder(TRY(to_read(files, arguments, "path")));
+    if (op == "fs.stat") return stat_record(TRY(to_read(files, arguments, "path")));
+    if (op == "fs.exists") {
+        auto place = readable(files, TRY(named_path(files, arguments, "path")));
+        std::error_code error;
+        return place && fs::exists(place->real, error);
+    }
+    if (op == "fs.copyFile") {
+        auto from = TRY(to_read(files, arguments, "from")), to = TRY(to_change(files, arguments, "to"));
+        std::error_code error;
+        fs::copy_file(from.real, to.real, fs::copy_options::overwrite_existing, error);
+        return from.outcome(error);
+    }
+    if (op == "fs.rename") {
+        auto from = TRY(to_change(files, arguments, "from", true)),
+             to = TRY(to_change(files, arguments, "to", true));
+        std::error_code error;
+        fs::rename(from.real, to.real, error);
+        return from.outcome(error);
+    }
+    if (op == "fs.unlink") {
+        auto place = TRY(to_change(files, arguments, "path", true));
+        if (::unlink(place.real.c_str()) != 0) return file_error(errno, place.shown);
+        return Json();
+    }
+    if (op == "fs.rm")
+        return remove_entry(TRY(to_change(files, arguments, "path", true)), flag_at(arguments, "recursive"),
+                            flag_at(arguments, "force"));
+    return fail("Unbekannte Plugin-Funktion: " + std::string(op));
+}
+
+Result<Json> plugin_digest(const Json& arguments) {
+    static const std::map<std::string, std::string, std::less<>> known{
+        {"sha1", "SHA-1"}, {"sha256", "SHA-256"}, {"sha512", "SHA-512"}, {"md5", "MD5"}};
+    auto bytes = TRY(sent_bytes(arguments));
+    auto name = ascii_lower(text_at(arguments, "alg"));
+    std::erase(name, '-');
+    auto found = known.find(name);
+    if (found == known.end()) return fail("Digest method not supported: " + name);
+    auto digest = Botan::HashFunction::create_or_throw(found->second)
+                      ->process(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    return base64({reinterpret_cast<const char*>(digest.data()), digest.size()});
+}
+
+Json read_plugin_storage(const fs::path& folder, const Json& arguments) {
+    Json stored;
+    if (real_path_within(folder, folder / storage_name)) stored = read_json_file(folder, storage_name);
+    if (!stored.is_object()) return {{"found", false}};
+    auto value = stored.find(text_at(arguments, "key"));
+    if (value == stored.end()) return {{"found", false}};
+    return {{"found", true}, {"value", std::move(*value)}};
+}
+
+Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments) {
+    auto key = text_at(arguments, "key");
+    Json value = arguments.is_object() && arguments.contains("value") ? arguments["value"] : Json();
+    auto file = folder / storage_name;
+    if (!real_path_within(folder, file)) return no_access(file);
+    bool full = false;
+    auto written = update_json_file(
+        folder, storage_name,
+        [&](Json& stored) {
+            if (stored.is_null()) stored = Json::object();
+            full = json_text(stored).size() + json_text(value).size() > largest_storage;
+            if (!full) stored[key] = std::move(value);
+        },
+        [](const Json& stored) { return stored.is_object(); });
+    if (full) return file_error(EFBIG, file);
+    if (!written) return Place{file, file}.failure(written.error(), folder, W_OK);
+    return Json();
+}
+
+}  // namespace kq

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "base/files.h"
+#include "base/json.h"
+
+namespace kq {
+
+// Only the one form that base64() gives.
+std::optional<std::string> from_strict_base64(std::string_view text);
+
+// What a plugin may do with files: write in its own folder, read there and in what the user has picked for
+// it.
+struct PluginFiles {
+    fs::path folder;
+    std::vector<fs::path> picked;
+};
+
+// Carries out "fs.readFile" and the like. Bytes travel as Base64. Blocks.
+//
+// Errors that have a code for plugins, like "ENOENT", have it as their `kind`.
+Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, const Json& arguments);
+
+Result<Json> plugin_digest(const Json& arguments);  // of `data` by `alg`
+
+// Values by name in the plugin's "storage.json". Both block.
+Json read_plugin_storage(const fs::path& folder, const Json& arguments);
+Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments);
+
+}  // namespace kq

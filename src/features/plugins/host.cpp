@@ -1,0 +1,476 @@
+#include "features/plugins/host.h"
+
+#include <deque>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "features/plugins/paths.h"
+#include "features/plugins/permissions.h"
+#include "features/plugins/web_exchange.h"
+#include "runtime/local_server.h"
+#include "runtime/reply.h"
+
+namespace kq {
+namespace {
+
+constexpr std::size_t largest_message = 100 << 20;  // a file of 64 MiB in Base64
+
+// Far above what a plugin needs. One that floods the program has to wait, and the others do not.
+constexpr int calls_in_a_moment = 50;
+constexpr milliseconds moment{10};
+constexpr int most_calls_under_way = 2000, most_messages_under_way = 1000;
+constexpr int most_log_lines = 1000;  // in a minute
+constexpr std::size_t longest_log_line = 4000, large_message = 32 << 10;
+constexpr seconds patience_for_web{60};
+
+bool is_about_files(std::string_view op) {
+    return op.starts_with("fs.") || op.starts_with("storage.") || op == "host.hash";
+}
+
+Result<Json> call_files(const PluginFiles& files, const std::string& op, const Json& arguments) {
+    if (op == "host.hash") return plugin_digest(arguments);
+    if (op == "storage.get") return read_plugin_storage(files.folder, arguments);
+    if (op == "storage.set") return write_plugin_storage(files.folder, arguments);
+    return call_plugin_files(files, op, arguments);
+}
+
+std::unexpected<Error> unknown_call(std::string_view op) {
+    return fail("Unbekannte Plugin-Funktion: " + std::string(op));
+}
+
+// The members that tell a page how its call went.
+std::string outcome_text(const Result<Json>& result) {
+    if (result) return "\"ok\":true,\"value\":" + json_text(*result);
+    auto code = result.error().kind.starts_with('E') ? Json(result.error().kind) : Json();
+    return "\"ok\":false,\"error\":" + json_text(result.error().text) + ",\"code\":" + json_text(code);
+}
+
+std::string html_text(std::string text) {
+    replace_all(text, "&", "&amp;");
+    replace_all(text, "<", "&lt;");
+    replace_all(text, ">", "&gt;");
+    replace_all(text, "\"", "&quot;");
+    return text;
+}
+
+LocalAnswer found(std::string type, std::string body) {
+    return {.headers = {{"content-type", std::move(type)},
+                        {"cache-control", "no-store"},
+                        {"x-content-type-options", "nosniff"}},
+            .body = std::move(body)};
+}
+LocalAnswer not_found() {
+    auto answer = found("text/plain; charset=utf-8", "Not found");
+    answer.status = 404;
+    return answer;
+}
+
+}  // namespace
+
+struct PluginHost::Page {
+    Page(Runtime& runtime, PluginPage page)
+        : manifest(std::move(page.manifest)), files(std::move(page.files)), changed(runtime) {
+        for (auto& permission : manifest.permissions) permissions.emplace(trim(permission));
+    }
+
+    const PluginManifest manifest;
+    PluginFiles files;
+    std::set<std::string, std::less<>> permissions;
+
+    const std::string key = random_hex(32), name = random_hex(32);
+    // Only the window that loads the page first has it. What else knows the key, like another browser, finds
+    // nothing.
+    const std::string pass = random_hex(32);
+    std::string host, origin;
+    bool is_loaded = false, is_ready = false, is_closed = false;
+    Signal changed;  // one of the three
+
+    std::optional<WebSocket> socket;
+    std::vector<std::string> unsent;
+    std::map<std::uint64_t, ReplySender<Result<Json>>> asked;
+    std::map<std::uint16_t, LocalServer> servers;
+
+    struct FileCall {
+        std::string op;
+        Json arguments;
+        ReplySender<std::string> done;
+    };
+    std::deque<FileCall> file_calls;  // one after the other; the first one is under way
+    int blocked = 0;                  // calls for which the whole page waits
+
+    int calls_under_way = 0;
+    int calls_now = 0;
+    Time moment_end{};
+    int log_lines = 0, lines_left_out = 0;
+    Time log_end{};
+};
+
+struct PluginHost::State : std::enable_shared_from_this<State> {
+    State(Runtime& runtime, Program program) : runtime(runtime), program(std::move(program)) {}
+
+    Runtime& runtime;
+    Program program;
+    std::optional<LocalServer> server;  // while there are pages
+    std::map<std::string, std::shared_ptr<Page>> pages;
+    std::uint64_t last_call = 0;
+
+    using PagePointer = std::shared_ptr<Page>;
+
+    std::shared_ptr<Page> find(const std::string& key) {
+        auto page = pages.find(key);
+        return page == pages.end() ? nullptr : page->second;
+    }
+
+    // What takes long is done elsewhere, so that the other plugins need not wait for it.
+    template <class Function>
+    auto aside(std::size_t size, Function function)
+        -> boost::asio::awaitable<typename ResultOf<std::invoke_result_t<Function&>>::type> {
+        if (size <= large_message) co_return function();
+        co_return co_await runtime.on_pool(std::move(function));
+    }
+
+    // ---- To the page
+
+    void send(const PagePointer& page, std::string item) {
+        page->unsent.push_back(std::move(item));
+        if (page->unsent.size() > 1) return;
+        // With all that comes at this moment.
+        runtime.post([page] {
+            std::string message;
+            for (auto& text : page->unsent) message.append(message.empty() ? "[" : ",").append(text);
+            page->unsent.clear();
+            if (page->socket) page->socket->send({.bytes = message + "]", .is_text = true});
+        });
+    }
+
+    // The arguments are JSON already.
+    Task<Json> ask(PagePointer page, std::string method, std::string arguments, Clock::duration patience) {
+        if (page->is_closed) co_return fail("Plugin not running: " + page->manifest.id);
+        auto number = last_call++;
+        auto [sender, receiver] = make_reply<Result<Json>>(runtime);
+        page->asked[number] = std::move(sender);
+        send(page, "{\"call\":" + std::to_string(number) + ",\"method\":" + json_text(method) +
+                       ",\"args\":" + arguments + "}");
+        auto answer = co_await receiver.wait(runtime.now() + patience);
+        page->asked.erase(number);
+        if (answer) co_return std::move(*answer);
+        if (page->is_closed) co_return fail("Plugin not running: " + page->manifest.id);
+        co_return fail("Plugin " + page->manifest.id + " antwortet nicht (" + method + ")");
+    }
+
+    void take_reply(const PagePointer& page, const Json& arguments) {
+        auto waiting = page->asked.find(
+            std::uint64_t(std::max<std::int64_t>(0, integer_at(arguments, "id").value_or(0))));
+        if (waiting == page->asked.end()) return;
+        if (flag_at(arguments, "ok")) {
+            auto value = member(arguments, "value");
+            waiting->second.send(value ? *value : Json());
+        } else {
+            auto text = trimmed_text_at(arguments, "error");
+            waiting->second.send(fail(text.empty() ? "Plugin-Fehler" : text));
+        }
+        page->asked.erase(waiting);
+    }
+
+    // ---- From the page
+
+    // The one gate: is there such a call, may the plugin make it, does it still run?
+    Result<> admit(const Page& page, const std::string& op, const Json& arguments) {
+        auto permission = permission_for_call(op);
+        if (!permission) return unknown_call(op);
+        if (op.starts_with("events.")) {
+            permission = permission_for_news(text_at(arguments, "kind"));
+            if (!permission) return fail("Unbekanntes Plugin-Ereignis: " + text_at(arguments, "kind"));
+        }
+        if (!permission->empty() && !page.permissions.contains(*permission))
+            return fail(missing_permission_text(page.manifest.id, *permission));
+        if (page.is_closed) return fail("Plugin not running: " + page.manifest.id);
+        return {};
+    }
+
+    boost::asio::awaitable<std::string> carry_out(PagePointer page, std::string op, Json arguments) {
+        if (auto admitted = admit(*page, op, arguments); !admitted)
+            co_return outcome_text(std::unexpected(admitted.error()));
+        if (is_about_files(op)) co_return co_await work_on_files(page, std::move(op), std::move(arguments));
+        if (op == "log" || op.starts_with("host.") || op.starts_with("http."))
+            co_return outcome_text(call_host(page, op, arguments));
+        co_return outcome_text(co_await program.call(page->key, std::move(op), std::move(arguments)));
+    }
+
+    boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
+        auto [sender, receiver] = make_reply<std::string>(runtime);
+        page->file_calls.push_back({std::move(op), std::move(arguments), std::move(sender)});
+        if (page->file_calls.size() == 1) runtime.spawn(work_through_files(page));
+        auto text = co_await receiver.wait();
+        co_return text ? *text : outcome_text(fail("Plugin not running: " + page->manifest.id));
+    }
+
+    Task<> work_through_files(PagePointer page) {
+        auto kept = shared_from_this();
+        while (!page->file_calls.empty()) {
+            auto& call = page->file_calls.front();
+            // A page that does not take its answers gets no more of them; one that is blocked cannot.
+            while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed)
+                co_await runtime.sleep_for(milliseconds(5));
+            if (!page->is_closed) {
+                auto work = [files = page->files, op = std::move(call.op),
+                             arguments = std::move(call.arguments)] {
+                    return outcome_text(call_files(files, op, arguments));
+                };
+                call.done.send(CO_TRY(co_await runtime.on_pool(std::move(work))));
+            }
+            page->file_calls.pop_front();
+        }
+        co_return Result<>();
+    }
+
+    Result<Json> call_host(const PagePointer& page, const std::string& op, const Json& arguments) {
+        if (op == "log") {
+            write_log(*page, text_at(arguments, "level"), text_at(arguments, "text"));
+        } else if (op == "host.info") {
+            return info(*page);
+        } else if (op == "host.ready") {
+            page->is_ready = true;
+            page->changed.notify();
+        } else if (op == "host.reply") {
+            take_reply(page, arguments);
+        } else if (op == "http.listen") {
+            return listen(page, arguments);
+        } else if (op == "http.close") {
+            page->servers.erase(
+                std::uint16_t(std::max<std::int64_t>(0, integer_at(arguments, "port").value_or(0))));
+        } else {
+            return unknown_call(op);
+        }
+        return Json();
+    }
+
+    Json info(const Page& page) const {
+        auto entry = page.manifest.entry;
+        replace_all(entry, "\\", "/");
+        return {{"id", page.manifest.id},
+                {"name", page.manifest.name},
+                {"version", page.manifest.version},
+                {"pluginPath", valid_text(page.files.folder.string())},
+                {"permissions", page.manifest.permissions},
+                {"entryUrl", "./plugin/" + entry},
+                {"platform", "win32"},
+                {"arch", "x64"},
+                {"appVersion", program.version}};
+    }
+
+    void write_log(Page& page, std::string_view level, std::string_view text) {
+        auto record_level = level == "warn"    ? LogLevel::warning
+                            : level == "error" ? LogLevel::error
+                                               : LogLevel::info;
+        auto write = [&](std::string_view line) {
+            log_record(
+                {record_level, "talvori_kq", "[plugin:" + page.manifest.id + "] " + std::string(line)});
+        };
+        if (runtime.now() >= page.log_end) {
+            if (page.lines_left_out) write(std::to_string(page.lines_left_out) + " more lines left out");
+            page.log_lines = page.lines_left_out = 0;
+            page.log_end = runtime.now() + seconds(60);
+        }
+        if (++page.log_lines > most_log_lines)
+            ++page.lines_left_out;
+        else
+            write(first_characters(text, longest_log_line));
+    }
+
+    // ---- The plugin's own servers
+
+    Result<Json> listen(const PagePointer& page, const Json& arguments) {
+        auto wanted =
+            std::uint16_t(std::clamp<std::int64_t>(integer_at(arguments, "port").value_or(0), 0, 65535));
+        auto port = std::make_shared<std::uint16_t>(wanted);
+        auto opened = LocalServer::listen(runtime, wanted,
+                                          [self = weak_from_this(), weak = std::weak_ptr(page),
+                                           port](LocalRequest request) -> Task<LocalAnswer> {
+                                              auto state = self.lock();
+                                              auto owner = weak.lock();
+                                              if (!state || !owner) co_return fail("Plugin not running");
+                                              co_return co_await state->serve_for_plugin(owner, *port,
+                                                                                         std::move(request));
+                                          });
+        if (!opened) {
+            std::string_view code = opened.error().kind == failure::address_in_use ? "EADDRINUSE" : "EACCES";
+            return fail("listen " + std::string(code) + ": address already in use 127.0.0.1:" +
+                            std::to_string(wanted) + " (" + opened.error().text + ")",
+                        code);
+        }
+        *port = opened->port();
+        page->servers.insert_or_assign(*port, std::move(*opened));
+        return Json{{"port", *port}};
+    }
+
+    Task<LocalAnswer> serve_for_plugin(PagePointer page, std::uint16_t port, LocalRequest request) {
+        if (!is_for_this_computer(request)) co_return LocalAnswer{.status = 403, .body = "Forbidden"};
+        auto size = request.body.size();
+        auto exchange = CO_TRY(co_await aside(size, [port, request = std::move(request)] {
+            return json_text(exchange_for_page(port, request));
+        }));
+        auto reply = CO_TRY(co_await ask(page, "http", std::move(exchange), patience_for_web));
+        size = text_at(reply, "body").size();
+        co_return co_await aside(size, [reply = std::move(reply)] { return answer_from_page(reply); });
+    }
+
+    // ---- The page's own server
+
+    Task<LocalAnswer> serve(LocalRequest request) {
+        const std::string path = request.path();
+        constexpr std::string_view beginning = "/host/";
+        auto end = path.find('/', beginning.size());
+        if (!path.starts_with(beginning) || end == path.npos) co_return not_found();
+        auto page = find(path.substr(beginning.size(), end - beginning.size()));
+        if (!page || request.header("host") != page->host) co_return not_found();
+        if (auto origin = request.header("origin"); !origin.empty() && origin != page->origin)
+            co_return not_found();
+
+        const std::string name = path.substr(end + 1);
+        if (name == "index.html") {
+            if (std::exchange(page->is_loaded, true)) co_return not_found();
+            auto text = program.page_file(name).value_or("");
+            replace_all(text, "{{TITLE}}", html_text(page->manifest.name));
+            auto answer = found(content_type(name), std::move(text));
+            answer.headers["set-cookie"] = "pass=" + page->pass + "; HttpOnly; SameSite=Strict; Path=/host/";
+            co_return answer;
+        }
+        if (!request.header("cookie").contains("pass=" + page->pass)) co_return not_found();
+        if (name == "rpc") co_return co_await serve_call(page, std::move(request.body));
+        if (name == "socket" && request.wants_web_socket() && !page->socket)
+            co_return LocalAnswer{
+                .web_socket = [this, kept = shared_from_this(),
+                               page](WebSocket socket) { return talk(page, std::move(socket)); },
+                .largest_message = largest_message};
+        if (name.starts_with("plugin/")) co_return co_await serve_file(page, percent_decode(name.substr(7)));
+        if (auto text = program.page_file(name)) co_return found(content_type(name), std::move(*text));
+        co_return not_found();
+    }
+
+    Task<LocalAnswer> serve_file(PagePointer page, std::string name) {
+        auto read = [folder = page->files.folder, name]() -> Result<std::string> {
+            auto place = real_path_within(folder, plugin_path(folder, name));
+            if (!place) return fail("outside");
+            return read_file(*place);
+        };
+        auto bytes = co_await runtime.on_pool(std::move(read));
+        co_return bytes ? found(content_type(name), std::move(*bytes)) : not_found();
+    }
+
+    Task<LocalAnswer> serve_call(PagePointer page, std::string body) {
+        co_await pace(page);
+        auto size = body.size();
+        auto call = co_await aside(size, [body = std::move(body)] { return parse_json(body); });
+        Json arguments;
+        if (call && call->is_object() && call->contains("args")) arguments = std::move((*call)["args"]);
+        ++page->blocked;
+        auto outcome = co_await carry_out(page, call ? text_at(*call, "op") : "", std::move(arguments));
+        --page->blocked;
+        co_return found(content_type("x.json"), "{" + outcome + "}");
+    }
+
+    // Lets a plugin that calls without end wait.
+    boost::asio::awaitable<void> pace(PagePointer page) {
+        if (runtime.now() >= page->moment_end) {
+            page->calls_now = 0;
+            page->moment_end = runtime.now() + moment;
+        }
+        if (++page->calls_now > calls_in_a_moment) co_await runtime.sleep_until(page->moment_end);
+        while (page->calls_under_way >= most_calls_under_way && !page->is_closed)
+            co_await runtime.sleep_for(moment);
+    }
+
+    Task<> answer(PagePointer page, Json item) {
+        auto kept = shared_from_this();
+        auto id = json_text(item.is_object() ? item.value("id", Json()) : Json());
+        Json arguments;
+        if (item.is_object() && item.contains("args")) arguments = std::move(item["args"]);
+        ++page->calls_under_way;
+        auto outcome = co_await carry_out(page, text_at(item, "op"), std::move(arguments));
+        --page->calls_under_way;
+        send(page, "{\"id\":" + id + "," + outcome + "}");
+        co_return Result<>();
+    }
+
+    Task<> talk(PagePointer page, WebSocket socket) {
+        if (page->socket || page->is_closed) co_return Result<>();
+        page->socket = std::move(socket);
+        while (auto message = co_await page->socket->read()) {
+            auto size = message->bytes.size();
+            auto items =
+                co_await aside(size, [text = std::move(message->bytes)] { return parse_json(text); });
+            if (!items || !items->is_array()) break;
+            for (auto& item : *items) {
+                co_await pace(page);
+                // Large calls go one by one: so many of them would not fit into the memory.
+                if (size / items->size() > large_message)
+                    (void)co_await answer(page, std::move(item));
+                else
+                    runtime.spawn(answer(page, std::move(item)));
+            }
+        }
+        page->socket->close();
+        if (!page->is_closed) program.lost(page->key);
+        co_return Result<>();
+    }
+};
+
+PluginHost::PluginHost(Runtime& runtime, Program program)
+    : state(std::make_shared<State>(runtime, std::move(program))) {}
+
+PluginHost::~PluginHost() {
+    while (!state->pages.empty()) close(std::string(state->pages.begin()->first));
+}
+
+Result<PluginHost::Opened> PluginHost::open(PluginPage description) {
+    if (!state->server)
+        state->server = TRY(LocalServer::listen(
+            state->runtime, 0, [weak = std::weak_ptr(state)](LocalRequest request) -> Task<LocalAnswer> {
+                auto kept = weak.lock();
+                if (!kept) co_return not_found();
+                co_return co_await kept->serve(std::move(request));
+            }));
+    auto page = std::make_shared<Page>(state->runtime, std::move(description));
+    page->host = page->name + ".localhost:" + std::to_string(state->server->port());
+    page->origin = "http://" + page->host;
+    state->pages[page->key] = page;
+    return Opened{page->key, page->origin, page->origin + "/host/" + page->key + "/index.html"};
+}
+
+void PluginHost::close(const std::string& key) {
+    auto page = state->find(key);
+    if (!page) return;
+    state->pages.erase(key);
+    page->is_closed = true;
+    page->servers.clear();
+    page->asked.clear();
+    page->changed.notify();
+    if (page->socket) page->socket->close();
+    if (state->pages.empty()) state->server.reset();
+}
+
+void PluginHost::set_picked_files(const std::string& key, std::vector<fs::path> picked) {
+    if (auto page = state->find(key)) page->files.picked = std::move(picked);
+}
+
+boost::asio::awaitable<bool> PluginHost::wait_until_ready(std::string key, Time until) {
+    auto page = state->find(key);
+    while (page && !page->is_ready && !page->is_closed)
+        if (!co_await page->changed.wait(until)) break;
+    co_return page && page->is_ready && !page->is_closed;
+}
+
+Task<Json> PluginHost::ask(std::string key, std::string method, Json arguments, Clock::duration patience) {
+    auto page = state->find(key);
+    if (!page) co_return fail("Plugin not running");
+    co_return co_await state->ask(page, std::move(method), json_text(arguments), patience);
+}
+
+void PluginHost::tell(const std::string& key, std::string_view kind, const Json& payload) {
+    auto page = state->find(key);
+    if (!page || !page->socket || page->socket->under_way() > most_messages_under_way) return;
+    state->send(page, "{\"event\":" + json_text(kind) + ",\"payload\":" + json_text(payload) + "}");
+}
+
+}  // namespace kq

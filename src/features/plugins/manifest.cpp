@@ -1,0 +1,171 @@
+#include "features/plugins/manifest.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+Result<> wrong_type(std::string_view key, const Json& value) {
+    return fail("invalid type: " + std::string(value.type_name()) + " at \"" + std::string(key) + "\"");
+}
+
+Result<> take(std::string& field, std::string_view key, const Json& value) {
+    if (!value.is_string()) return wrong_type(key, value);
+    field = value.get<std::string>();
+    return {};
+}
+Result<> take(bool& field, std::string_view key, const Json& value) {
+    if (!value.is_boolean()) return wrong_type(key, value);
+    field = value.get<bool>();
+    return {};
+}
+Result<> take(std::vector<std::string>& field, std::string_view key, const Json& value) {
+    if (!value.is_array()) return wrong_type(key, value);
+    for (auto& item : value) TRY(take(field.emplace_back(), key, item));
+    return {};
+}
+Result<> take(PluginManifest::Ui& field, std::string_view key, const Json& value);
+template <class T>
+Result<> take(std::optional<T>& field, std::string_view key, const Json& value) {
+    if (value.is_null()) return {};
+    return take(field.emplace(), key, value);
+}
+Result<> take(PluginManifest::Ui& field, std::string_view key, const Json& value) {
+    if (!value.is_object()) return wrong_type(key, value);
+    if (value.contains("mainWindowUrl"))
+        TRY(take(field.main_window_url, "mainWindowUrl", value["mainWindowUrl"]));
+    if (value.contains("openable")) TRY(take(field.openable, "openable", value["openable"]));
+    return {};
+}
+
+Result<PluginManifest> read_fields(const Json& value) {
+    PluginManifest manifest;
+    for (auto& [key, field] : value.items()) {
+        if (key == "id") TRY(take(manifest.id, key, field));
+        if (key == "name") TRY(take(manifest.name, key, field));
+        if (key == "version") TRY(take(manifest.version, key, field));
+        if (key == "description") TRY(take(manifest.description, key, field));
+        if (key == "permissions") TRY(take(manifest.permissions, key, field));
+        if (key == "entry") TRY(take(manifest.entry, key, field));
+        if (key == "ui") TRY(take(manifest.ui, key, field));
+    }
+    for (const char* key : {"name", "version", "permissions", "entry"})
+        if (!value.contains(key)) return fail("missing field \"" + std::string(key) + "\"");
+    return manifest;
+}
+
+bool can_open_ui(const InstalledPlugin& plugin, bool has_open_ui) {
+    if (!plugin.enabled) return false;
+    auto& ui = plugin.manifest.ui;
+    return has_open_ui ||
+           (ui && (ui->openable.value_or(true) || !trim(ui->main_window_url.value_or("")).empty()));
+}
+
+}  // namespace
+
+bool is_valid_plugin_id(std::string_view id) {
+    auto is_plain = [](char letter) {
+        return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
+               (letter >= '0' && letter <= '9');
+    };
+    if (id.empty() || id.size() > 64 || !is_plain(id.front()) || id.back() == '.') return false;
+    if (!std::ranges::all_of(id, [&](char letter) {
+            return is_plain(letter) || letter == '-' || letter == '.' || letter == '_';
+        }))
+        return false;
+    // On Windows these are devices, whatever follows the point.
+    auto stem = ascii_lower(id.substr(0, id.find('.')));
+    if (stem == "con" || stem == "prn" || stem == "aux" || stem == "nul") return false;
+    bool port = stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt"));
+    return !port || stem[3] < '0' || stem[3] > '9';
+}
+
+std::string invalid_plugin_id_text(const Json& id) {
+    return "Ungültige Plugin-ID " + json_text(id) +
+           " (erlaubt: A-Z, a-z, 0-9, \".\", \"_\", \"-\"; max. 64 Zeichen)";
+}
+
+Result<PluginManifest> read_plugin_manifest(const fs::path& folder) {
+    auto text = read_file(folder / "manifest.json", 1 << 20);
+    if (!text) return fail("manifest.json nicht lesbar: " + text.error().text);
+    std::string_view json = *text;
+    while (json.starts_with("\xef\xbb\xbf")) json.remove_prefix(3);
+    auto value = parse_json(json);
+    if (!value) return fail("manifest.json ist kein gültiges JSON: " + value.error().text);
+    Json id = value->is_object() ? value->value("id", Json()) : Json();
+    if (!id.is_string() || !is_valid_plugin_id(id.get<std::string>()))
+        return fail(invalid_plugin_id_text(id));
+    auto manifest = read_fields(*value);
+    if (!manifest) return fail("Ungültiges Plugin-Manifest: " + manifest.error().text);
+    return manifest;
+}
+
+bool read_plugin_switch(const fs::path& folder) {
+    auto state = read_json_file(folder, "state.json");
+    auto enabled = member(state, "enabled");
+    if (!enabled) return false;
+    if (enabled->is_boolean()) return enabled->get<bool>();
+    if (enabled->is_number()) return *enabled != 0;
+    return !enabled->is_string() || !enabled->get<std::string>().empty();
+}
+
+Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
+    auto written = write_file(folder / "state.json", json_text({{"enabled", enabled}}, true));
+    if (!written) return fail("state.json nicht schreibbar: " + written.error().text);
+    return {};
+}
+
+void declare_plugin_modules(const fs::path& folder, std::string_view id) {
+    if (text_at(read_json_file(folder, "package.json"), "type") == "module") return;
+    const Json package{{"name", "@talvori/plugin-" + std::string(id)}, {"private", true}, {"type", "module"}};
+    (void)write_file(folder / "package.json", json_text(package, true));
+}
+
+std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins) {
+    std::vector<InstalledPlugin> list;
+    std::error_code error;
+    for (fs::directory_iterator entry(plugins, error), end; !error && entry != end; entry.increment(error)) {
+        std::error_code unknown;
+        const auto name = entry->path().filename().string();
+        if (name.starts_with('.') || !entry->is_directory(unknown) ||
+            !fs::is_regular_file(entry->path() / "manifest.json", unknown))
+            continue;
+        auto manifest = read_plugin_manifest(entry->path());
+        if (!manifest) {
+            log_warning("[plugins] invalid manifest in " + name + ": " + manifest.error().text);
+            continue;
+        }
+        auto same_id = [&](const InstalledPlugin& other) { return other.manifest.id == manifest->id; };
+        if (std::ranges::any_of(list, same_id)) continue;
+        list.push_back({std::move(*manifest), entry->path(), read_plugin_switch(entry->path())});
+    }
+    std::ranges::sort(list, {}, [](const InstalledPlugin& plugin) {
+        return std::pair(lower(plugin.manifest.name), plugin.manifest.name);
+    });
+    return list;
+}
+
+Json plugin_entry_to_json(const InstalledPlugin& plugin, bool running, bool has_open_ui) {
+    auto& manifest = plugin.manifest;
+    Json entry{{"id", manifest.id},
+               {"name", manifest.name},
+               {"version", manifest.version},
+               {"permissions", manifest.permissions},
+               {"entry", manifest.entry},
+               {"enabled", plugin.enabled},
+               {"path", valid_text(plugin.folder.string())},
+               {"running", running},
+               {"canOpenUi", can_open_ui(plugin, has_open_ui)}};
+    if (manifest.description) entry["description"] = *manifest.description;
+    if (manifest.ui) {
+        Json& ui = entry["ui"] = Json::object();
+        if (manifest.ui->openable) ui["openable"] = *manifest.ui->openable;
+        if (manifest.ui->main_window_url) ui["mainWindowUrl"] = *manifest.ui->main_window_url;
+    }
+    return entry;
+}
+
+}  // namespace kq

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/files.h"
+#include "base/json.h"
+
+namespace kq {
+
+// What a plugin says of itself in its "manifest.json".
+struct PluginManifest {
+    std::string id;
+    std::string name;
+    std::string version;
+    std::optional<std::string> description;
+    std::vector<std::string> permissions;  // as written
+    std::string entry;                     // its main script
+    struct Ui {
+        std::optional<bool> openable;
+        std::optional<std::string> main_window_url;
+        bool operator==(const Ui&) const = default;
+    };
+    std::optional<Ui> ui;
+    bool operator==(const PluginManifest&) const = default;
+};
+
+// A plugin is a folder in "plugins", which has the plugin's id as its name.
+struct InstalledPlugin {
+    PluginManifest manifest;
+    fs::path folder;
+    bool enabled = false;
+};
+
+// Also a file name on every system.
+bool is_valid_plugin_id(std::string_view id);
+std::string invalid_plugin_id_text(const Json& id);  // null = none was given
+
+// All of them may block.
+Result<PluginManifest> read_plugin_manifest(const fs::path& folder);
+bool read_plugin_switch(const fs::path& folder);  // from "state.json"
+Result<> write_plugin_switch(const fs::path& folder, bool enabled);
+// Its "package.json" has to say that its scripts are modules; one that does not is replaced.
+void declare_plugin_modules(const fs::path& folder, std::string_view id);
+std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins);  // by name
+
+// For the list that the pages get. `has_open_ui`: it runs, and has told that it can be opened.
+Json plugin_entry_to_json(const InstalledPlugin& plugin, bool running, bool has_open_ui);
+
+}  // namespace kq

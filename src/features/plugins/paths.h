@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "base/files.h"
+
+namespace kq {
+
+// Plugins write paths as on Windows: "\" is a "/", and the case of letters does not count. Nothing here asks
+// the disk but real_path_within.
+
+// Where the text leads from the folder, without "." and ".."; an absolute one leaves it.
+fs::path plugin_path(const fs::path& folder, std::string_view text);
+
+// The path as a place in the base, which keeps its own spelling; none when it lies outside. The base itself
+// is within.
+std::optional<fs::path> path_within(const fs::path& base, const fs::path& path);
+
+// The same with links followed: what leaves the base by a link lies outside. The base itself may be one.
+std::optional<fs::path> real_path_within(const fs::path& base, const fs::path& path);
+
+}  // namespace kq

@@ -1,0 +1,322 @@
+#include "features/plugins/host.h"
+
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core/buffers_to_string.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http/field.hpp>
+#include <boost/beast/websocket/stream.hpp>
+
+#include "base/text.h"
+#include "runtime/tcp.h"
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+namespace asio = boost::asio;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+// A page that loads itself as a browser does, and then calls what the test wants.
+class FarPage {
+  public:
+    FarPage(Runtime& runtime, PluginHost::Opened opened)
+        : runtime(runtime),
+          host(opened.origin.substr(7)),
+          folder("/host/" + opened.key + "/"),
+          origin(std::move(opened.origin)),
+          socket(runtime.io()) {}
+
+    // The whole answer. `changes` replace what a browser would send.
+    Task<std::string> get(std::string path, std::string body = "",
+                          std::map<std::string, std::string> changes = {}) {
+        std::map<std::string, std::string> headers{{"Host", host},
+                                                   {"Cookie", cookie},
+                                                   {"Origin", origin},
+                                                   {"Content-Length", std::to_string(body.size())}};
+        changes.merge(headers);
+        std::string request = "GET " + (path.starts_with('/') ? path : folder + path) + " HTTP/1.1\r\n";
+        for (auto& [name, value] : changes) request += name + ": " + value + "\r\n";
+        auto until = runtime.now() + seconds(10);
+        auto port = host.substr(host.find(':'));
+        auto stream = CO_TRY(co_await TcpStream::connect(runtime, "127.0.0.1" + port, until));
+        CO_TRY(co_await stream.write(request + "\r\n" + body, until));
+        std::string answer;
+        for (;;) {
+            auto bytes = CO_TRY(co_await stream.read(100'000, until));
+            if (bytes.empty()) break;
+            answer += bytes;
+        }
+        if (auto start = answer.find("set-cookie: "); start != answer.npos)
+            cookie = answer.substr(start + 12, answer.find(';', start) - start - 12);
+        co_return answer;
+    }
+
+    Task<Json> call_blocking(std::string op, Json arguments) {
+        auto answer = CO_TRY(co_await get("rpc", json_text({{"op", op}, {"args", arguments}})));
+        co_return parse_json(answer.substr(answer.find("\r\n\r\n") + 4));
+    }
+
+    Task<> load() {
+        EXPECT_THAT(CO_TRY(co_await get("index.html")), StartsWith("HTTP/1.1 200"));
+        co_await socket.next_layer().async_connect(
+            {asio::ip::address_v4::loopback(), std::uint16_t(std::stoi(host.substr(host.find(':') + 1)))},
+            asio::use_awaitable);
+        socket.set_option(boost::beast::websocket::stream_base::decorator([this](auto& request) {
+            request.set("Cookie", cookie);
+            request.set("Origin", origin);
+        }));
+        co_await socket.async_handshake(host, folder + "socket", asio::use_awaitable);
+        co_return Result<>();
+    }
+
+    boost::asio::awaitable<void> send(Json items) {
+        auto text = json_text(items);
+        co_await socket.async_write(asio::buffer(text), asio::use_awaitable);
+    }
+    boost::asio::awaitable<Json> next() {
+        while (arrived.empty()) {
+            boost::beast::flat_buffer bytes;
+            co_await socket.async_read(bytes, asio::use_awaitable);
+            for (auto& item : *parse_json(boost::beast::buffers_to_string(bytes.data())))
+                arrived.push_back(item);
+        }
+        auto item = arrived.front();
+        arrived.erase(arrived.begin());
+        co_return item;
+    }
+
+    Runtime& runtime;
+    std::string host, folder, origin, cookie;
+    std::vector<Json> arrived;
+    boost::beast::websocket::stream<asio::ip::tcp::socket> socket;
+};
+
+struct PluginHostTest : testing::Test {
+    TemporaryFolder folder;
+    Runtime runtime;
+    std::vector<std::string> done, lost;  // by the program
+    std::optional<PluginHost> host;
+
+    PluginHostTest() {
+        host.emplace(runtime,
+                     PluginHost::Program{
+                         .call = [this](std::string key, std::string op, Json arguments) -> Task<Json> {
+                             done.push_back(op);
+                             if (op == "connection.move") co_return fail("Kein Platz");
+                             co_return Json{{"key", key.size()}, {"was", arguments}};
+                         },
+                         .lost = [this](std::string key) { lost.push_back(key); },
+                         .page_file = [](std::string_view name) -> std::optional<std::string> {
+                             if (name == "index.html") return "<title>{{TITLE}}</title>";
+                             if (name == "shim/fs.js") return "fs";
+                             return {};
+                         },
+                         .version = "4.3.4"});
+        EXPECT_TRUE(write_file(folder.path / "main file.JS", "export {}"));
+        EXPECT_TRUE(write_file(folder.path / "manifest.json", "{}"));
+    }
+
+    PluginHost::Opened open(std::vector<std::string> permissions = {}) {
+        return *host->open({.manifest = {.id = "demo",
+                                         .name = "A & <B>",
+                                         .version = "1",
+                                         .permissions = std::move(permissions),
+                                         .entry = "dist\\main.js"},
+                            .files = {folder.path, {}}});
+    }
+
+    void run(std::function<Task<>()> course) {
+        runtime.spawn([&]() -> Task<> {
+            EXPECT_EQ(co_await course(), Result<>());
+            runtime.stop();
+            co_return Result<>();
+        });
+        runtime.run();
+    }
+};
+
+TEST_F(PluginHostTest, OnlyItsOwnWindowFindsAPage) {
+    run([&]() -> Task<> {
+        FarPage page(runtime, open());
+        EXPECT_THAT(CO_TRY(co_await page.get("shim/fs.js")), StartsWith("HTTP/1.1 404"));
+        EXPECT_THAT(CO_TRY(co_await page.get("index.html?a=1")),
+                    HasSubstr("<title>A &amp; &lt;B&gt;</title>"));
+        EXPECT_THAT(CO_TRY(co_await page.get("index.html")), StartsWith("HTTP/1.1 404"));  // somebody else
+        auto script = CO_TRY(co_await page.get("shim/fs.js"));
+        EXPECT_THAT(script, StartsWith("HTTP/1.1 200"));
+        EXPECT_THAT(script, HasSubstr("content-type: text/javascript; charset=utf-8\r\n"));
+        EXPECT_THAT(CO_TRY(co_await page.get("plugin/main%20file.JS")), HasSubstr("\r\n\r\nexport {}"));
+
+        for (auto path :
+             {"shim/FS.js", "plugin/", "plugin/none", "plugin/..%2f..%2fetc/passwd", "plugin/..\\x",
+              "plugin//etc/passwd", "rpc/", "", "/", "/host/", "/host//rpc", "/host/demo/rpc"})
+            EXPECT_THAT(CO_TRY(co_await page.get(path)), StartsWith("HTTP/1.1 404")) << path;
+        const std::pair<std::string, std::string> others[] = {{"Cookie", "pass=1"},
+                                                              {"Host", "127.0.0.1"},
+                                                              {"Host", "x" + page.host},
+                                                              {"Origin", "http://evil.example"},
+                                                              {"Origin", "null"}};
+        for (auto& [header, value] : others)
+            EXPECT_THAT(CO_TRY(co_await page.get("rpc", "{}", {{header, value}})), StartsWith("HTTP/1.1 404"))
+                << value;
+
+        host->close(page.folder.substr(6, 32));
+        EXPECT_FALSE(co_await page.get("shim/fs.js"));  // nobody listens any more
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginHostTest, EveryCallPassesTheGate) {
+    run([&]() -> Task<> {
+        FarPage page(runtime, open({" connection.read ", "connection.move"}));
+        CO_TRY(co_await page.load());
+        const struct {
+            const char* op;
+            Json arguments;
+            const char* outcome;
+        } cases[] = {
+            {"connection.list", 1, R"("ok":true,"value":{"key":32,"was":1}})"},
+            {"connection.move", {}, R"("error":"Kein Platz","id":7,"ok":false})"},
+            {"connection.nickname", {}, "Plugin demo missing permission: connection.nickname"},
+            {"connection.kick", {}, "Unbekannte Plugin-Funktion: connection.kick"},
+            {"host.fly", {}, "Unbekannte Plugin-Funktion: host.fly"},
+            {"", {}, R"(Unbekannte Plugin-Funktion: ")"},
+            {"events.subscribe", {{"kind", "talk"}}, "Plugin demo missing permission: events.talk"},
+            {"events.subscribe", {{"kind", "Talk"}}, "Unbekanntes Plugin-Ereignis: Talk"},
+            {"fs.readFile", {{"path", "x"}}, R"("code":"ENOENT")"},
+            {"storage.get", {{"key", "x"}}, R"("value":{"found":false})"},
+            {"host.info", {}, R"("entryUrl":"./plugin/dist/main.js")"},
+        };
+        for (auto& [op, arguments, outcome] : cases) {
+            co_await page.send({{{"id", 7}, {"op", op}, {"args", arguments}}});
+            EXPECT_THAT(json_text(co_await page.next()), HasSubstr(outcome)) << op;
+            auto blocking = CO_TRY(co_await page.call_blocking(op, arguments));
+            blocking["id"] = 7;
+            EXPECT_THAT(json_text(blocking), HasSubstr(outcome)) << op;
+        }
+        EXPECT_EQ(done.size(), 4);
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
+    run([&]() -> Task<> {
+        auto opened = open();
+        auto other = open();
+        FarPage page(runtime, opened), second(runtime, other);
+        EXPECT_FALSE(co_await host->wait_until_ready(opened.key, runtime.now() + milliseconds(20)));
+        CO_TRY(co_await page.load());
+        CO_TRY(co_await second.load());
+        co_await page.send({{{"id", 1}, {"op", "host.ready"}}});
+        EXPECT_TRUE(co_await host->wait_until_ready(opened.key, runtime.now() + seconds(5)));
+        co_await page.next();
+
+        std::vector<Result<Json>> answers;
+        auto ask = [&](const char* method, Clock::duration patience) {
+            runtime.spawn([&, method, patience]() -> Task<> {
+                answers.push_back(co_await host->ask(opened.key, method, Json::object(), patience));
+                co_return Result<>();
+            });
+        };
+        ask("activate", seconds(5));
+        ask("openUi", milliseconds(50));
+        ask("deactivate", seconds(5));
+        EXPECT_EQ(co_await page.next(),
+                  Json({{"call", 0}, {"method", "activate"}, {"args", Json::object()}}));
+        co_await page.next();
+        co_await page.next();
+        auto reply = [](int number, Json members) {
+            members["id"] = number;
+            return Json{{{"id", 9}, {"op", "host.reply"}, {"args", members}}};
+        };
+        co_await second.send(reply(0, {{"ok", true}, {"value", "not mine"}}));
+        co_await second.next();
+        co_await page.send(reply(0, {{"ok", true}, {"value", {{"hasOpenUi", true}}}}));
+        co_await page.next();
+        co_await runtime.sleep_for(milliseconds(100));
+        co_await page.send(reply(1, {{"ok", true}}));                    // too late
+        co_await page.send(reply(2, {{"ok", "true"}, {"error", " "}}));  // no boolean
+        co_await page.next();
+        co_await page.next();
+        if (answers.size() != 3) co_return fail("not all answered");
+        EXPECT_EQ(answers[0], Json({{"hasOpenUi", true}}));
+        EXPECT_EQ(answers[1].error().text, "Plugin demo antwortet nicht (openUi)");
+        EXPECT_EQ(answers[2].error().text, "Plugin-Fehler");
+
+        host->tell(opened.key, "talk", {{"clientId", 7}});
+        EXPECT_EQ(co_await page.next(), Json({{"event", "talk"}, {"payload", {{"clientId", 7}}}}));
+
+        co_await second.socket.async_close({}, asio::use_awaitable);
+        co_await runtime.sleep_for(milliseconds(20));
+        EXPECT_THAT(lost, testing::ElementsAre(other.key));
+        host->close(opened.key);
+        co_await runtime.sleep_for(milliseconds(20));
+        EXPECT_EQ(lost.size(), 1);
+        EXPECT_FALSE(co_await host->ask(opened.key, "openUi", {}, seconds(1)));
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginHostTest, APluginServesItsOwnPagesUntilItEnds) {
+    run([&]() -> Task<> {
+        auto opened = open();
+        FarPage page(runtime, opened);
+        CO_TRY(co_await page.load());
+        auto port =
+            CO_TRY(co_await page.call_blocking("http.listen", {{"port", 0}}))["value"]["port"].get<int>();
+        auto taken = CO_TRY(co_await page.call_blocking("http.listen", {{"port", port}}));
+        EXPECT_EQ(taken["code"], "EADDRINUSE");
+        EXPECT_THAT(
+            taken["error"].get<std::string>(),
+            StartsWith("listen EADDRINUSE: address already in use 127.0.0.1:" + std::to_string(port) + " ("));
+
+        // Its page plays both sides: it answers what it asks itself.
+        FarPage browser(runtime, {.key = "", .origin = "http://localhost:" + std::to_string(port)});
+        Result<std::string> answer;
+        runtime.spawn([&]() -> Task<> {
+            answer = co_await browser.get("/a?b=c", "body");
+            co_return Result<>();
+        });
+        auto asked = co_await page.next();
+        EXPECT_EQ(asked["method"], "http");
+        EXPECT_EQ(asked["args"]["url"], "/a?b=c");
+        EXPECT_EQ(asked["args"]["port"], port);
+        EXPECT_EQ(asked["args"]["body"], "Ym9keQ==");
+        co_await page.send(
+            {{{"id", 1},
+              {"op", "host.reply"},
+              {"args",
+               {{"id", asked["call"]},
+                {"ok", true},
+                {"value", {{"status", 201}, {"headers", {{"X-A", {"1", 2}}}}, {"body", "aGk="}}}}}}});
+        co_await runtime.sleep_for(milliseconds(100));
+        EXPECT_EQ(answer,
+                  "HTTP/1.1 201 Created\r\nx-a: 1, 2\r\ncontent-length: 2\r\nconnection: close\r\n\r\nhi");
+        EXPECT_THAT(CO_TRY(co_await browser.get("/", "", {{"Host", "evil.example"}})),
+                    StartsWith("HTTP/1.1 403"));
+
+        host->close(opened.key);
+        EXPECT_FALSE(co_await browser.get("/"));
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginHostTest, WhoFloodsTheProgramWaits) {
+    run([&]() -> Task<> {
+        FarPage page(runtime, open({"connection.read"}));
+        CO_TRY(co_await page.load());
+        Json calls = Json::array();
+        for (int i = 0; i < 2000; ++i) calls.push_back({{"id", i}, {"op", "connection.list"}});
+        auto start = runtime.now();
+        co_await page.send(calls);
+        for (int i = 0; i < 2000; ++i) co_await page.next();
+        EXPECT_GT(runtime.now() - start, milliseconds(350));
+        EXPECT_EQ(done.size(), 2000);
+        co_return Result<>();
+    });
+}
+
+}  // namespace
+}  // namespace kq
