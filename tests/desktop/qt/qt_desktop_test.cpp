@@ -210,6 +210,21 @@ TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
     EXPECT_EQ(guest.visits, visits);
 }
 
+TEST(QtDesktop, OnlyThePageThatHoldsUpTheProgramIsClosed) {
+    Guest guest;
+    for (auto label : {"calm", "greedy"})
+        EXPECT_EQ(ways_open_to({.label = label, .world = guest.world, .page = ""}), "");
+    wait_for(desktop->run_script("greedy", R"(setInterval(() => {
+        const frame = document.createElement('iframe');
+        frame.src = location.origin + '/' + 'x'.repeat(1_900_000);
+        document.body.append(frame);
+        frame.remove();
+    }, 50))"));
+    EXPECT_TRUE(diary.find("greedy closed"));
+    EXPECT_TRUE(wait_for(desktop->window_state("calm")));
+    runtime.post([] { desktop->close_window("calm"); });
+}
+
 TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     TemporaryFolder folder;
     for (auto name : {"a", "b", "c"}) fs::create_directory(folder.path / name);
@@ -265,6 +280,7 @@ void keep_diary() {
     own.door = door;
     callbacks.window_event = [](WindowEvent event) {
         if (event.kind == WindowEvent::Kind::title_changed) diary.note(event.window + " " + event.text);
+        if (event.kind == WindowEvent::Kind::destroyed) diary.note(event.window + " closed");
         if (event.kind == WindowEvent::Kind::page_died) diary.note(event.window + " died");
     };
     set_log_sink([](const LogRecord& record) { diary.note("log " + std::string(record.message)); });
