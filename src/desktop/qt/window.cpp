@@ -35,8 +35,8 @@ constexpr qsizetype longest_address = 65'536;
 constexpr qsizetype most_weight = 3 << 20;  // of all addresses of a page in a minute, unless it is ours
 constexpr int most_lines = 600;             // of the log in a minute, likewise
 constexpr qsizetype longest_line = 4000;
-constexpr std::chrono::milliseconds between_links(200);  // nobody clicks faster
-constexpr QSize usual_frame{10, 40};                     // of window managers, before a window has one
+constexpr int most_links = 60;        // out of its world in a minute, likewise
+constexpr QSize usual_frame{10, 40};  // of window managers, before a window has one
 
 Qt::Edges edges_at(QPoint point, QSize size) {
     int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
@@ -155,7 +155,7 @@ class Window::Page : public QWebEnginePage {
         keep_quiet_when_left();
         connect(this, &QWebEnginePage::urlChanged, this, &Page::weigh);
         auto* minute = new QTimer(this);
-        minute->callOnTimeout([this] { weight = lines = 0; });
+        minute->callOnTimeout([this] { weight = lines = links = 0; });
         minute->start(std::chrono::minutes(1));
     }
 
@@ -217,10 +217,7 @@ class Window::Page : public QWebEnginePage {
     }
     void leave_by(const QString& address) {
         if (!window->open_link || is_endless(address)) return;
-        if (Time now = Clock::now(); is_ours(world()) || now - last_link > between_links) {
-            last_link = now;
-            window->open_link(address);
-        }
+        if (is_ours(world()) || ++links <= most_links) window->open_link(address);
     }
     const PageWorld& world() const { return window->wanted.world; }
 
@@ -237,7 +234,7 @@ class Window::Page : public QWebEnginePage {
     Window* window;
     qsizetype weight = 0;  // of all addresses in this minute
     int lines = 0;         // for the log, likewise
-    Time last_link{};
+    int links = 0;
 };
 
 Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
