@@ -49,7 +49,9 @@ LiveLink::LiveLink(Connections& connections_, std::shared_ptr<Tab> tab_, Link li
       tab(std::move(tab_)),
       link(std::move(link_)),
       work(runtime),
-      news(runtime) {}
+      news(runtime) {
+    requests.judge = [this](const PropertyMap& line) { return judge(line); };
+}
 
 Result<std::shared_ptr<LiveLink>> LiveLink::open(Connections& connections, std::shared_ptr<Tab> tab,
                                                  const std::string& address, const Identity& identity,
@@ -161,16 +163,34 @@ void LiveLink::route(const Command& command) {
 void LiveLink::log_refusal(const Command& error) {
     auto refused = server_error(error.params);
     if (!refused.server_code || !logged_commands.contains(requests.answered_command(error))) return;
-    auto permission = refused.missing_permission;
-    if (permission <= 0 && refusal_kind(refused) != refusal::not_allowed) {
+    if (refused.missing_permission <= 0 && refusal_kind(refused) != refusal::not_allowed) {
         log_event(*tab, translated_words("log.commandError", {{"error", refused}}), "error");
         return;
     }
-    std::string name;
-    if (permission > 0 && connections.permission_name) name = connections.permission_name(*tab, permission);
-    if (name.empty()) name = permission > 0 ? "#" + std::to_string(permission) : "?";
-    log_event(*tab, lookup_translation("log.permissionError", {{"permission", name}}), "error");
+    auto number = refused.missing_permission > 0 ? "#" + std::to_string(refused.missing_permission) : "?";
+    auto right = missing_right(refused).value_or(number);
+    log_event(*tab, translated_words("log.permissionError", {{"permission", right}}), "error");
     emit_tab_event(*tab, "connection:on-sound-event", {{"key", "error.insufficient_permissions"}});
+}
+
+// By its name; pages say it in the words of the permission editor.
+std::optional<Words> LiveLink::missing_right(const Error& refused) const {
+    auto id = refused.missing_permission;
+    auto name = id > 0 && connections.permission_name ? connections.permission_name(*tab, id) : "";
+    if (name.empty()) return {};
+    Words words(name);
+    if (auto key = "permission." + name; german_text(key, {}) != key) words.key = key;
+    return words;
+}
+
+// "You are not allowed" helps nobody who could ask for the right.
+Error LiveLink::judge(const PropertyMap& line) const {
+    auto error = server_error(line);
+    if (auto right = missing_right(error)) {
+        error.key = "failure.rightMissing";
+        error.values = {{"permission", *right}};
+    }
+    return error;
 }
 
 void LiveLink::send(Request request) {

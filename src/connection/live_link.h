@@ -46,6 +46,8 @@ class LiveLink {
     void route_commands();
     void route(const Command& command);
     void log_refusal(const Command& error);
+    std::optional<Words> missing_right(const Error& refused) const;
+    Error judge(const PropertyMap& line) const;
     void finish(Error reason);
 
     Connections& connections;

@@ -2,7 +2,6 @@
 
 #include "base/numbers.h"
 #include "session/records.h"
-#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -78,7 +77,7 @@ void OpenRequests::take(const Command& command) {
 void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator request,
                             const PropertyMap& error) {
     auto& open = request->second;
-    open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(server_error(error)))
+    open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(judge(error)))
                                           : CommandReply(std::move(open.rows)));
     // What is older, and given up by its caller, will not be answered any more. Left here it would take the
     // rows of those who still wait.

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "session/refusals.h"
 #include "session/requests.h"
 
 namespace kq {
@@ -14,6 +16,9 @@ namespace kq {
 // the answer's rows come first, then an "error" line with that code, which also reports success.
 class OpenRequests {
   public:
+    // What the "error" line of a refusal stands for.
+    std::function<Error(const PropertyMap&)> judge = server_error;
+
     // The command text to send. The request is open from now on.
     std::string add(Request request);
 

@@ -469,7 +469,11 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
     EXPECT_EQ(events_named("connection:on-sound-event").size(), 1);
     connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_poke_power" : ""; };
-    EXPECT_FALSE(request(tab, "clientpoke", {{"clid", "1"}}));
+    auto refused = request(tab, "clientpoke", {{"clid", "1"}});
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(json_text(words_json(refused.error())),
+              R"({"key":"failure.rightMissing","values":{"permission":)"
+              R"({"key":"permission.i_client_poke_power","values":{}}}})");
     EXPECT_THAT(log_lines(), Contains(HasSubstr("i_client_poke_power")));
     auto lines = log_lines().size();
     EXPECT_EQ(request(tab, "nonsense"), std::unexpected(Error{"command not found", 256}));

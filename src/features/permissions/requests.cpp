@@ -295,10 +295,22 @@ Task<Json> get_catalog(TabRegistry& tabs, IpcRequest& request) {
     co_return catalog_to_json(*CO_TRY(co_await get_permission_catalog(tab)));
 }
 
+void tell_new_looks(Tab& tab, GroupTarget target) {
+    auto& looks = tab.of<PermissionTabState>().group_looks[target];
+    auto before = std::exchange(looks, {});
+    for (auto& group : sorted_groups(session_groups(tab.session, target), target))
+        looks[group.id] = {group.name, group.icon_id};
+    if (before.empty() || !tab.session.is_connected()) return;
+    for (auto& [id, look] : looks)
+        if (auto known = before.find(id); known == before.end() || known->second != look)
+            emit_groups_changed(tab, target, "update", id);
+}
+
 // Servers tell the groups anew when somebody changes them, and say nothing of one that is gone. When some are
 // left out, we ask.
-Task<> notice_deleted_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
+Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until all are told
+    tell_new_looks(*tab, target);
     auto listed = std::exchange(tab->of<PermissionTabState>().listed_groups[target], {});
     auto& known = session_groups(tab->session, target);
     std::vector<std::int64_t> left_out;
@@ -315,7 +327,7 @@ void follow_groups(Tab& tab, GroupTarget target, const PropertyMap& row) {
     auto group = group_record_from_row(row, target);
     if (!group) return;
     auto& listed = tab.of<PermissionTabState>().listed_groups[target];
-    if (listed.empty()) tab.registry.runtime.spawn(notice_deleted_groups(tab.shared_from_this(), target));
+    if (listed.empty()) tab.registry.runtime.spawn(notice_changed_groups(tab.shared_from_this(), target));
     listed.insert(group->id);
     auto& sort_ids = tab.of<PermissionTabState>().group_sort_ids;
     auto [known, is_new] = sort_ids.try_emplace({target, group->id}, group->sort_id);

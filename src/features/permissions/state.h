@@ -23,6 +23,8 @@ struct PermissionTabState {
     std::map<std::int64_t, OwnValue> own;  // by the permission's id
     std::map<std::pair<GroupTarget, std::int64_t>, std::int64_t> group_sort_ids;
     std::map<GroupTarget, std::set<std::int64_t>> listed_groups;  // what the server has just told of
+    // Name and icon, as the pages know them.
+    std::map<GroupTarget, std::map<std::int64_t, std::pair<std::string, std::int64_t>>> group_looks;
 
     bool is_saved_catalog = false;  // perhaps that of another server; this one has not told its own yet
     SharedAnswers<> catalog_requests;

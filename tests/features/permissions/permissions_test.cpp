@@ -183,6 +183,21 @@ TEST_F(PermissionRequests, PagesHearOfAGroupThatMovesUnlessTheyMovedIt) {
     EXPECT_EQ(reasons("notifyservergrouplist sgid=6 name=Admin sortid=7"), 0u);
 }
 
+TEST_F(PermissionRequests, PagesHearOfAGroupThatSomebodyElseAddsOrRenames) {
+    auto changed = [&](std::string_view news) {
+        emitted.clear();
+        hear(news);
+        runtime.run_for(seconds(1));
+        std::vector<int> ids;
+        for (auto& event : events_named("permissions:on-groups-changed")) ids.push_back(event["groupId"]);
+        return ids;
+    };
+    EXPECT_THAT(changed("notifyservergrouplist sgid=6 name=Admin|sgid=7 name=Crew"), IsEmpty());
+    EXPECT_THAT(changed("notifyservergrouplist sgid=6 name=Admin|sgid=7 name=Crew"), IsEmpty());
+    EXPECT_THAT(changed("notifyservergrouplist sgid=6 name=Admin|sgid=7 name=Pilots|sgid=8 name=Guest"),
+                ElementsAre(7, 8));
+}
+
 TEST_F(PermissionRequests, AGroupThatSomebodyElseDeletesIsGone) {
     hear("notifyservergrouplist sgid=6 name=Admin|sgid=7 name=Crew|sgid=8 name=Guest");
     runtime.run_for(seconds(1));
