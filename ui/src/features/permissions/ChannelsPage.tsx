@@ -1,11 +1,11 @@
 import { Hash } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { visibleRows } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Editing } from './editing';
-import { type Pick, PickList, SearchField } from './PickList';
+import { Gone, type Pick, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
 
 const none: ReadonlySet<string> = new Set();
@@ -37,11 +37,13 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
   const chosen = channels.find((channel) => channelNumber(channel.id) === id);
 
   useEffect(() => {
-    if (chosen) return;
+    if (id !== null) return; // see GroupsPage
     const wanted = params.get('tab') === 'channel' ? params.get('channelId') : null;
-    const first = (id === null && channels.find((channel) => channel.id === wanted)) || channels[0];
+    const first = channels.find((channel) => channel.id === wanted) || channels[0];
     if (first) show(first.id);
-  }, [channels, chosen]);
+  }, [channels, id]);
+  const name = useRef('');
+  if (chosen) name.current = chosen.name;
 
   const text = search.trim().toLocaleLowerCase();
   const found = text
@@ -60,6 +62,7 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
           onPick={show}
         />
       </div>
+      {!chosen && id !== null && <Gone name={name.current} />}
       {chosen && (
         <section className="editor" aria-label={chosen.name}>
           <header className="permission-head">

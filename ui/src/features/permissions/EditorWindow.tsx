@@ -16,6 +16,7 @@ import { permissionTitle, type Section, sectionsOf } from './catalog';
 import { ChannelsPage } from './ChannelsPage';
 import { type Editing, pageNames, type PageName } from './editing';
 import { GroupsPage } from './GroupsPage';
+import { mayChange } from './ownPower';
 import { PeoplePage } from './PeoplePage';
 import { SearchField } from './PickList';
 import { Values } from './values';
@@ -71,20 +72,23 @@ function Pages({ server, sections, params }: PagesProps) {
   const [page, setPage] = useState<PageName>(
     () => pageNames.find((name) => name === params.get('tab')) ?? 'server-group',
   );
-  const [editing] = useState<Editing>(() => ({
-    server,
-    sections,
-    params,
-    filter: new Store({ search: '', onlySet: false }),
-    person: new Store(null),
-    pages: {
-      'server-group': new Values(server.id, () => onServer(server)),
-      'channel-group': new Values(server.id, () => onServer(server)),
-      channel: new Values(server.id, () => onServer(server)),
-      client: new Values(server.id, () => onServer(server)),
-    },
-    open: setPage,
-  }));
+  const [editing] = useState<Editing>(() => {
+    const values = () =>
+      new Values(
+        server.id,
+        () => onServer(server),
+        (changes) => mayChange(server, changes),
+      );
+    return {
+      server,
+      sections,
+      params,
+      filter: new Store({ search: '', onlySet: false }),
+      person: new Store(null),
+      pages: { 'server-group': values(), 'channel-group': values(), channel: values(), client: values() },
+      open: setPage,
+    };
+  });
   const values = editing.pages[page];
   const isConnected = useStore(server.status, ({ state }) => state === 'connected');
   // Other administrators change things, too.
@@ -134,8 +138,13 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
     window.addEventListener('keydown', undo);
     return () => window.removeEventListener('keydown', undo);
   }, [values]);
+  const [first, more] = last ?? [];
   const undone =
-    last && t('permissions.undoOf', { name: last.holder.name, what: permissionTitle(last.permission) });
+    first &&
+    t('permissions.undoOf', {
+      name: first.holder.name,
+      what: more ? t('permissions.copied') : permissionTitle(first.permission),
+    });
   return (
     <>
       <button

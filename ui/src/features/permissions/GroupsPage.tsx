@@ -1,5 +1,5 @@
 import { Copy, Pencil, Plus, Shield, Trash2, Users } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { onEvent, quietly, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { openDialog, run } from '../../stores/dialogs';
@@ -12,7 +12,7 @@ import { GroupIcon } from './GroupIcon';
 import { readGroups, useGroups } from './groups';
 import { needed, useMay } from '../../stores/rights';
 import { Members } from './Members';
-import { PickList } from './PickList';
+import { Gone, PickList } from './PickList';
 import { ValuesPane } from './ValuesPane';
 
 interface GroupsPageProps {
@@ -32,17 +32,18 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const [showsMembers, setShowsMembers] = useState(false);
   const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
   const group = groups?.find((each) => each.id === id);
+  const name = useRef('');
+  if (group) name.current = group.name;
   const may = useMay(server.id);
 
   useEffect(() => {
-    if (!groups || group) return;
+    // Only at first: when the open one is deleted, the next click must not change another one.
+    if (!groups || id !== null) return;
     const wanted = params.get('tab') === kind ? Number(params.get('groupId')) : 0;
     const first =
-      (id === null && groups.find((each) => each.id === wanted)) ||
-      groups.find(({ type }) => type === 1) ||
-      groups[0];
+      groups.find((each) => each.id === wanted) || groups.find(({ type }) => type === 1) || groups[0];
     if (first) show(first);
-  }, [groups, group]);
+  }, [groups, id]);
   useEffect(() => {
     // Other administrators add and delete groups, too, and nothing tells of a deleted one.
     const read = () => quietly(readGroups(server.id, target, true));
@@ -94,6 +95,7 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
         )}
       </div>
       {groups?.length === 0 && <p className="hint">{t('permissions.noGroups')}</p>}
+      {groups && !group && id !== null && <Gone name={name.current} />}
       {group && (
         <section className="editor" aria-label={group.name}>
           <GroupHead
@@ -136,14 +138,14 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
         {
           label: t('permissions.copyConfirm'),
           kind: 'danger',
-          run: async () => {
-            await request('permissions:copy-values', {
-              ...of(),
-              sourceGroupId: source.id,
-              targetGroupId: groupId,
-            });
-            await editing.pages[`${target}-group`].read();
-          },
+          run: () =>
+            editing.pages[`${target}-group`].copyFrom({ kind: `${target}-group`, groupId: source.id }, () =>
+              request('permissions:copy-values', {
+                ...of(),
+                sourceGroupId: source.id,
+                targetGroupId: groupId,
+              }),
+            ),
         },
       ],
     });

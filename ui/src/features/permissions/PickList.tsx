@@ -69,6 +69,13 @@ export function SearchField({ label, value, onChange, isFirst, onEnter }: Search
   );
 }
 
+// In place of what was open when somebody has deleted it.
+export const Gone = ({ name }: { name: string }) => (
+  <p className="hint" role="status">
+    {t('permissions.deleted', { name })}
+  </p>
+);
+
 export const Nothing = ({ isLoading }: { isLoading: boolean }) => (
   <p className="hint">{t(isLoading ? 'form.loading' : 'permissions.nothing')}</p>
 );

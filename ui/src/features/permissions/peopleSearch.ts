@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
 import { onServer, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 
@@ -16,17 +17,19 @@ export interface Person {
 const most = 100;
 const pause = 300; // milliseconds
 
+export const personOf = ({ id, parentId, meta }: ClientNode): Person => ({
+  key: meta.uid ?? id,
+  name: meta.nickname,
+  uniqueId: meta.uid ?? '',
+  clientId: meta.clid,
+  clientDatabaseId: null,
+  channelId: parentId,
+});
+
 const onlinePeople = (server: Server): Person[] =>
   server.tree
     .clients()
-    .map(({ id, parentId, meta }) => ({
-      key: meta.uid ?? id,
-      name: meta.nickname,
-      uniqueId: meta.uid ?? '',
-      clientId: meta.clid,
-      clientDatabaseId: null,
-      channelId: parentId,
-    }))
+    .map(personOf)
     .sort((a, b) => a.name.localeCompare(b.name));
 
 // Those who are there at once; those whom the server remembers when the typing pauses.

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { request } from '../../backend/backend';
 import { playBackend } from '../../../dev/playedBackend';
 import { unset, Values } from './values';
 
@@ -77,4 +78,48 @@ test('what the server refuses is shown as it was', async () => {
   await changing;
   await vi.waitFor(() => expect(values.held.get()!.entries!.get(kick)).toEqual(before));
   expect(values.done.get()).toEqual([]);
+});
+
+test('an undo that is refused stays, unless its group is gone', async () => {
+  const { backend, values, read } = start();
+  vi.stubGlobal('document', { documentElement: {} });
+  values.show(group(6), 'Admins');
+  await read();
+  const before = values.held.get()!.entries!.get(kick)!;
+  const change = { holder: values.held.get()!, permission: kick, before, after: { ...before, value: 1 } };
+  await values.change(change);
+  const refuse = (kind: string) => {
+    backend.answers['permissions:set-value'] = () =>
+      Promise.reject(Object.assign(new Error('refused'), { kind }));
+  };
+  refuse('not-allowed');
+  await values.undo();
+  expect(values.done.get()).toEqual([[change]]);
+  refuse('group-unknown');
+  await values.undo();
+  expect(values.done.get()).toEqual([]);
+});
+
+test('copied values leave the group in its place and can be undone', async () => {
+  const { backend, values, read } = start();
+  const list = backend.answers['permissions:list-values']!;
+  const valuesOf = async (groupId: number) =>
+    JSON.stringify((await list(group(groupId))).sort((a, b) => a.name.localeCompare(b.name)));
+  const place = { name: 'i_group_sort_id', mode: 'value' } as const;
+  for (const id of [7, 8])
+    await backend.answers['permissions:set-value']!({ ...place, subject: group(id), value: id * 10 });
+  const more = { name: 'i_new_power', mode: 'value', value: 5 } as const;
+  await backend.answers['permissions:set-value']!({ ...more, subject: group(7) });
+  const before = await valuesOf(8);
+  values.show(group(8), 'Crew');
+  await read();
+  await values.copyFrom(group(7), () =>
+    request('permissions:copy-values', { target: 'server', sourceGroupId: 7, targetGroupId: 8 }),
+  );
+  await read();
+  const valueOf = (name: string) => values.held.get()!.entries!.get(name)?.value;
+  await vi.waitFor(() => expect(valueOf('i_new_power')).toBe(5));
+  expect(valueOf('i_group_sort_id')).toBe(80);
+  await values.undo();
+  expect(await valuesOf(8)).toBe(before);
 });

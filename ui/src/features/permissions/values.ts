@@ -1,4 +1,4 @@
-import { errorText, request } from '../../backend/backend';
+import { errorKind, errorText, request } from '../../backend/backend';
 import { showFailure } from '../../stores/dialogs';
 import { Store } from '../../stores/store';
 import type { PermissionValue, Subject } from '../../backend/permissions';
@@ -26,7 +26,11 @@ export interface Change {
   after: Entry;
 }
 
+type Outcome = 'done' | 'refused' | 'gone';
+
 export const unset: Entry = { negated: false, skip: false };
+const fields = ['value', 'negated', 'skip', 'granted'] as const;
+
 export const isSet = (entry: Entry | undefined): entry is Entry =>
   entry?.value !== undefined || entry?.granted !== undefined;
 
@@ -38,19 +42,32 @@ const entryOf = ({ value, negated, skip, granted, isSet: isZero }: PermissionVal
   granted,
 });
 
+function differences(holder: Held, now: Entries): Change[] {
+  const old: Entries = holder.entries ?? new Map();
+  return [...new Set([...old.keys(), ...now.keys()])]
+    .map((permission) => ({
+      holder,
+      permission,
+      before: old.get(permission) ?? unset,
+      after: now.get(permission) ?? unset,
+    }))
+    .filter(({ before, after }) => fields.some((field) => before[field] !== after[field]));
+}
+
 const sameSubject = (a: Subject, b: Subject) => JSON.stringify(a) === JSON.stringify(b);
 
 // The values of whoever is shown. An answer is only ever taken for the holder that was asked for, and one question is
 // on its way at a time: who clicks through fifty groups waits for the last one alone.
 export class Values {
   readonly held = new Store<Held | null>(null);
-  readonly done = new Store<readonly Change[]>([]); // what can be undone, the last one at the end
+  readonly done = new Store<readonly Change[][]>([]); // what can be undone, the last one at the end
   private isReading = false;
   private writing = 0;
   private mustReadAgain = false;
   constructor(
     readonly connectionId: string,
     private onServer = () => ({ connectionId }),
+    private mayChange: (changes: Change[]) => true | Promise<boolean> = () => true,
   ) {}
 
   show(subject: Subject, name: string): void {
@@ -68,11 +85,7 @@ export class Values {
       if (!asked) break;
       let answer: Partial<Held>;
       try {
-        const list = await request('permissions:list-values', {
-          ...this.onServer(),
-          ...asked.subject,
-        });
-        answer = { entries: new Map(list.map((each) => [each.name, entryOf(each)])), failure: '' };
+        answer = { entries: await this.listOf(asked.subject), failure: '' };
       } catch (error) {
         answer = { failure: errorText(error) };
       }
@@ -85,18 +98,47 @@ export class Values {
   }
 
   async change(change: Change): Promise<void> {
-    if (await this.write(change)) this.done.set([...this.done.get(), change]);
+    const answer = this.mayChange([change]);
+    if (answer !== true && !(await answer)) return;
+    if ((await this.write(change)) === 'done') this.done.set([...this.done.get(), [change]]);
   }
 
+  // What the server refuses can be tried again, once somebody has given the power for it.
   async undo(): Promise<void> {
     const last = this.done.get().at(-1);
     if (!last) return;
-    this.done.set(this.done.get().slice(0, -1));
-    await this.write({ ...last, before: last.after, after: last.before });
+    const back = last.map((change) => ({ ...change, before: change.after, after: change.before }));
+    if (!(await this.mayChange(back))) return;
+    this.done.set(this.done.get().filter((each) => each !== last));
+    for (const [i, change] of back.entries()) {
+      if ((await this.write(change)) === 'refused') {
+        this.done.set([...this.done.get(), last.slice(i)]);
+        return;
+      }
+    }
+  }
+
+  // Whoever takes over the values of another group keeps its own place among the groups.
+  async copyFrom(source: Subject, copy: () => Promise<unknown>): Promise<void> {
+    const held = this.held.get();
+    if (!held?.entries) return;
+    if (!(await this.mayChange(differences(held, await this.listOf(source))))) return;
+    await copy();
+    const changes = differences(held, await this.listOf(held.subject));
+    const place = changes.find(({ permission }) => permission === 'i_group_sort_id');
+    if (place) await this.write({ ...place, before: place.after, after: place.before });
+    const others = changes.filter((change) => change !== place);
+    if (others.length > 0) this.done.set([...this.done.get(), others]);
+    await this.read();
+  }
+
+  private async listOf(subject: Subject): Promise<Entries> {
+    const list = await request('permissions:list-values', { ...this.onServer(), ...subject });
+    return new Map(list.map((each) => [each.name, entryOf(each)]));
   }
 
   // The page shows it at once; what the server makes of it is read afterwards.
-  private async write({ holder: { subject }, permission, before, after }: Change): Promise<boolean> {
+  private async write({ holder: { subject }, permission, before, after }: Change): Promise<Outcome> {
     const now = this.held.get();
     if (now?.entries && sameSubject(now.subject, subject)) {
       this.held.set({ ...now, entries: new Map(now.entries).set(permission, after) });
@@ -115,10 +157,10 @@ export class Values {
       } else if (granted !== before.granted) {
         await request('permissions:set-value', { ...of, mode: 'grant', value: granted });
       }
-      return true;
+      return 'done';
     } catch (error) {
       showFailure(errorText(error));
-      return false;
+      return errorKind(error) === 'group-unknown' ? 'gone' : 'refused';
     } finally {
       this.writing--;
       void this.read();

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { isOwnLoss } from './ownPower';
+import { type Entry, unset } from './values';
+
+const power = 'i_permission_modify_power';
+const group = { kind: 'server-group', groupId: 6 } as const;
+const person = { kind: 'client', clientDatabaseId: 2 } as const;
+const of = (value?: number, more: Partial<Entry> = {}): Entry => ({ ...unset, value, ...more });
+
+// He has 75.
+test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
+  ['7 instead of 75', true, group, of(75), of(7)],
+  ['none at all', true, group, of(75), of()],
+  ['more than before', false, group, of(75), of(80)],
+  ['without a limit', false, group, of(75), of(-1)],
+  ['the 20 of a group that another one outdoes', false, group, of(20), of(7)],
+  ['the same, negated', true, group, of(20), of(20, { negated: true })],
+  ['a value of his own that overrules his groups', true, person, of(), of(7)],
+  ['which goes again', false, person, of(7), of()],
+  ['a higher power than his to change it', true, group, of(75, { granted: 75 }), of(75, { granted: 100 })],
+])('who takes his own power is asked: %s', (_, isLoss, subject, before, after) => {
+  const change = { holder: { subject, name: '' }, permission: power, before, after };
+  const isPower = (permission: string) => (permission === power ? 75 : 0);
+  expect(isOwnLoss(change, true, isPower)).toBe(isLoss);
+  const isOnlyGrant = before.granted !== after.granted;
+  expect(isOwnLoss(change, false, isPower)).toBe(isOnlyGrant);
+  expect(isOwnLoss({ ...change, permission: 'i_client_kick_power' }, true, isPower)).toBe(isOnlyGrant);
+});
