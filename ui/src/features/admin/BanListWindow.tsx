@@ -4,11 +4,12 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { errorText, quietly, request } from '../../backend/backend';
 import { DataTable, type TableAction } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
-import { showFailure } from '../../stores/dialogs';
+import { run, showFailure } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { namesText, t } from '../../texts';
 import type { WindowProps } from '../feature';
 import { may, useMay } from '../../stores/rights';
+import { peopleBehind, stillBanned } from './addresses';
 import { askBanRule } from './askBan';
 import { askRemoval } from './askRemoval';
 import { banFacts, type Banning, bannings, banText, endOf } from './bans';
@@ -129,12 +130,15 @@ function BanList({ server }: { server: Server }) {
         }
       },
     });
-  const undo = (those: Banning[]) => {
+  const lineOf = (banning: Banning) => [...namesOf(banning), banText(banning)].join(': ');
+  const undo = async (those: Banning[]) => {
     const bans = those.flatMap((banning) => banning.bans);
+    const others = stillBanned(rows ?? [], those, await peopleBehind(server, those));
     askRemoval({
       items: bans,
       nameOf: (ban) => banText({ bans: [ban] }),
       title: t(those.length === 1 ? 'ban.undoTitle' : 'ban.undoManyTitle', { count: those.length }),
+      text: others.length > 0 ? `${t('ban.othersHold')}\n${others.map(lineOf).join('\n')}` : undefined,
       facts: [[t('client.name'), namesText(those.flatMap(namesOf))], ...banFacts({ bans })],
       confirm: t('ban.undo'),
       remove: ({ banId }) => request('connection:delete-ban', { ...onServer(server), banId }),
@@ -162,12 +166,24 @@ function BanList({ server }: { server: Server }) {
       isMain: true,
       run: ([banning]) => setOpen(banning ?? null),
     },
-    { label: t('ban.undo'), Icon: Undo2, takes: 'some', isDanger: true, needs: mayUndo, run: undo },
+    {
+      label: t('ban.undo'),
+      Icon: Undo2,
+      takes: 'some',
+      isDanger: true,
+      needs: mayUndo,
+      run: (those) => run(undo(those)),
+    },
   ];
   return (
     <>
       {open && (
-        <OneBanning server={server} banning={open} back={() => setOpen(null)} undo={() => undo([open])} />
+        <OneBanning
+          server={server}
+          banning={open}
+          back={() => setOpen(null)}
+          undo={() => run(undo([open]))}
+        />
       )}
       <div className="admin-view" hidden={open !== null}>
         <DataTable

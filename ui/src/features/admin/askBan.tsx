@@ -2,13 +2,14 @@ import './admin.css';
 import { useEffect, useState } from 'react';
 import { numberOf } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
-import { errorKind, request } from '../../backend/backend';
+import { errorKind, quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { Field } from '../../components/Fields';
 import { openDialog, showNotice } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
+import { thoseWithOwnAddress } from './addresses';
 import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
@@ -33,6 +34,13 @@ const switches: [keyof Wish & `ban${string}`, BanKind][] = [
 
 export function askBan(server: Server, people: ClientNode[]): void {
   const wish = new Store(firstWish);
+  const neighbours = new Store<string[]>([]); // who has the user's own address
+  const looking = thoseWithOwnAddress(server, people).then((found) => {
+    if (found.length === 0) return;
+    neighbours.set(found.map(({ meta }) => meta.nickname));
+    wish.change({ banIp: false });
+  });
+  quietly(looking);
   const results: [string, BanResult][] = [];
   const ban = oneByOne(
     people,
@@ -54,13 +62,16 @@ export function askBan(server: Server, people: ClientNode[]): void {
         ? t('ban.personTitle', { name: names[0]! })
         : t('ban.peopleTitle', { count: names.length }),
     text: names.length > 1 ? namesText(names) : undefined,
-    content: <BanPeopleFields wish={wish} />,
+    content: <BanPeopleFields wish={wish} neighbours={neighbours} />,
     buttons: [
       { label: t('common.cancel') },
       {
         label: t('ban.confirm'),
         kind: 'danger',
         run: async () => {
+          const seen = neighbours.get();
+          await looking.catch(() => {});
+          if (neighbours.get() !== seen) throw new Error(t('ban.lookAgain')); // the warning has just come
           const { banUid, banIp, banHwid, banName } = wish.get();
           if (!banUid && !banIp && !banHwid && !banName) throw new Error(t('ban.needsKind'));
           await ban().finally(() => tellMissing(results.splice(0)));
@@ -90,8 +101,9 @@ function tellMissing(results: [string, BanResult][]): void {
   }
 }
 
-function BanPeopleFields({ wish }: { wish: Store<Wish> }) {
+function BanPeopleFields({ wish, neighbours }: { wish: Store<Wish>; neighbours: Store<string[]> }) {
   const now = useStore(wish);
+  const names = useStore(neighbours);
   return (
     <div className="dialog-columns">
       <fieldset className="checks wide">
@@ -108,6 +120,11 @@ function BanPeopleFields({ wish }: { wish: Store<Wish> }) {
             </span>
           </label>
         ))}
+        {names.length > 0 && (
+          <p className="failure" role="alert">
+            {t('ban.ownAddress', { names: namesText(names) })}
+          </p>
+        )}
       </fieldset>
       <DurationField
         canBeForever

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { stillBanned } from './addresses';
 import { bannings, patternText } from './bans';
 import type { Ban } from './channels';
 
@@ -30,4 +31,21 @@ test('what one banning made stands together, and what hits others does not', () 
 test('a rule for just one name reads like that name', () => {
   expect(patternText('^gast\\.7$')).toBe('gast.7');
   for (const pattern of ['gast', '^gast.7$', '^(a|b)$', '^gast']) expect(patternText(pattern)).toBe(pattern);
+});
+
+test('a lifted ban names those that still keep the person out', () => {
+  const ana = [ban(1, { ip: '1.1.1.1' }), ban(2, { uid: 'ana' })];
+  // He came from the same address, so the server has no second ban of it.
+  const bo = [ban(3, { uid: 'bo', reason: 'Spam' })];
+  const names = [
+    ban(4, { name: '^Bo$', reason: 'Name' }),
+    ban(5, { name: 'Ana', reason: 'Name', created: 9 }),
+  ];
+  const all = bannings([...ana, ...bo, ...names]);
+  const person = { nickname: 'Bo', uniqueId: 'bo', lastIp: '1.1.1.1' };
+  const known = { ...person, clientDatabaseId: 3, created: 0, lastConnected: 0, totalConnections: 1 };
+  const left = (people: (typeof known)[]) => stillBanned(all, [all[1]!], people).map(({ id }) => id);
+  expect(left([known])).toEqual(['1', '4']);
+  expect(left([])).toEqual([]);
+  expect(stillBanned(all, all, [known])).toEqual([]);
 });

@@ -1,0 +1,63 @@
+import { quietly, request } from '../../backend/backend';
+import type { ClientNode } from '../../backend/tree';
+import { onServer, type Server } from '../../stores/servers';
+import { type Banning, patternText } from './bans';
+import type { KnownClient } from './channels';
+
+// "" when the user may not know it. The port differs with each login.
+async function addressOf(server: Server, { meta }: ClientNode): Promise<string> {
+  const info = await request('connection:get-client-connection-info', {
+    ...onServer(server),
+    clientId: meta.clid,
+  });
+  return info?.address.replace(/:\d+$/, '') ?? '';
+}
+
+// Whoever bans the address of these people bans himself.
+export async function thoseWithOwnAddress(server: Server, people: ClientNode[]): Promise<ClientNode[]> {
+  const self = server.tree.self.get();
+  const own = self && (await addressOf(server, self));
+  if (!own) return [];
+  const found: ClientNode[] = [];
+  for (const person of people) {
+    if ((await addressOf(server, person).catch(() => '')) === own) found.push(person);
+  }
+  return found;
+}
+
+const isHitByName = (pattern: string, name: string): boolean => {
+  if (patternText(pattern) === name) return true;
+  // Only words without signs: others' patterns may take for ever.
+  return /^[\p{L}\p{N}_ -]+$/u.test(pattern) && name.includes(pattern);
+};
+
+// The bans that still keep somebody out when `lifted` are gone. Two people with one address share the ban of it.
+export function stillBanned(all: Banning[], lifted: Banning[], people: KnownClient[]): Banning[] {
+  const gone = lifted.flatMap(({ bans }) => bans);
+  const uids = new Set([...gone.map(({ uid }) => uid), ...people.map(({ uniqueId }) => uniqueId)]);
+  const addresses = new Set([...gone.map(({ ip }) => ip), ...people.map(({ lastIp }) => lastIp)]);
+  const machines = new Set(gone.map(({ hwid }) => hwid));
+  return all.filter(
+    (banning) =>
+      !lifted.some(({ id }) => id === banning.id) &&
+      banning.bans.some(
+        ({ uid, ip, hwid, name }) =>
+          (uid && uids.has(uid)) ||
+          (ip && addresses.has(ip)) ||
+          (hwid && machines.has(hwid)) ||
+          (name && people.some(({ nickname }) => isHitByName(name, nickname))),
+      ),
+  );
+}
+
+// Those whom the bans name, as far as the user may look them up.
+export async function peopleBehind(server: Server, bannings: Banning[]): Promise<KnownClient[]> {
+  const uids = new Set(bannings.flatMap(({ bans }) => bans.flatMap(({ uid }) => uid ?? [])));
+  const people: KnownClient[] = [];
+  for (const pattern of [...uids].slice(0, 20)) {
+    const found = request('connection:find-client-db', { ...onServer(server), pattern, byUniqueId: true });
+    quietly(found);
+    people.push(...(await found.catch(() => [])).filter(({ uniqueId }) => uniqueId === pattern));
+  }
+  return people;
+}
