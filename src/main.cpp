@@ -28,9 +28,8 @@
 #include "features/bots/bots.h"
 #include "features/chat/chat.h"
 #include "features/chat/pictures.h"
-#include "features/content/catalog_requests.h"
-#include "features/content/content.h"
 #include "features/content/theme_requests.h"
+#include "features/extensions/catalog_requests.h"
 #include "features/files/channel_files.h"
 #include "features/files/transfers.h"
 #include "features/icons/icons.h"
@@ -38,17 +37,19 @@
 #include "features/info/licences.h"
 #include "features/link_previews/link_previews.h"
 #include "features/news/status_news.h"
+#include "features/page_tools/menu_requests.h"
 #include "features/permissions/permissions.h"
 #include "features/pictures/pictures.h"
+#include "features/pokes/poke_window.h"
 #include "features/profiles/damaged_files.h"
 #include "features/profiles/identities.h"
 #include "features/profiles/profiles.h"
 #include "features/reports/reports.h"
 #include "features/server/server_requests.h"
 #include "features/server_list/server_list.h"
-#include "features/shell/menu_requests.h"
 #include "features/shell/shell.h"
-#include "features/shell/status_bar.h"
+#include "features/sounds/sound_pack_requests.h"
+#include "features/status_items/status_items.h"
 #include "features/updates/updates.h"
 #include "features/voice/voice.h"
 #include "features/windows/page_rights.h"
@@ -145,6 +146,7 @@ int main(int argc, char** argv) {
     // What pages may ask.
     serve_pictures(router, tabs, std::ref(http));
     add_window_requests(router, windows);
+    add_poke_window(router, windows);
     add_menu_requests(router, runtime, *desktop, assets.read("/sprite.svg").value_or(""));
     add_connect_request(router, connections, std::string(client_version));
     add_tab_requests(router, tabs);
@@ -171,7 +173,7 @@ int main(int argc, char** argv) {
                     std::bind_front(&VoiceEngine::play_local_sound, &voice.engine));
     add_themes(router, windows, std::ref(http));
     add_catalog(router, runtime, events, std::ref(http), services.catalog, sound_packs, data);
-    add_status_bar_requests(router, runtime, events, data);
+    add_status_items(router, runtime, events, data);
     add_status_news(router, runtime, events, std::ref(http), services, data);
     add_server_list(router, std::ref(http), services.server_list);
     add_activity(router, tabs, std::ref(http), services.games, read_desktop_windows);

@@ -2,10 +2,11 @@
 
 #include <set>
 
-#include "features/shell/application_requests.h"
-#include "features/shell/lost_page.h"
-#include "features/shell/page_commands.h"
-#include "features/shell/tray.h"
+#include "features/lifetime/application_requests.h"
+#include "features/lifetime/lost_page.h"
+#include "features/page_tools/file_requests.h"
+#include "features/page_tools/page_commands.h"
+#include "features/tray/tray.h"
 
 namespace kq {
 

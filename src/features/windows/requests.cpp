@@ -5,7 +5,6 @@
 #include "features/windows/channel_tree_window.h"
 #include "features/windows/links.h"
 #include "features/windows/main_window.h"
-#include "features/windows/poke_window.h"
 #include "features/windows/routes.h"
 #include "features/windows/video_popouts.h"
 #include "features/windows/view_preferences.h"
@@ -103,7 +102,6 @@ void add_window_requests(Router& router, Windows& windows) {
     add_links(router, windows);
     add_channel_tree_window(router, windows);
     add_description_window(router, windows);
-    add_poke_window(router, windows);
     add_video_popouts(router, windows);
     windows.follow([&windows](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::destroyed && event.window == "profile-create")

@@ -4,7 +4,7 @@
 #include <sys/stat.h>
 
 #include "base/moment.h"
-#include "features/content/fake_web.h"
+#include "support/fake_web.h"
 #include "support/test_program.h"
 
 namespace kq {

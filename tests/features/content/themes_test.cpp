@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "fake_web.h"
 #include "features/content/theme_requests.h"
 #include "support/archives.h"
+#include "support/fake_web.h"
 #include "support/test_program.h"
 
 namespace kq {

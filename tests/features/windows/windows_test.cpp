@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/translations.h"
+#include "features/pokes/poke_window.h"
 #include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
 #include "support/test_program.h"
@@ -21,6 +22,7 @@ struct WindowsTest : testing::Test, TestProgram {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
         add_window_requests(router, windows);
+        add_poke_window(router, windows);
     }
     ~WindowsTest() { set_log_sink({}); }
 

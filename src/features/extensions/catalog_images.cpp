@@ -1,0 +1,137 @@
+#include "features/extensions/catalog_images.h"
+
+#include <QCryptographicHash>
+#include <QUrl>
+
+#include "base/log.h"
+#include "base/moment.h"
+#include "base/text.h"
+#include "features/content/downloads.h"
+#include "features/pictures/picture_bytes.h"
+
+namespace kq {
+namespace {
+
+constexpr std::int64_t a_week = 7 * 24 * 3600 * 1000;
+
+// In its normal form without a fragment; "" for what is no address on the web.
+std::string web_source(std::string_view text) {
+    text = trim(text);
+    QUrl address(QString::fromUtf8(text.data(), qsizetype(text.size())));
+    bool is_web = address.scheme() == "http" || address.scheme() == "https";
+    if (!is_web || address.host().isEmpty() || address.host() == "fnm-catalog-img.localhost") return "";
+    if (address.path().isEmpty()) address.setPath("/");
+    return address.toEncoded(QUrl::RemoveFragment).toStdString();
+}
+
+// The last segment of the path; "" when it is no key.
+std::string key_in(std::string_view address) {
+    address = address.substr(0, address.find_first_of("?#"));
+    while (address.ends_with('/')) address.remove_suffix(1);
+    auto key = ascii_lower(address.substr(address.rfind('/') + 1));
+    bool is_key = key.size() == 40 && key.find_first_not_of("0123456789abcdef") == key.npos;
+    return is_key ? key : "";
+}
+
+// What pages draw, whatever the server calls it; "" for all else.
+std::string type_of(std::string_view bytes, std::string_view announced) {
+    if (auto type = picture_type(bytes); !type.empty())
+        return pixels_of(std::string(bytes)) <= most_small_pixels ? std::string(type) : "";
+    return announced.contains("svg") ? "image/svg+xml" : "";
+}
+
+std::string ending_of(std::string_view type) {
+    if (type == "image/jpeg") return ".jpg";
+    return type == "image/svg+xml" ? ".svg" : "." + std::string(type.substr(type.find('/') + 1));
+}
+
+}  // namespace
+
+std::string catalog_image_key(std::string_view text) {
+    return QCryptographicHash::hash({text.data(), qsizetype(text.size())}, QCryptographicHash::Sha1)
+        .toHex()
+        .toStdString();
+}
+
+struct CatalogImages::Record {
+    Json about;         // null = none
+    std::string bytes;  // "" = the picture is not there
+
+    bool is_fresh() const {
+        auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
+        return !bytes.empty() && fetched > 0 && unix_milliseconds() - fetched < a_week;
+    }
+    Result<PageFile> file() const {
+        if (bytes.empty()) return fail("Not found");
+        return PageFile{bytes, text_at(about, "contentType")};
+    }
+};
+
+std::string CatalogImages::address_for_pages(std::string_view address) {
+    auto source = web_source(address);
+    if (source.empty()) return std::string(trim(address));
+    auto key = catalog_image_key(source);
+    sources[key] = source;
+    return "http://fnm-catalog-img.localhost/cache/" + key;
+}
+
+Task<PageFile> CatalogImages::load(std::string address) {
+    auto source = web_source(address);
+    auto key = source.empty() ? key_in(address) : catalog_image_key(source);
+    if (key.empty()) co_return fail("Not found");
+    auto record = CO_TRY(co_await runtime.on_pool([&] {
+        Record found{.about = read_json_file(folder, key + ".meta.json"), .bytes = {}};
+        auto ending = text_at(found.about, "ext");
+        if (ending.starts_with('.') && !ending.contains('/'))
+            found.bytes = read_file(folder / (key + ending)).value_or("");
+        return found;
+    }));
+    if (source.empty() && sources.contains(key)) source = sources[key];
+    if (source.empty()) source = web_source(text_at(record.about, "url"));
+    if (source.empty()) co_return fail("Not found");
+    if (record.is_fresh()) co_return record.file();
+    co_return co_await fetch(std::move(key), std::move(source), std::move(record));
+}
+
+// When the server fails, an old picture is better than none.
+Task<PageFile> CatalogImages::fetch(std::string key, std::string source, Record known) {
+    HttpHeaders headers = content_headers();
+    headers.emplace_back("Accept", "image/*,*/*;q=0.8");
+    if (!known.bytes.empty())
+        for (auto [header, name] :
+             {std::pair("If-None-Match", "etag"), {"If-Modified-Since", "lastModified"}})
+            if (auto value = text_at(known.about, name); !value.empty()) headers.emplace_back(header, value);
+    auto answer = co_await http({.url = source,
+                                 .headers = std::move(headers),
+                                 .timeout = seconds(20),
+                                 .body_limit = 5 << 20,
+                                 .redirects = 10});
+    bool is_unchanged = answer && answer->status == 304 && !known.bytes.empty();
+    if (!answer || (!is_unchanged && (answer->status < 200 || answer->status > 299))) {
+        log_warning("[catalog-image-cache] fetch failed: " +
+                    (answer ? "HTTP " + std::to_string(answer->status) : answer.error().text));
+        co_return known.file();
+    }
+    Record next = known;
+    if (!is_unchanged) {
+        auto type = type_of(answer->body, answer->header("content-type"));
+        if (type.empty()) co_return known.file();
+        next.about = {{"url", source}, {"contentType", type}, {"ext", ending_of(type)}};
+        for (auto [header, name] : {std::pair("etag", "etag"), {"last-modified", "lastModified"}})
+            if (auto value = answer->header(header); !value.empty()) next.about[name] = value;
+        next.bytes = std::move(answer->body);
+    }
+    next.about["fetchedAt"] = unix_milliseconds();
+    co_return co_await runtime.on_pool([&]() -> Result<PageFile> {
+        std::error_code ignored;
+        fs::create_directories(folder, ignored);
+        auto ending = text_at(next.about, "ext"), old_ending = text_at(known.about, "ext");
+        auto stored = is_unchanged ? Result<>() : write_file(folder / (key + ending), next.bytes);
+        if (stored) stored = write_file(folder / (key + ".meta.json"), json_text(next.about));
+        if (stored && !known.bytes.empty() && old_ending != ending)
+            fs::remove(folder / (key + old_ending), ignored);
+        return next.file();
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,122 @@
+#include "features/extensions/catalog_requests.h"
+
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text.h"
+#include "features/content/downloads.h"
+#include "features/content/pack_files.h"
+#include "features/extensions/catalog.h"
+#include "features/extensions/catalog_images.h"
+
+namespace kq {
+namespace {
+
+struct CatalogDoor {
+    Runtime& runtime;
+    Events& events;
+    const Http http;
+    const std::string service;
+    const fs::path data;
+    const SoundPacks packs;
+    CatalogImages images;
+    bool gives_pictures = false;
+};
+
+Task<std::vector<CatalogItem>> ask_catalog(const CatalogDoor& door, std::string type) {
+    auto address = service_url(door.service, "/api/packs.php");
+    if (!address) co_return fail("Kein Katalog eingerichtet", "no-catalog");
+    if (!type.empty()) *address += "?type=" + percent_encode(type);
+    auto headers = content_headers();
+    headers.emplace_back("Accept", "application/json");
+    auto answer = co_await door.http(
+        {.url = *address, .headers = std::move(headers), .timeout = seconds(20), .redirects = 10});
+    if (!answer && answer.error() == http_timeout) co_return fail("failure.catalogSlow");
+    if (!answer) {
+        log_warning("[catalog] " + answer.error().text);
+        co_return fail("failure.catalogSilent");
+    }
+    co_return read_catalog(answer->body, answer->status);
+}
+
+// Puts the preview into the pack's folder, where it stays when the catalog is out of reach.
+Task<> give_picture(CatalogDoor& door, fs::path pack, std::string address) {
+    auto picture = CO_TRY(co_await door.images.load(std::move(address)));
+    // A drawing is called ".png", too: whoever hands out the pack's files looks into it.
+    auto ending = picture.type == "image/svg+xml" ? "png" : picture.type.substr(picture.type.find('/') + 1);
+    if (ending == "jpeg") ending = "jpg";
+    co_return co_await door.runtime.on_pool([&]() -> Result<> {
+        const auto name = "pack-image." + ending;
+        TRY(write_file(pack / name, picture.content));
+        std::error_code ignored;
+        for (auto other : {"png", "jpg", "jpeg", "gif", "webp"})
+            if (ending != other) fs::remove(pack / (std::string("pack-image.") + other), ignored);
+        auto described = update_json_file(pack, "pack.json", [&](Json& about) {
+            if (about.is_object()) about["imageFile"] = name;
+        });
+        return described ? Result<>() : std::unexpected(described.error());
+    });
+}
+
+// Nobody waits for it: each may take as long as a server that does not answer.
+Task<> give_missing_pictures(CatalogDoor& door, std::vector<CatalogItem> items) {
+    auto installed = CO_TRY(co_await door.runtime.on_pool([&] { return door.packs.installed(); }));
+    if (std::exchange(door.gives_pictures, true)) co_return Result<>();
+    for (const auto& pack : installed) {
+        auto item = std::ranges::find_if(
+            items, [&](auto& each) { return each.id == pack.catalog_id && !each.image_url.empty(); });
+        if (item == items.end() || pack.image_file) continue;
+        if (auto given = co_await give_picture(door, pack.folder, item->image_url); !given)
+            log_warning("[soundpack] image backfill failed for " + item->id + ": " + given.error().text);
+    }
+    door.gives_pictures = false;
+    co_return Result<>();
+}
+
+Task<Json> list_available(CatalogDoor& door, IpcRequest& request) {
+    auto items = CO_TRY(co_await ask_catalog(door, request.text("type")));
+    door.runtime.spawn(give_missing_pictures(door, items));
+    Json list = Json::array();
+    for (auto& item : items) {
+        item.image_url = door.images.address_for_pages(item.image_url);
+        list.push_back(item.json());
+    }
+    co_return list;
+}
+
+Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
+    auto offer = CO_TRY(read_offer(request.payload));
+    auto tell = [&events = door.events, id = offer.catalog_id](double progress, const char* message) {
+        emit_event(events, "soundpack:on-download-progress",
+                   {{"catalogId", id}, {"progress", progress}, {"message", message}});
+    };
+    ScratchPath file(door.data, "tkq-pack");
+    tell(0, "Download wird gestartet…");
+    CO_TRY(co_await download_offer(door.http, offer.address, file.path, [tell](double progress) {
+        tell(progress, "Soundpack wird heruntergeladen…");
+    }));
+    tell(1, "Soundpack wird installiert…");
+    auto pack = CO_TRY(
+        co_await door.runtime.on_pool([&] { return door.packs.install(file.path, offer.catalog_id); }));
+    if (auto picture = trimmed_text_at(request.payload, "imageUrl"); !picture.empty())
+        if (auto given = co_await give_picture(door, pack.folder, picture); !given)
+            log_warning("[soundpack] catalog image failed for " + offer.catalog_id + ": " +
+                        given.error().text);
+    co_return co_await door.runtime.on_pool(
+        [&] { return door.packs.find_by_catalog_id(offer.catalog_id).value_or(pack).json(); });
+}
+
+}  // namespace
+
+void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, std::string service,
+                 SoundPacks packs, const fs::path& data) {
+    auto door =
+        std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data, std::move(packs),
+                                      CatalogImages(runtime, http, data / "cache" / "catalog-images"));
+    router.add("soundpack:list-available",
+               [door](IpcRequest& request) { return list_available(*door, request); });
+    router.add("soundpack:download", [door](IpcRequest& request) { return download_pack(*door, request); });
+    router.serve("fnm-catalog-img",
+                 [door](FileRequest asked) { return door->images.load(std::move(asked.address)); });
+}
+
+}  // namespace kq

@@ -1,0 +1,41 @@
+#include "features/lifetime/lost_page.h"
+
+#include "base/build_info.h"
+#include "base/log.h"
+#include "base/translations.h"
+
+namespace kq {
+namespace {
+
+constexpr seconds patience{4};  // the desktop loads the page again by itself, which takes a second or two
+
+}  // namespace
+
+void LostPage::follow_window_event(const WindowEvent& event) {
+    if (event.window != "main") return;
+    if (event.kind == WindowEvent::Kind::page_loaded) lost = false;
+    if (event.kind == WindowEvent::Kind::page_died && !std::exchange(lost, true) && !asks)
+        windows.runtime.spawn(help());
+}
+
+Task<> LostPage::help() {
+    asks = true;
+    co_await windows.runtime.sleep_for(patience);
+    if (lost) {
+        log_warning("[main] the page does not come back: the microphone is closed");
+        if (close_microphone) close_microphone();
+        const auto again = lookup_translation("lostPage.again"), leave = lookup_translation("lostPage.quit");
+        auto chosen = co_await windows.desktop.show_message(
+            {.kind = MessageDialog::Kind::warning,
+             .window = "main",
+             .title = std::string(product_name),
+             .text = lookup_translation("lostPage.text"),
+             .buttons = {again, leave, lookup_translation("lostPage.wait")}});
+        if (chosen == leave) quit.leave();
+        if (chosen == again && lost) bring_to_front(windows, "main");
+    }
+    asks = false;
+    co_return Result<>();
+}
+
+}  // namespace kq

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "features/lifetime/connect_links.h"
+#include "features/page_tools/page_objects.h"
+#include "features/windows/windows.h"
+
+namespace kq {
+
+// What a page may ask of the desktop by itself, without a channel of the program: `kq.shell(command,
+// arguments)` with a command such as "plugin:window|minimize". Sizes and positions are in logical pixels.
+class PageCommands {
+  public:
+    PageCommands(Windows& windows, const ConnectLinks& links);
+
+    // Commands that are not in the table are refused: "Command <name> not allowed by ACL".
+    Task<Json> call(std::string window, std::string command, Json arguments);
+
+    void follow_window_event(const WindowEvent& event);
+    void follow_tray_event(const TrayEvent& event) { objects.follow_tray_event(event); }  // of a page's icon
+
+  private:
+    using Work = PageObjects::Work;
+    void add(std::string command, Work work);
+    void add_app_commands();
+    void add_event_commands();
+    void add_window_commands();
+    void add_dialog_commands();
+    void add_path_commands();
+    void add_page_commands();
+    // An event that pages have sent or made; to all windows that listen, or to one.
+    void tell_listeners(const std::string& event, const Json& payload, const std::string& target = "");
+
+    struct Listener {
+        std::string window;
+        std::string event;
+    };
+
+    Windows& windows;
+    const ConnectLinks& links;
+    PageObjects objects;
+    std::map<std::string, Work> commands;
+    std::map<std::int64_t, Listener> listeners;  // of the events that pages send each other
+    std::int64_t last_listener = 0;
+};
+
+}  // namespace kq

@@ -1,0 +1,157 @@
+#include "features/pokes/poke_window.h"
+
+#include "base/log.h"
+#include "base/moment.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "session/current_tab.h"
+
+namespace kq {
+namespace {
+
+constexpr char poke_window[] = "poke-received";
+constexpr std::size_t most_pokes = 50;
+constexpr std::int64_t repeat_ms = 1999;
+constexpr seconds pause{5};
+
+std::string first_filled(std::string text, std::string otherwise) {
+    return trim(text).empty() ? std::move(otherwise) : std::move(text);
+}
+
+struct Pokes {
+    std::vector<Json> list;  // the newest first
+    Time rest{};             // until then the window does not come up again
+    bool wait = false;       // to be shown, for that
+};
+
+Task<> create_poke_window(Windows& windows, bool owned_by_main) {
+    auto request = window_request(poke_window);
+    request.owned_by_main = owned_by_main;
+    request.hidden = true;
+    request.takes_focus = false;
+    request.only_closable = true;
+    CO_TRY(co_await open_window(windows, std::move(request)));
+    windows.desktop.change_window(poke_window, {.keep_on_close = true});
+    co_return Result<>();
+}
+
+// Above all others, but whoever is writing somewhere goes on writing there. And not at every poke: one who
+// pokes without end would not let the user put the window away.
+Task<> show_poke_window(Windows& windows) {
+    auto& pokes = windows.of<Pokes>();
+    if (std::exchange(pokes.wait, true)) co_return Result<>();
+    co_await windows.runtime.sleep_until(pokes.rest);
+    pokes.wait = false;
+    if (pokes.list.empty()) co_return Result<>();
+    pokes.rest = windows.runtime.now() + pause;
+    windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
+                                                .visible = true,
+                                                .minimized = false,
+                                                .always_on_top = true,
+                                                .attention = true});
+    co_return Result<>();
+}
+
+Json build_poke(const Json& payload, const std::string& server_name, std::int64_t now) {
+    Json poke{
+        {"invokerId", lenient_integer_at(payload, "invokerId").value_or(0)},
+        {"invokerName", first_filled(trimmed_text_at(payload, "invokerName"), "Unbekannt")},
+        {"message", trimmed_text_at(payload, "message")},
+        {"serverName", first_filled(text_at(payload, "serverName"), first_filled(server_name, "Server"))},
+        {"timestamp", lenient_integer_at(payload, "timestamp").value_or(now)}};
+    if (auto uid = text_at(payload, "invokerUid"); !trim(uid).empty()) poke["invokerUid"] = uid;
+    return poke;
+}
+
+// False when it only repeats the newest one, less than two seconds later.
+bool add_poke(std::vector<Json>& pokes, Json poke) {
+    if (!pokes.empty()) {
+        const Json& newest = pokes.front();
+        auto time = [](const Json& each) { return __int128(each["timestamp"].get<std::int64_t>()); };
+        if (poke["invokerId"] == newest["invokerId"] && poke["message"] == newest["message"] &&
+            time(poke) - time(newest) <= repeat_ms)
+            return false;
+    }
+    pokes.insert(pokes.begin(), std::move(poke));
+    if (pokes.size() > most_pokes) pokes.resize(most_pokes);
+    return true;
+}
+
+Task<> open_poke_window(Windows& windows, const IpcRequest& request) {
+    std::string server_name;
+    if (auto tab = find_current_tab(windows.tabs, request))
+        server_name = first_filled(tab->session.server_name, tab->session.address);
+    auto& pokes = windows.of<Pokes>().list;
+    add_poke(pokes, build_poke(request.payload, server_name, unix_milliseconds()));
+
+    if (windows.open.contains(poke_window)) {
+        send_to_window(windows, poke_window, "app:on-poke-received-updated", pokes);
+    } else {
+        auto main = co_await windows.desktop.window_state("main");
+        CO_TRY(co_await create_poke_window(windows, main && main->visible && !main->minimized));
+    }
+    windows.runtime.spawn(show_poke_window(windows));
+    co_return Result<>();
+}
+
+// Hidden, for a fast first poke.
+Task<> prepare_poke_window(Windows& windows) {
+    if (windows.open.contains(poke_window)) co_return Result<>();
+    if (auto created = co_await create_poke_window(windows, false); !created)
+        log_warning("[poke] prewarm failed: " + created.error().text);
+    co_return Result<>();
+}
+
+void clear_pokes(Windows& windows) {
+    windows.of<Pokes>().list.clear();
+    if (!windows.open.contains(poke_window)) return;
+    send_to_window(windows, poke_window, "app:on-poke-received-updated", Json::array());
+    windows.desktop.change_window(poke_window, {.visible = false, .always_on_top = false});
+}
+
+void keep_pokes_on_top(Windows& windows) {
+    if (windows.open.contains(poke_window))
+        windows.desktop.change_window(poke_window, {.always_on_top = true});
+}
+
+void ask_for_attention(Windows& windows) {
+    keep_pokes_on_top(windows);
+    windows.desktop.change_window(windows.open.contains(poke_window) ? poke_window : "main",
+                                  {.attention = true});
+}
+
+void follow_window(Windows& windows, const WindowEvent& event) {
+    using Kind = WindowEvent::Kind;
+    if (event.kind == Kind::focused && (event.window == "main" || event.window == poke_window))
+        keep_pokes_on_top(windows);
+    if (event.window != poke_window) return;
+    if (event.kind == Kind::close_requested) clear_pokes(windows);
+    if (event.kind == Kind::destroyed) windows.of<Pokes>().list.clear();
+}
+
+}  // namespace
+
+void add_poke_window(Router& router, Windows& windows) {
+    const Json ok{{"ok", true}};
+    windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
+    router.add("app:open-poke-received-window", [&windows, ok](IpcRequest& request) -> Task<Json> {
+        CO_TRY(co_await open_poke_window(windows, request));
+        co_return ok;
+    });
+    router.add("app:prewarm-poke-window", [&windows, ok](IpcRequest&) -> Task<Json> {
+        CO_TRY(co_await prepare_poke_window(windows));
+        co_return ok;
+    });
+    router.add("app:clear-poke-received-window", [&windows, ok](IpcRequest&) -> Task<Json> {
+        clear_pokes(windows);
+        co_return ok;
+    });
+    router.add("app:get-poke-received-list",
+               [&windows](IpcRequest&) -> Task<Json> { co_return windows.of<Pokes>().list; });
+    router.add("app:flash-frame", [&windows](IpcRequest&) -> Task<Json> {
+        ask_for_attention(windows);
+        co_return nullptr;
+    });
+}
+
+}  // namespace kq

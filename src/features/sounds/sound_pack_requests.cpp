@@ -1,0 +1,132 @@
+#include "features/sounds/sound_pack_requests.h"
+
+#include <QUrl>
+#include <cmath>
+
+#include "base/lenient_number.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/content/import_source.h"
+#include "features/content/pack_files.h"
+
+namespace kq {
+namespace {
+
+std::string content_type(const fs::path& file) {
+    static constexpr std::pair<std::string_view, const char*> types[] = {
+        {".png", "image/png"},   {".jpg", "image/jpeg"},        {".jpeg", "image/jpeg"},
+        {".webp", "image/webp"}, {".gif", "image/gif"},         {".svg", "image/svg+xml"},
+        {".wav", "audio/wav"},   {".mp3", "audio/mpeg"},        {".ogg", "audio/ogg"},
+        {".css", "text/css"},    {".json", "application/json"},
+    };
+    for (auto [ending, type] : types)
+        if (lower_extension(file) == ending) return type;
+    return "application/octet-stream";
+}
+
+// "/imported/ID/FILE" or "/ID/FILE", each segment encoded by itself.
+Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) {
+    path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
+    auto segments = split(path, '/');
+    if (segments.size() > 2 && segments.front() == "imported") segments.erase(segments.begin());
+    std::string file;
+    for (std::size_t i = 1; i < segments.size(); ++i)
+        file += (i > 1 ? "/" : "") + percent_decode(segments[i]);
+    auto folder = packs.folder_of(percent_decode(segments.front()));
+    auto found = folder ? find_pack_file(*folder, file) : std::nullopt;
+    if (!found) return fail("Not found");
+    PageFile page{TRY(read_file(*folder / *found)), content_type(*found)};
+    // Previews are called ".png" also when they are drawings.
+    if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
+    return page;
+}
+
+}  // namespace
+
+void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events& events, SoundPacks packs_,
+                     std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play) {
+    auto packs = std::make_shared<const SoundPacks>(std::move(packs_));
+    packs->finish_imports();
+    // Answers with what a function on the pool gives.
+    auto answer = [&, packs](const char* channel, auto function) {
+        router.add(channel, [&runtime, packs, function](IpcRequest& request) -> Task<Json> {
+            co_return co_await runtime.on_pool(
+                [&]() -> Result<Json> { return function(*packs, request.payload); });
+        });
+    };
+    answer("soundpack:list-imported", [](auto& store, auto&) {
+        Json list = Json::array();
+        for (const auto& pack : store.installed()) list.push_back(pack.json());
+        return list;
+    });
+    answer("soundpack:get-active", [](auto& store, auto&) {
+        auto active = store.active();
+        Json result = {{"id", active.id}, {"persisted", active.is_stored}};
+        if (!active.catalog_id.empty()) result["catalogId"] = active.catalog_id;
+        if (active.updated_at) result["updatedAt"] = *active.updated_at;
+        return result;
+    });
+    router.add("soundpack:set-active", [&, packs](IpcRequest& request) -> Task<Json> {
+        auto id = CO_TRY(
+            co_await runtime.on_pool([&] { return packs->choose(text_or_member(request.payload, "id")); }));
+        emit_event(events, "soundpack:on-active-changed", {{"id", id}});
+        co_return Json{{"ok", true}, {"id", id}};
+    });
+    router.add("soundpack:delete-imported", [&, packs](IpcRequest& request) -> Task<Json> {
+        auto active = CO_TRY(co_await runtime.on_pool([&]() -> Result<std::string> {
+            TRY(packs->remove(text_or_member(request.payload, "id")));
+            return packs->active().id;
+        }));
+        emit_event(events, "soundpack:on-active-changed", {{"id", active}});
+        co_return Json{{"ok", true}};
+    });
+    router.add("soundpack:import", [&, packs](IpcRequest& request) -> Task<Json> {
+        auto source = CO_TRY(co_await choose_import_source(
+            desktop, request, lookup_translation("sounds.importTitle"),
+            {"Harrowin / Soundpack", {"zip", "hw3_soundpack", "ini", "json", "wav"}}));
+        auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->import(source); })).json();
+        for (auto key : {"catalogId", "imageFile", "imageUrl"}) pack.erase(key);
+        co_return pack;
+    });
+    router.add("soundpack:create-folder", [&, packs](IpcRequest& request) -> Task<Json> {
+        auto name = request.payload.is_string() ? request.payload.get<std::string>() : std::string();
+        auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->create(name); }));
+        desktop.open_with_system(pack.folder.string());
+        co_return Json{{"ok", true}, {"path", pack.folder.string()}, {"id", pack.id}};
+    });
+    router.add("soundpack:open-folder", [&, packs](IpcRequest&) -> Task<Json> {
+        auto folder = CO_TRY(co_await runtime.on_pool([&] { return packs->folder(); }));
+        desktop.open_with_system(folder.string());
+        co_return Json{{"ok", true}, {"path", folder.string()}};
+    });
+
+    router.add("voice:play-local-sound", [&runtime, packs, play](IpcRequest& request) -> Task<Json> {
+        // A fraction; whatever is no number counts as all of it.
+        double volume = lenient_number_at(request.payload, "volume").value_or(1);
+        auto word = request.text("turn");
+        auto turn = word == "next" ? SoundTurn::next : word == "now" ? SoundTurn::now : SoundTurn::beside;
+        CO_TRY(co_await runtime.on_pool([&]() -> Result<> {
+            fs::path file = trimmed_text_at(request.payload, "path");
+            if (file.empty())
+                file = packs->find_sound(request.text("packId"), request.text("file")).value_or("");
+            if (file.empty()) return fail("failure.soundGone");
+            if (!(volume > 0) || !std::isfinite(volume)) return {};
+            auto percent = std::min(volume, 1.0) * 100;
+            log_debug("[sound] play " + file.string() + " (" + std::to_string(std::lround(percent)) + " %)");
+            return play(file, percent, turn);
+        }));
+        co_return Json{{"ok", true}};
+    });
+
+    router.serve("fnm-soundpack", [&runtime, packs](FileRequest asked) -> Task<PageFile> {
+        auto path = QUrl(QString::fromStdString(asked.address)).path(QUrl::FullyEncoded).toStdString();
+        co_return co_await runtime.on_pool([&] { return read_pack_file(*packs, path); });
+    });
+    runtime.spawn([&runtime, packs]() -> Task<> {
+        co_await runtime.on_pool([&] { packs->remove_old_copies(); });
+        co_return Result<>();
+    });
+}
+
+}  // namespace kq

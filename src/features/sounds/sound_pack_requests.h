@@ -1,0 +1,16 @@
+#pragma once
+
+#include "desktop/desktop.h"
+#include "features/sounds/sound_packs.h"
+#include "runtime/runtime.h"
+#include "voice/sound_turn.h"
+
+namespace kq {
+
+// The sounds of events: the requests "soundpack:...", "voice:play-local-sound", and the packs' files under
+// fnm-soundpack://localhost/imported/ID/FILE. `play` lets the user hear a file, with a volume in percent; it
+// runs on the pool.
+void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events& events, SoundPacks packs,
+                     std::function<Result<>(const fs::path& file, double volume, SoundTurn)> play);
+
+}  // namespace kq

@@ -1,0 +1,339 @@
+#include "features/sounds/sound_packs.h"
+
+#include <fstream>
+
+#include "base/build_info.h"
+#include "base/log.h"
+#include "base/moment.h"
+#include "base/new_file.h"
+#include "base/text.h"
+#include "features/content/archives.h"
+#include "features/content/pack_files.h"
+#include "features/sounds/sound_pack_files.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view spoken_packs[] = {"speech", "speech_male", "speech_female"};
+constexpr std::string_view prefix = "imported-";
+constexpr std::size_t longest_id = 40, longest_name = 60;
+constexpr const char* choice_file = "active-soundpack.json";
+const std::string replaced = "replaced-soundpack-";  // and the id, while its new version is unpacked
+
+bool is_spoken(std::string_view id) {
+    return std::ranges::find(spoken_packs, id) != std::end(spoken_packs);
+}
+
+// How earlier programs called these packs.
+constexpr std::pair<std::string_view, std::string_view> old_ids[] = {
+    {"fnm2", "imported-fnm2"},
+    {"kleiner-mops", "imported-kleiner-mops"},
+    {"kleiner_mops", "imported-kleiner-mops"},
+    {"military-english", "imported-military-english"},
+    {"military_english", "imported-military-english"},
+    {"military", "imported-military-english"},
+};
+
+std::string_view without_prefix(std::string_view id) {
+    return id.size() >= prefix.size() && id.starts_with(prefix) ? id.substr(prefix.size()) : id;
+}
+
+std::string new_id(std::string_view name) {
+    auto id = id_from_name(name, longest_id);
+    return std::string(prefix) + (id.empty() ? "pack" : id);
+}
+
+bool is_web_page(const fs::path& file) {
+    std::ifstream stream(file, std::ios::binary);
+    std::string start(64, '\0');
+    stream.read(start.data(), std::streamsize(start.size()));
+    start.resize(std::size_t(stream.gcount()));
+    return trim(start).starts_with('<');
+}
+
+Result<> unpack_pack(const fs::path& archive, const fs::path& folder) {
+    if (is_web_page(archive)) return fail("failure.downloadPage");
+    auto unpacked = unpack_archive(archive, folder);
+    if (!unpacked) return fail("failure.packUnpack", {{"reason", unpacked.error()}});
+    return unpacked;
+}
+
+// Copies the sounds that the pack names into its new folder and leaves it with those that were there.
+Result<> copy_sounds(SoundPack& pack, const fs::path& source) {
+    SoundFiles copied;
+    std::uint64_t size = 0;
+    for (const auto& [event, file] : pack.files) {
+        auto found = find_pack_file(source, file);
+        if (!found) continue;
+        auto name = found->filename();
+        std::error_code error;
+        // Whoever takes one sound out of a folder full of music does not want to copy that.
+        size += fs::file_size(source / *found, error);
+        if (size > ArchiveLimits().size) return fail("failure.packLarge");
+        fs::copy_file(source / *found, pack.folder / name, fs::copy_options::skip_existing, error);
+        if (error) return fail(error.message());
+        copied[event] = name.string();
+    }
+    pack.files = std::move(copied);
+    if (pack.files.empty()) return fail("failure.packSounds");
+    return {};
+}
+
+}  // namespace
+
+Json SoundPack::json() const {
+    Json result = {{"id", id}, {"name", name}, {"source", "imported"}, {"files", files}};
+    auto add = [&](const char* key, const std::optional<std::string>& value) {
+        if (value) result[key] = *value;
+    };
+    add("author", author);
+    add("version", version);
+    add("catalogId", catalog_id);
+    add("imageFile", image_file);
+    if (image_file) result["imageUrl"] = "http://fnm-soundpack.localhost/imported/" + id + "/" + *image_file;
+    return result;
+}
+
+SoundPacks::SoundPacks(fs::path data_, fs::path program_folder, ProgramFile program_file_)
+    : data(std::move(data_)),
+      program_packs(program_folder / "soundpacks"),
+      copies(data / "cache" / "bundled-soundpacks" / client_version),
+      program_file(std::move(program_file_)) {}
+
+fs::path SoundPacks::folder() const {
+    std::error_code ignored;
+    fs::create_directories(data / "soundpacks", ignored);
+    return data / "soundpacks";
+}
+
+std::vector<SoundPack> SoundPacks::installed() const {
+    std::vector<SoundPack> packs;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder(), error), end; !error && entry != end; entry.increment(error)) {
+        std::error_code ignored;
+        if (!entry->is_directory(ignored) || !is_pack_id(entry->path().filename().string())) continue;
+        if (auto pack = load_sound_pack(entry->path())) packs.push_back(std::move(*pack));
+    }
+    std::ranges::sort(packs, {},
+                      [](const SoundPack& pack) { return std::pair(pack_order(pack.name), pack.id); });
+    return packs;
+}
+
+std::optional<SoundPack> SoundPacks::find_by_catalog_id(std::string_view catalog_id) const {
+    for (auto& pack : installed())
+        if (pack.catalog_id == catalog_id) return pack;
+    return {};
+}
+
+std::optional<fs::path> SoundPacks::folder_of(std::string_view id) const {
+    id = trim(id);
+    std::error_code error;
+    if (!is_pack_id(id) || !fs::is_directory(folder() / id, error)) return {};
+    return folder() / id;
+}
+
+bool SoundPacks::exists(std::string_view id) const {
+    std::error_code error;
+    return is_spoken(id) || folder_of(id) ||
+           (is_pack_id(id) &&
+            (fs::is_directory(copies / id, error) || fs::is_directory(program_packs / id, error)));
+}
+
+std::optional<std::string> SoundPacks::resolve(std::string_view id) const {
+    if (exists(id)) return std::string(id);
+    for (auto [old, now] : old_ids)
+        if (old == id && exists(now)) return std::string(now);
+    for (const auto& pack : installed())
+        if (without_prefix(pack.id) == without_prefix(id)) return pack.id;
+    return {};
+}
+
+ActiveSoundPack SoundPacks::active() const {
+    const Json stored = read_json_file(data / "settings", choice_file);
+    if (!stored.is_object()) return {};
+    auto id = trimmed_text_at(stored, "id");
+    if (!is_pack_id(id)) id = "speech";
+    ActiveSoundPack active{
+        .id = id, .catalog_id = trimmed_text_at(stored, "catalogId"), .updated_at = {}, .is_stored = true};
+    if (auto time = member(stored, "updatedAt"); time && time->is_number())
+        active.updated_at = lenient_integer_at(stored, "updatedAt");
+    if (exists(id)) return active;
+    // The same pack may have come back under another name.
+    auto again = active.catalog_id.empty() ? std::nullopt : find_by_catalog_id(active.catalog_id);
+    auto found = again ? again->id : resolve(id);
+    if (found && *found != id) {
+        log_info("[soundpack] resolved active id \"" + id + "\" → \"" + *found + "\"");
+        (void)choose(*found);
+        active.id = *found;
+    }
+    return active;
+}
+
+Result<std::string> SoundPacks::choose(std::string_view id) const {
+    id = trim(id);
+    if (id.empty()) id = "speech";
+    if (!is_pack_id(id)) return fail("Ungültige Soundpack-ID");
+    auto resolved = resolve(id).value_or(std::string(id));
+    if (!exists(resolved))
+        log_warning("[soundpack] persisting active id \"" + resolved + "\" before pack folder is ready");
+    Json choice = {{"id", resolved}, {"updatedAt", unix_milliseconds()}};
+    if (auto place = folder_of(resolved))
+        if (auto pack = read_pack(*place); pack && pack->pack.catalog_id)
+            choice["catalogId"] = *pack->pack.catalog_id;
+    TRY(write_json_file(data / "settings", choice_file, choice));
+    return resolved;
+}
+
+Result<> SoundPacks::remove(std::string_view id) const {
+    auto place = folder_of(id);
+    if (!place) return fail("failure.packGone");
+    bool was_active = active().id == trim(id);
+    std::error_code error;
+    fs::remove_all(*place, error);
+    if (error) return fail(error.message());
+    if (was_active) TRY(choose("speech"));
+    return {};
+}
+
+Result<SoundPack> SoundPacks::create(std::string_view name) const {
+    name = trim(name);
+    SoundPack pack;
+    pack.name = first_characters(name.empty() ? "Mein Soundpack" : name, longest_name);
+    NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));
+    pack.folder = made.path;
+    pack.id = made.id();
+    std::string names;
+    for (auto event : sound_event_names()) names += "#   " + std::string(event) + "\n";
+    TRY(write_file(pack.folder / "settings.ini",
+                   "[info]\n"
+                   "name     = " +
+                       pack.name +
+                       "\n"
+                       "version  = 1.0\n"
+                       "author   = \n"
+                       "\n"
+                       "[soundfiles]\n"
+                       "# HW3-style: KEY = play(\"file.wav\")\n"
+                       "# Or drop WAVs named like connection.connected.wav\n"
+                       "# These events are heard:\n" +
+                       names + "SPECIAL_SOUND_TEST = play(\"testsound.wav\")\n"));
+    TRY(write_pack(pack, "folder"));
+    made.finish();
+    return pack;
+}
+
+Result<SoundPack> SoundPacks::import(const fs::path& source) const {
+    std::error_code error;
+    if (source.string().contains('\0') || !fs::exists(source, error)) return fail("Pfad nicht gefunden");
+    auto ending = lower_extension(source);
+    bool is_folder = fs::is_directory(source, error);
+    bool is_inside = !is_folder && (ending == ".json" || ending == ".ini" || ending == ".wav");
+    if ((is_folder || is_inside) && is_within(folder(), source)) {
+        auto place = fs::canonical(is_folder ? source : source.parent_path(), error)
+                         .lexically_relative(fs::canonical(folder(), error));
+        auto pack = place == "." ? std::nullopt : load_sound_pack(folder() / *place.begin());
+        if (!pack) return fail("failure.packSilent");
+        return std::move(*pack);
+    }
+    if (is_folder) return import_folder(source);
+    if (is_inside) return import_folder(source.parent_path());
+    if (!ending.empty() && ending != ".zip" && ending != ".hw3_soundpack")
+        return std::unexpected(
+            Error{.text = "Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)",
+                  .key = "refusal.packFormat"});
+    ScratchPath unpacked(data, "tkq-soundpack");
+    TRY(unpack_pack(source, unpacked.path));
+    return import_folder(unpacked.path);
+}
+
+Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string& catalog_id) const {
+    const auto before = active().id;
+    const auto old = find_by_catalog_id(catalog_id);
+    const auto aside = data / (replaced + (old ? old->id : ""));
+    std::error_code error;
+    if (old) fs::rename(old->folder, aside, error);
+    if (error) return fail(error.message());
+    auto pack = import(archive);
+    if (pack) {
+        pack->catalog_id = catalog_id;
+        auto noted = update_json_file(pack->folder, "pack.json",
+                                      [&](Json& content) { content["catalogId"] = catalog_id; });
+        if (!noted) log_warning("[soundpack] catalog id not noted: " + noted.error().text);
+    }
+    if (old && pack)
+        fs::remove_all(aside, error);
+    else if (old)
+        fs::rename(aside, old->folder, error);
+    if (pack && ((old && old->id == before) || !exists(before))) TRY(choose(pack->id));
+    return pack;
+}
+
+Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
+    std::error_code error;
+    const auto root = find_pack_root(fs::canonical(source.empty() ? "." : source, error));
+    auto found = read_pack(root, PackOrigin::elsewhere);
+    if (!found) return fail("failure.packInvalid");
+    SoundPack& pack = found->pack;
+    if (pack.files.empty()) return fail("failure.packEmpty");
+    pack.catalog_id.reset();
+    pack.image_file.reset();
+    NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));
+    pack.folder = made.path;
+    pack.id = made.id();
+    TRY(copy_sounds(pack, root));
+    SoundPack described = pack;
+    if (!described.author) described.author = "Imported";
+    TRY(write_pack(described, found->format == "fnm2" ? "fnm2" : "hw3"));
+    made.finish();
+    return std::move(pack);
+}
+
+std::optional<fs::path> SoundPacks::find_sound(const std::string& id, const std::string& file) const {
+    if (!is_pack_id(id)) return {};
+    for (const auto& place : {folder() / id, copies / id, program_packs / id})
+        if (auto found = find_pack_file(place, file)) return place / *found;
+    return is_spoken(id) ? copy_from_program(id, file) : std::nullopt;
+}
+
+std::optional<fs::path> SoundPacks::copy_from_program(const std::string& id, const std::string& file) const {
+    auto path = safe_relative_path(file);
+    if (!path) return {};
+    for (const auto& candidate : {*path, path->filename()}) {
+        auto content = program_file("/soundpacks/" + id + "/" + candidate.string());
+        if (!content) continue;
+        auto place = copies / id / candidate;
+        std::error_code error;
+        fs::create_directories(place.parent_path(), error);
+        auto copy = NewFile::create(place, "." + random_uuid());
+        if (!copy || !copy->write(*content) || !copy->finish(false)) return {};
+        return place;
+    }
+    return {};
+}
+
+void SoundPacks::finish_imports() const {
+    remove_scratch(data);
+    remove_unfinished_packs(folder());
+    std::vector<fs::path> old;
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(data, error), end; !error && entry != end; entry.increment(error))
+        if (entry->path().filename().string().starts_with(replaced)) old.push_back(entry->path());
+    for (const auto& pack : old) {
+        auto place = folder() / pack.filename().string().substr(replaced.size());
+        if (fs::exists(place, ignored))
+            fs::remove_all(pack, ignored);
+        else
+            fs::rename(pack, place, ignored);
+    }
+}
+
+void SoundPacks::remove_old_copies() const {
+    std::error_code error;
+    for (fs::directory_iterator entry(copies.parent_path(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code ignored;
+        if (entry->path().filename() != client_version) fs::remove_all(entry->path(), ignored);
+    }
+}
+
+}  // namespace kq

@@ -1,0 +1,189 @@
+#include "features/tray/tray.h"
+
+#include <QString>
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/translations.h"
+#include "features/windows/main_window.h"
+#include "session/registry.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+constexpr milliseconds refresh_every(150);
+constexpr int ask_window_every = 4;  // passes
+constexpr seconds look_for_panel_every(2);
+constexpr seconds panel_patience(3);  // panels are started anew now and then
+
+}  // namespace
+
+TrayIconKind tray_icon_kind(const TrayState& state) {
+    if (state.speaker_muted) return TrayIconKind::speaker_muted;
+    if (state.mic_muted) return TrayIconKind::mic_muted;
+    return state.talking ? TrayIconKind::talking : TrayIconKind::idle;
+}
+
+std::string build_tray_tooltip(const TrayState& state) {
+    // A server must not add a line about the microphone.
+    const auto name = first_characters(QString::fromStdString(state.name).simplified().toStdString(), 100);
+    std::string text = lookup_translation("tray.tooltip.app") + "\n";
+    if (!state.connected)
+        text += lookup_translation("tray.tooltip.disconnected");
+    else if (name.empty())
+        text += lookup_translation("tray.tooltip.connected");
+    else
+        text += lookup_translation("tray.tooltip.connectedNamed", {{"server", name}});
+    switch (tray_icon_kind(state)) {
+        case TrayIconKind::idle:
+            return text;
+        case TrayIconKind::talking:
+            return text + "\n" + lookup_translation("tray.tooltip.talking");
+        case TrayIconKind::mic_muted:
+            return text + "\n" + lookup_translation("tray.tooltip.micMuted");
+        case TrayIconKind::speaker_muted:
+            return text + "\n" + lookup_translation("tray.tooltip.speakerMuted");
+    }
+    return text;
+}
+
+std::vector<MenuItem> build_tray_menu(const TrayState& state) {
+    auto item = [](std::string id, std::string_view label, bool enabled = true) {
+        return MenuItem{.id = std::move(id), .label = lookup_translation(label), .enabled = enabled};
+    };
+    auto turn = [&](std::string id, bool muted) {
+        return id + (muted ? " on " : " off ") + state.connection;
+    };
+    const MenuItem separator{.separator = true};
+    auto may_turn = [&](bool muted) { return state.connected && !(state.away && muted); };
+    return {
+        item("tray:show", "tray.show"),
+        item("tray:hide", "tray.hideMain", state.main_window_visible),
+        separator,
+        item("tray:connect", "tray.connect"),
+        item("tray:disconnect - " + state.connection, "tray.disconnect", state.connected),
+        separator,
+        item(turn("tray:mic", state.mic_muted), state.mic_muted ? "tray.micUnmute" : "tray.micMute",
+             may_turn(state.mic_muted)),
+        item(turn("tray:speaker", state.speaker_muted),
+             state.speaker_muted ? "tray.speakerUnmute" : "tray.speakerMute", may_turn(state.speaker_muted)),
+        separator,
+        item("tray:quit", "tray.quit"),
+    };
+}
+
+TrayControl::TrayControl(Router& router_, Windows& windows_, Quit& quit_)
+    : router(router_), windows(windows_), quit(quit_) {
+    router.add("app:sync-talk-glow-color", [this](IpcRequest& request) -> Task<Json> {
+        talk_colour = normalize_talk_colour(request.text("color"));
+        co_return Json{{"ok", true}, {"color", talk_colour}};
+    });
+}
+
+void TrayControl::follow_tray_event(const TrayEvent& event) {
+    if (event.kind == TrayEvent::Kind::item_chosen) handle_tray_menu_event(event.item);
+    if (event.kind == TrayEvent::Kind::double_clicked) windows.runtime.spawn(focus_main_window(windows));
+}
+
+TrayState TrayControl::capture_tray_state(bool main_window_visible) const {
+    const TabRegistry& tabs = windows.tabs;
+    const ShownMicrophone microphone = shown_microphone(tabs);
+    TrayState state{.mic_muted = microphone.muted,
+                    .speaker_muted = microphone.deafened,
+                    .talking = tabs.voice.is_transmitting(),
+                    .main_window_visible = main_window_visible,
+                    .language = current_locale(),
+                    .talk_colour = talk_colour};
+    auto tab = tabs.active_tab();
+    if (!tab)
+        if (auto live = std::ranges::find_if(tabs.tabs, is_live); live != tabs.tabs.end()) tab = *live;
+    if (!tab) return state;
+    const Session& session = tab->session;
+    state.connection = session.id;
+    state.name = session.label.empty() ? session.server_name : session.label;
+    state.connected = is_live(tab);
+    state.away = session.away;
+    return state;
+}
+
+void TrayControl::ask(std::string channel, Json payload) {
+    windows.runtime.spawn([this, channel = std::move(channel), payload = std::move(payload)]() -> Task<> {
+        CO_TRY(co_await router.dispatch(channel, payload, "main"));
+        co_return Result<>();
+    });
+}
+
+void TrayControl::handle_tray_menu_event(std::string_view item) {
+    auto word = [&] {
+        auto end = std::min(item.find(' '), item.size());
+        auto first = item.substr(0, end);
+        item.remove_prefix(std::min(end + 1, item.size()));
+        return first;
+    };
+    auto what = word();
+    bool turns_on = word() == "on";
+    std::string connection(item);
+
+    if (what == "tray:show" || what == "tray:connect") windows.runtime.spawn(focus_main_window(windows));
+    if (what == "tray:hide") hide_main_window(windows);
+    if (what == "tray:connect") ask("app:open-connect-window", nullptr);
+    if (what == "tray:disconnect" && windows.tabs.find(connection))
+        ask("connection:disconnect", {{"connectionId", connection}});
+    // Nobody is to be heard on a server that the menu was not about. To be silent is always right.
+    bool is_active = windows.tabs.active.value_or("") == connection;
+    if (what == "tray:mic" && (is_active || !turns_on)) ask("voice:set-muted", !turns_on);
+    if (what == "tray:speaker" && is_active) ask("voice:set-deafened", !turns_on);
+    if (what == "tray:quit") quit.request();
+}
+
+void TrayControl::follow_panel(bool is_there) {
+    if (is_there) {
+        panel_gone.reset();
+        if (!std::exchange(windows.has_tray_icon, true)) log_info("[tray] notification-area icon active");
+        return;
+    }
+    if (!windows.has_tray_icon) return;
+    if (!panel_gone) panel_gone = windows.runtime.now();
+    if (windows.runtime.now() - *panel_gone < panel_patience) return;
+    log_warning("[tray] the panel with the icon is gone");
+    windows.has_tray_icon = false;
+    show_main_if_hidden(windows);
+}
+
+Task<> TrayControl::run_tray_refresh(std::string icon_png) {
+    const QImage base = tray_base_image(icon_png);
+    if (base.isNull()) {
+        log_warning("[tray] no app icon, tray disabled");
+        co_return Result<>();
+    }
+    std::optional<TrayState> shown;
+    Tray tray;
+    Time looked;
+    bool is_window_visible = false;
+    for (int pass = 0;; ++pass) {
+        // Another thread has to be woken for that.
+        if (pass % ask_window_every == 0) {
+            auto main = co_await windows.desktop.window_state("main");
+            is_window_visible = main && main->visible;
+        }
+        TrayState state = capture_tray_state(is_window_visible);
+        if (quit.is_leaving()) co_return Result<>();
+        if (state != shown) {
+            auto look = [](const TrayState& of) { return std::pair(tray_icon_kind(of), of.talk_colour); };
+            if (!shown || look(state) != look(*shown))
+                tray.icon_png = png_of(draw_tray_icon(base, tray_icon_kind(state), state.talk_colour));
+            tray.tooltip = build_tray_tooltip(state);
+            tray.menu = build_tray_menu(state);
+        }
+        if (state != shown || windows.runtime.now() - looked >= look_for_panel_every) {
+            shown = std::move(state);
+            looked = windows.runtime.now();
+            follow_panel(co_await windows.desktop.set_tray("", tray));
+        }
+        co_await windows.runtime.sleep_for(refresh_every);
+    }
+}
+
+}  // namespace kq

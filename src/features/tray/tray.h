@@ -1,0 +1,54 @@
+#pragma once
+
+#include "features/lifetime/quit.h"
+#include "features/tray/tray_picture.h"
+#include "ipc/router.h"
+
+namespace kq {
+
+// What the tray shows of the program.
+struct TrayState {
+    std::string connection;  // the tab that the menu is about: the active one, else the first live one
+    std::string name;        // of its server
+    bool connected = false;  // or about to be
+    bool away = false;
+    bool mic_muted = false;  // on every tab
+    bool speaker_muted = false;
+    bool talking = false;
+    bool main_window_visible = false;
+    std::string language;
+    std::string talk_colour;
+    bool operator==(const TrayState&) const = default;
+};
+
+TrayIconKind tray_icon_kind(const TrayState& state);
+std::string build_tray_tooltip(const TrayState& state);
+// The items say what they do and to whom, as the user has read it, whatever has changed since:
+// "tray:mic on CONNECTION".
+std::vector<MenuItem> build_tray_menu(const TrayState& state);
+
+// The icon in the desktop's panel. The panel may come later than the program, and may go: as long as there is
+// none, `windows.has_tray_icon` is false, and hidden windows are brought back.
+class TrayControl {
+  public:
+    TrayControl(Router& router, Windows& windows, Quit& quit);
+    TrayControl(const TrayControl&) = delete;
+
+    void follow_tray_event(const TrayEvent& event);
+
+    Task<> run_tray_refresh(std::string icon_png);  // until the program ends
+
+  private:
+    TrayState capture_tray_state(bool main_window_visible) const;
+    void handle_tray_menu_event(std::string_view item);
+    void ask(std::string channel, Json payload);
+    void follow_panel(bool is_there);
+
+    Router& router;
+    Windows& windows;
+    Quit& quit;
+    std::string talk_colour = normalize_talk_colour("");
+    std::optional<Time> panel_gone;
+};
+
+}  // namespace kq

@@ -1,0 +1,41 @@
+#include "features/status_items/status_items.h"
+
+#include <gtest/gtest.h>
+
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+struct StatusBarTest : testing::Test, TestProgram {
+    StatusBarTest() { add_status_items(router, runtime, events, folder.path); }
+    Json stored() { return read_json_file(folder.path, "status-bar-display-prefs.json"); }
+    Json patch(const Json& change) { return *ask("app:patch-status-bar-display-preferences", change); }
+};
+
+TEST_F(StatusBarTest, RemembersTheItemsAndTellsEveryPage) {
+    Json prefs{{"nickname", true},
+               {"identity", false},
+               {"ping", false},
+               {"connectionQuality", true},
+               {"serverAddress", false}};
+    EXPECT_EQ(ask("app:get-status-bar-display-preferences"), prefs);
+    EXPECT_EQ(stored(), nullptr);
+    prefs["ping"] = true;
+    EXPECT_EQ(patch({{"ping", true}, {"nickname", "no"}, {"other", true}}), prefs);
+    EXPECT_EQ(stored(), prefs);
+    EXPECT_EQ(patch(Json::array({false})), prefs);
+    EXPECT_EQ(events_named("app:on-status-bar-display-preferences-changed"), (std::vector{prefs, prefs}));
+
+    // From a newer version, or written by hand.
+    ASSERT_TRUE(write_json_file(folder.path, "status-bar-display-prefs.json", {{"clock", 24}, {"ping", 1}}));
+    prefs["clock"] = 24;
+    prefs["ping"] = 1;
+    EXPECT_EQ(ask("app:get-status-bar-display-preferences"), prefs);
+    prefs["ping"] = false;
+    EXPECT_EQ(patch({{"ping", false}}), prefs);
+    EXPECT_EQ(stored(), prefs);
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,182 @@
+#include "features/tray/tray.h"
+
+#include <gtest/gtest.h>
+
+#include "base/translations.h"
+#include "features/shell/shell.h"
+#include "features/windows/main_window.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using namespace std::string_literals;
+
+struct TrayTest : testing::Test, TestProgram {
+    DesktopCallbacks callbacks;
+    Shell shell{router, callbacks, windows, "102.0"};
+    std::vector<std::string> orders;  // channels with their payloads
+
+    TrayTest() {
+        set_locale("en");
+        add_window_requests(router, windows);
+        for (auto channel : {"voice:set-muted", "voice:set-deafened", "connection:disconnect"})
+            router.add(channel, [this](IpcRequest& request) -> Task<Json> {
+                orders.push_back(request.channel + " " + request.payload.dump());
+                co_return nullptr;
+            });
+    }
+    void start(std::vector<std::string> arguments = {}) {
+        runtime.spawn(shell.start(std::move(arguments)));
+        runtime.spawn(shell.keep_tray_icon(read_file("ui/public/brand/logo-128.png").value()));
+        runtime.run_for(seconds(1));
+    }
+    std::string choose(std::string_view label, const std::vector<MenuItem>& menu) {
+        orders.clear();
+        for (const MenuItem& item : menu)
+            if (item.label == label && item.enabled)
+                callbacks.tray_event({TrayEvent::Kind::item_chosen, item.id});
+        runtime.run_for(seconds(1));
+        return orders.empty() ? "" : orders.front();
+    }
+    std::string lines() {  // those that can be chosen
+        std::string all;
+        for (const MenuItem& item : desktop.tray->menu)
+            if (!item.separator && item.enabled) all += item.label + "|";
+        return all;
+    }
+};
+
+TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
+    start();
+    EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nDisconnected");
+    EXPECT_EQ(lines(), "Show Talvori KQ|Collapse main window|Connect to server…|Quit|");
+    std::set<std::string> pictures{desktop.tray->icon_png};
+
+    bool talks = true;
+    registry.voice.is_transmitting = [&] { return talks; };
+    auto lobby = open_tab("lobby"), other = open_tab("other");
+    Session& front = lobby->session;
+    front.label = "The\nlobby";
+    other->session.input_muted = true;
+    struct Case {
+        bool microphone_closed, deafened, away, open_elsewhere;
+        std::string line, microphone, speakers;
+    };
+    for (const Case& now : std::vector<Case>{
+             {false, false, false, false, "Talking", "Mute microphone", "Mute speakers"},
+             {true, false, false, false, "Microphone muted", "Unmute microphone", "Mute speakers"},
+             {true, false, false, true, "Talking", "Mute microphone", "Mute speakers"},
+             {true, true, false, false, "Speakers muted", "Unmute microphone", "Unmute speakers"},
+             {true, true, true, false, "Speakers muted", "", ""},
+         }) {
+        front.input_muted = now.microphone_closed;
+        front.output_muted = now.deafened;
+        front.away = now.away;
+        other->session.input_muted = !now.open_elsewhere;
+        runtime.run_for(milliseconds(300));
+        EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nConnected: The lobby\n" + now.line);
+        auto voice = (now.microphone.empty() ? "" : now.microphone + "|") +
+                     (now.speakers.empty() ? "" : now.speakers + "|");
+        EXPECT_EQ(lines(),
+                  "Show Talvori KQ|Collapse main window|Connect to server…|Disconnect|" + voice + "Quit|");
+        pictures.insert(desktop.tray->icon_png);
+    }
+    EXPECT_EQ(pictures.size(), 4);
+
+    front.output_muted = front.input_muted = false;
+    runtime.run_for(milliseconds(300));
+    EXPECT_EQ(ask("app:sync-talk-glow-color", {{"color", " #FF0000"}}),
+              Json({{"ok", true}, {"color", "#ff0000"}}));
+    EXPECT_FALSE(pictures.contains(desktop.tray->icon_png));
+    set_locale("de");
+    runtime.run_for(milliseconds(300));
+    EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: The lobby\nSpricht");
+}
+
+TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
+    start();
+    auto tab = open_tab("first");
+    open_tab("second");
+    for (auto& each : registry.tabs) each->session.input_muted = each->session.output_muted = true;
+    runtime.run_for(seconds(1));
+    auto closed = desktop.tray->menu;
+    for (auto& each : registry.tabs) each->session.input_muted = each->session.output_muted = false;
+    runtime.run_for(seconds(1));
+    auto open = desktop.tray->menu;
+
+    EXPECT_EQ(choose("Unmute microphone", closed), "voice:set-muted false");
+    EXPECT_EQ(choose("Unmute speakers", closed), "voice:set-deafened false");
+    EXPECT_EQ(choose("Mute microphone", open), "voice:set-muted true");
+
+    // Another server has come to the front while the menu was open.
+    registry.active = "second";
+    EXPECT_EQ(choose("Unmute microphone", closed), "");
+    EXPECT_EQ(choose("Mute microphone", open), "voice:set-muted true");
+    EXPECT_EQ(choose("Mute speakers", open), "");
+    EXPECT_EQ(choose("Disconnect", open), R"(connection:disconnect {"connectionId":"first"})");
+    close_tab(registry, "first");
+    EXPECT_EQ(choose("Disconnect", open), "");
+
+    choose("Collapse main window", open);
+    EXPECT_FALSE(desktop.states["main"].visible);
+    choose("Connect to server…", open);
+    EXPECT_TRUE(desktop.states["main"].visible);
+    EXPECT_TRUE(desktop.windows.contains("connect"));
+    callbacks.window_event({WindowEvent::Kind::page_loaded, "main", ""});
+    choose("Quit", open);
+    EXPECT_FALSE(desktop.has_quit);  // the page asks
+    EXPECT_EQ(events_named("app:on-quit-confirm").size(), 1);
+}
+
+TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {
+    ASSERT_TRUE(write_json_file(folder.path, "autostart.json", {{"startHidden", true}}));
+    desktop.has_tray = false;
+    start({"--autostart"});
+    runtime.run_for(seconds(4));
+    desktop.has_tray = true;  // the desktop has taken its time
+    runtime.run_for(seconds(20));
+    EXPECT_FALSE(desktop.states["main"].visible);
+
+    // A panel that is started anew brings nothing up.
+    desktop.has_tray = false;
+    runtime.run_for(milliseconds(2500));
+    desktop.has_tray = true;
+    runtime.run_for(seconds(10));
+    EXPECT_FALSE(desktop.states["main"].visible);
+    desktop.has_tray = false;
+    runtime.run_for(seconds(10));
+    EXPECT_TRUE(desktop.states["main"].visible);
+    hide_main_window(windows);
+    EXPECT_TRUE(desktop.states["main"].minimized);
+
+    desktop.states["main"] = {};
+    start({"--autostart"});
+    runtime.run_for(seconds(20));
+    EXPECT_TRUE(desktop.states["main"].visible);
+}
+
+TEST(TrayPicture, IsGreyWhileMutedAndABallInTheColourOfTalking) {
+    QImage base(32, 32, QImage::Format_RGBA8888);
+    base.fill(Qt::white);
+    base.setPixelColor(0, 0, QColor(9, 9, 9, 0));
+    auto at = [&](TrayIconKind kind, int x, int y) {
+        return draw_tray_icon(base, kind, "#ff0000").pixelColor(x, y);
+    };
+    EXPECT_EQ(at(TrayIconKind::mic_muted, 5, 5), QColor(140, 140, 140));
+    EXPECT_EQ(at(TrayIconKind::speaker_muted, 5, 5), QColor(102, 102, 102));
+    EXPECT_EQ(at(TrayIconKind::mic_muted, 0, 0), QColor(9, 9, 9, 0));
+    EXPECT_EQ(at(TrayIconKind::talking, 0, 0).alpha(), 0);
+    QColor middle = at(TrayIconKind::talking, 16, 20);
+    EXPECT_EQ(middle.alpha(), 255);
+    EXPECT_GT(middle.red(), 4 * middle.green());
+
+    EXPECT_EQ(parse_hex_colour("  ##4CBEFF "), QColor(76, 190, 255));
+    EXPECT_EQ(parse_hex_colour("#abc"), QColor(170, 187, 204));
+    for (auto text : {"red", "#12345", "", "#12345g"}) EXPECT_FALSE(parse_hex_colour(text)) << text;
+    EXPECT_EQ(normalize_talk_colour(" #ABCDEF "), "#abcdef");
+    for (auto text : {"#abc", "", "##abcde", "abcdef0"}) EXPECT_EQ(normalize_talk_colour(text), "#4cbeff");
+}
+
+}  // namespace
+}  // namespace kq
