@@ -30,7 +30,6 @@ struct Logins {
 };
 
 struct ConnectionsTest : testing::Test, TestProgram {
-    Connections connections{registry};
     std::shared_ptr<TestServer> server = TestServer::start(runtime);
     std::vector<std::string> heard;  // commands that reached the server
 

@@ -1,20 +1,15 @@
 #include "base/text.h"
-#include "features/chat/chat.h"
 #include "session/notifications.h"
 #include "session/publication.h"
 #include "session/tabs.h"
+#include "support/test_program.h"
 
 namespace {
 
-struct Client {
-    kq::Runtime runtime{kq::Runtime::Timing::simulated};
-    kq::Events events;
-    kq::TabRegistry registry{runtime, events, "/nonexistent"};
-    kq::Router router;
-
+struct Client : kq::TestProgram {
     Client() {
         events.connect([](auto) {});
-        add_chat(router, registry);
+        add_chat(program);
     }
 };
 

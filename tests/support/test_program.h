@@ -3,16 +3,22 @@
 #include <string>
 #include <vector>
 
+#include "connection/connections.h"
 #include "desktop/fake_desktop.h"
+#include "features/features.h"
+#include "features/program.h"
 #include "features/windows/windows.h"
 #include "ipc/router.h"
+#include "platform/fake_audio.h"
+#include "platform/fake_keyboard.h"
 #include "session/tabs.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
 
 // The program without a screen and without a network: pages ask, windows are notes on a desktop that is
-// played, tabs talk to a server made of one function.
+// played, tabs talk to a server made of one function. A test adds the features that it is about:
+// add_chat(program).
 struct TestProgram {
     TemporaryFolder folder;
     Runtime runtime{Runtime::Timing::simulated};
@@ -20,7 +26,24 @@ struct TestProgram {
     TabRegistry registry{runtime, events, folder.path};
     Router router;
     FakeDesktop desktop;
-    Windows windows{runtime, desktop, events, registry, folder.path};
+    DesktopCallbacks callbacks;  // with them a test reports what the user does on the desktop
+    Windows windows{runtime, desktop, events, registry, folder.path, router};
+    Connections connections{registry};
+    FakeAudio audio;
+    FakeKeyboard keyboard;
+    Program program{.runtime = runtime,
+                    .events = events,
+                    .router = router,
+                    .tabs = registry,
+                    .connections = connections,
+                    .desktop = desktop,
+                    .callbacks = callbacks,
+                    .windows = windows,
+                    .audio = audio,
+                    .keyboard = keyboard,
+                    .data = folder.path,
+                    .folder = folder.path / "program",
+                    .http = [](auto) -> Task<HttpAnswer> { co_return fail("no network"); }};
 
     std::vector<IpcEvent> emitted;
     std::vector<std::string> commands;  // sent by all tabs, as texts

@@ -8,6 +8,8 @@
 #include "base/settings.h"
 #include "base/text.h"
 #include "features/activity/detection.h"
+#include "features/features.h"
+#include "features/program.h"
 #include "protocol/link.h"
 #include "runtime/http_json.h"
 #include "session/client_kind.h"
@@ -234,6 +236,10 @@ void add_activity(Router& router, TabRegistry& tabs, Http http, std::string game
     tabs.runtime.spawn(load_catalog(activities));
     tabs.runtime.spawn(keep_sharing(activities));
     tabs.runtime.spawn(keep_asking(tabs));
+}
+
+void add_activity(Program& program) {
+    add_activity(program.router, program.tabs, program.http, program.services.games, read_desktop_windows);
 }
 
 }  // namespace kq

@@ -1,20 +1,22 @@
-#include "features/avatars/avatars.h"
-
 #include <fmt/format.h>
 
 #include "base/plain_name.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/avatars/avatar_image.h"
+#include "features/features.h"
 #include "features/files/channel_paths.h"
 #include "features/files/transfers.h"
 #include "features/permissions/permissions.h"
 #include "features/pictures/picture_bytes.h"
 #include "features/pictures/picture_folder.h"
 #include "features/pictures/server_pictures.h"
+#include "features/program.h"
+#include "ipc/router.h"
 #include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
+#include "session/registry.h"
 
 namespace kq {
 namespace {
@@ -114,8 +116,10 @@ Task<Json> resolve(Avatars& avatars, IpcRequest& request) {
 
 }  // namespace
 
-void add_avatars(Router& router, TabRegistry& registry) {
-    auto avatars = std::make_shared<Avatars>(registry);
+// Faces: everybody may give one picture of himself to a server, and the others see it.
+void add_avatars(Program& program) {
+    Router& router = program.router;
+    auto avatars = std::make_shared<Avatars>(program.tabs);
     router.add("connection:upload-avatar",
                [avatars](IpcRequest& request) { return upload(*avatars, request); });
     router.add("connection:delete-avatar",

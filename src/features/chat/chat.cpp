@@ -8,6 +8,9 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/chat/history.h"
+#include "features/chat/pictures.h"
+#include "features/features.h"
+#include "features/program.h"
 #include "protocol/password.h"
 #include "session/current_tab.h"
 #include "session/node_ids.h"
@@ -233,7 +236,11 @@ void status_arrived(Tab& tab, const Command& entry) {
 
 }  // namespace
 
-void add_chat(Router& router, TabRegistry& registry) {
+// The text messages of all tabs: what arrives is kept and shown, what the user writes is sent.
+void add_chat(Program& program) {
+    Router& router = program.router;
+    TabRegistry& registry = program.tabs;
+    add_chat_pictures(router, registry);
     registry.follow("notifytextmessage", message_arrived);
     registry.follow("notifyclientchatcomposing", status_arrived);
     registry.follow("notifyclientchatclosed", status_arrived);

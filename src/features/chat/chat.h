@@ -7,8 +7,6 @@
 
 namespace kq {
 
-struct TabRegistry;
-
 // What a tab keeps of its conversations.
 struct ChatState {
     std::deque<Json> messages;     // as the pages got them, the newest 10,000 and of those about 32 MiB
@@ -16,8 +14,5 @@ struct ChatState {
     std::set<std::string> read;    // conversations whose history is here, and nothing has been missed since
     std::set<std::string> closed;  // private ones, until somebody writes there again
 };
-
-// The text messages of all tabs: what arrives is kept and shown, what the user writes is sent.
-void add_chat(Router& router, TabRegistry& registry);
 
 }  // namespace kq

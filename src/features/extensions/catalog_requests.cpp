@@ -7,6 +7,9 @@
 #include "features/content/pack_files.h"
 #include "features/extensions/catalog.h"
 #include "features/extensions/catalog_images.h"
+#include "features/features.h"
+#include "features/program.h"
+#include "features/sounds/sound_pack_requests.h"
 
 namespace kq {
 namespace {
@@ -117,6 +120,11 @@ void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, st
     router.add("soundpack:download", [door](IpcRequest& request) { return download_pack(*door, request); });
     router.serve("fnm-catalog-img",
                  [door](FileRequest asked) { return door->images.load(std::move(asked.address)); });
+}
+
+void add_extensions(Program& program) {
+    add_catalog(program.router, program.runtime, program.events, program.http, program.services.catalog,
+                sound_packs_of(program), program.data);
 }
 
 }  // namespace kq

@@ -8,8 +8,11 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/files/channel_paths.h"
 #include "features/files/transfers.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
 #include "ipc/payload_bytes.h"
 #include "protocol/password.h"
 #include "runtime/shared_answers.h"
@@ -237,7 +240,26 @@ Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) 
     return entry;
 }
 
-void add_channel_files(Router& router, TabRegistry& tabs) {
+// The files of the channels, as pages see and change them. Requests name the channel by "channelId", the
+// folder by "path" and the channel's password, if it has one, by "password".
+void add_files(Program& program) {
+    Router& router = program.router;
+    TabRegistry& tabs = program.tabs;
+    program.last_tasks.push_back([&tabs] { return end_transfers(tabs.runtime); });
+    program.windows.add({.label = "channel-files",
+                         .size = {900, 620},
+                         .minimum = {640, 420},
+                         .title = "channelFiles.windowTitle",
+                         .parameters = {"channelId", {"channelName", text_at}, "pickAudioForBotId"},
+                         .for_server = true,
+                         .background = "#1a1a1a",
+                         .adapt = [](WindowRequest& opening, const IpcRequest& request) {
+                             bool picks = !request.text("pickAudioForBotId").empty();
+                             opening.title = lookup_translation(
+                                 picks ? "channelFiles.pickTitle" : "channelFiles.windowTitle",
+                                 {{"channel", request.text("channelName")}});
+                             opening.retitle_if_open = true;
+                         }});
     follow_transfers(tabs);
     router.add("connection:list-channel-files",
                [&tabs, lists = std::make_shared<SharedAnswers<Json>>()](IpcRequest& request) {

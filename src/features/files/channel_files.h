@@ -5,10 +5,6 @@
 
 namespace kq {
 
-// The files of the channels, as pages see and change them. Requests name the channel by "channelId", the
-// folder by "path" and the channel's password, if it has one, by "password".
-void add_channel_files(Router& router, TabRegistry& tabs);
-
 // "connection:upload-channel-file", for features that make up such a request themselves.
 Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request);
 

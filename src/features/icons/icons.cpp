@@ -1,17 +1,20 @@
-#include "features/icons/icons.h"
-
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/files/transfers.h"
 #include "features/icons/icon_memory.h"
 #include "features/pictures/picture_folder.h"
 #include "features/pictures/server_pictures.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
 #include "ipc/payload_bytes.h"
+#include "ipc/router.h"
 #include "runtime/shared_answers.h"
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/refusals.h"
+#include "session/registry.h"
 
 namespace kq {
 namespace {
@@ -173,7 +176,23 @@ void follow_icon(Icons& icons, Tab& tab, const Command& entry, const char* prope
 
 }  // namespace
 
-void add_icons(Router& router, Windows& windows, TabRegistry& registry) {
+// The icons that servers give to themselves, their channels, groups and people: pages ask for them by number,
+// and may add to those that the server keeps.
+void add_icons(Program& program) {
+    Router& router = program.router;
+    Windows& windows = program.windows;
+    TabRegistry& registry = program.tabs;
+    windows.add({.label = "icon-viewer",
+                 .size = {720, 480},
+                 .minimum = {560, 360},
+                 .title = "iconViewer.title",
+                 .parameters = {{"select", parameter_if_true}, "iconId", "source"},
+                 .background = "#28282e",
+                 .adapt = [&windows](WindowRequest& opening, const IpcRequest& request) {
+                     if (request.flag("select")) opening.title_key = "iconViewer.selectTitle";
+                     opening.connection = connection_of_request(windows, request);
+                 }});
+
     auto icons = std::make_shared<Icons>(registry);
     registry.follow("initserver", [icons](Tab& tab, auto&) {
         icons->memory.forget_failures(tab.session.server_uid, icons->registry.runtime.now() + seconds(2));

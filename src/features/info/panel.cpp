@@ -1,9 +1,14 @@
 #include "features/info/panel.h"
 
 #include "base/moment.h"
+#include "base/translations.h"
+#include "features/features.h"
 #include "features/info/channel_view.h"
 #include "features/info/client_view.h"
+#include "features/info/licences.h"
 #include "features/info/properties.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
 #include "session/node_ids.h"
 #include "session/publication.h"
 
@@ -91,6 +96,23 @@ void add_info_requests(Router& router, const Info& info) {
     for (auto* requests : {&server_requests, &channel_requests, &people_requests})
         for (auto [channel, handler] : *requests)
             router.add(channel, [&info, handler](IpcRequest& request) { return handler(info, request); });
+}
+
+void add_info(Program& program) {
+    add_info_requests(program.router, program.keep<Info>(program.tabs, program.services.forum));
+    look_up_licences(program.connections, program.http, program.services.licence);
+    program.windows.add({.label = "dialog-client-connection-info",
+                         .size = {560, 620},
+                         .minimum = {460, 360},
+                         .title = "window.clientConnectionInfo",
+                         .adapt = [](WindowRequest& opening, const IpcRequest& request) {
+                             if (auto nickname = dialog_parameter(request, "nickname"); !nickname.empty())
+                                 opening.title = lookup_translation("connInfo.client.titleWithNick",
+                                                                    {{"nickname", nickname}});
+                             opening.retitle_if_open = true;
+                         }});
+    program.windows.add(
+        {"dialog-server-connection-info", {560, 600}, {460, 360}, "window.serverConnectionInfo"});
 }
 
 }  // namespace kq

@@ -1,10 +1,12 @@
-#include "features/link_previews/link_previews.h"
-
 #include <QUrl>
 
 #include "base/text.h"
 #include "base/web_address.h"
+#include "features/features.h"
 #include "features/link_previews/page_head.h"
+#include "features/program.h"
+#include "ipc/router.h"
+#include "runtime/http.h"
 
 namespace kq {
 namespace {
@@ -84,9 +86,12 @@ Task<Json> preview_of(LinkPreviews& previews, std::string link) {
 
 }  // namespace
 
-void add_link_previews(Router& router, Runtime& runtime, Http http) {
-    auto previews = std::make_shared<LinkPreviews>(runtime, std::move(http));
-    router.add("chat:get-link-preview", [previews](IpcRequest& request) {
+// What a linked page says about itself, for the card below a message. Links come from strangers: only pages
+// on the internet are read, never ones of the user's own network or computer, and no more than their
+// beginning.
+void add_link_previews(Program& program) {
+    auto previews = std::make_shared<LinkPreviews>(program.runtime, program.http);
+    program.router.add("chat:get-link-preview", [previews](IpcRequest& request) {
         return preview_of(*previews, std::string(trim(text_or_member(request.payload, "url"))));
     });
 }

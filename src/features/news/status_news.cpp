@@ -1,10 +1,14 @@
-#include "features/news/status_news.h"
-
 #include "base/log.h"
+#include "base/settings.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "features/features.h"
 #include "features/news/news_answer.h"
+#include "features/program.h"
 #include "features/updates/update_info.h"
+#include "ipc/events.h"
+#include "ipc/router.h"
+#include "runtime/http.h"
 #include "runtime/http_json.h"
 #include "runtime/reply.h"
 
@@ -101,10 +105,13 @@ Task<Json> refresh(StatusNews& news, std::string_view language) {
 
 }  // namespace
 
-void add_status_news(Router& router, Runtime& runtime, Events& events, Http http, const Services& services,
-                     const fs::path& data_dir) {
-    auto news = std::make_shared<StatusNews>(runtime, events, std::move(http), services.news,
-                                             services.updates, data_dir);
+// The news in the status bar: a newer version of the program, then what the news service tells. It is fetched
+// at the start, and again whenever a page asks for that.
+void add_news(Program& program) {
+    Router& router = program.router;
+    Runtime& runtime = program.runtime;
+    auto news = std::make_shared<StatusNews>(runtime, program.events, program.http, program.services.news,
+                                             program.services.updates, program.data);
     router.add("app:get-status-news", [news](IpcRequest&) -> Task<Json> { co_return news->shown; });
     router.add("app:refresh-status-news", [news](IpcRequest& request) {
         return refresh(*news, request.text("lang") == "en" ? "en" : "de");

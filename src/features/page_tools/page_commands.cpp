@@ -2,7 +2,6 @@
 
 #include <QtGlobal>
 #include <algorithm>
-#include <set>
 
 #include "base/build_info.h"
 #include "base/text.h"
@@ -11,47 +10,6 @@
 
 namespace kq {
 namespace {
-
-// The whole table.
-constexpr std::pair<std::string_view, std::string_view> allowed[] = {
-    {"app",
-     "bundle_type identifier name qt_version register_listener remove_listener supports_multiple_windows "
-     "version"},
-    {"deep-link", "get_current"},
-    {"dialog", "message open save"},
-    {"event", "emit emit_to listen unlisten"},
-    {"image", "from_bytes from_path new rgba size"},
-    {"menu",
-     "append create_default get insert is_checked is_enabled items new popup prepend remove remove_at "
-     "set_accelerator set_as_app_menu set_as_help_menu_for_nsapp set_as_window_menu "
-     "set_as_windows_menu_for_nsapp set_checked set_enabled set_icon set_text text"},
-    {"path", "basename dirname extname is_absolute join normalize resolve resolve_directory"},
-    {"resources", "close"},
-    {"shell", "open"},
-    {"tray",
-     "get_by_id new remove_by_id set_icon set_icon_as_template set_icon_with_as_template set_menu "
-     "set_show_menu_on_left_click set_temp_dir_path set_title set_tooltip set_visible"},
-    {"webview",
-     "create_webview_window get_all_webviews internal_toggle_devtools webview_position webview_size"},
-    {"window",
-     "activity_name available_monitors center close create current_monitor cursor_position destroy "
-     "get_all_windows hide inner_position inner_size internal_toggle_maximize is_always_on_top is_closable "
-     "is_decorated is_enabled is_focused is_fullscreen is_maximizable is_maximized is_minimizable "
-     "is_minimized is_resizable is_visible maximize minimize monitor_from_point outer_position outer_size "
-     "primary_monitor scale_factor scene_identifier set_focus set_size set_title show start_dragging theme "
-     "title toggle_maximize unmaximize unminimize"},
-};
-
-bool is_allowed(std::string_view command) {
-    static const std::set<std::string, std::less<>> names = [] {
-        std::set<std::string, std::less<>> all;
-        for (auto [plugin, list] : allowed)
-            for (std::string_view name : split(list, ' '))
-                all.insert("plugin:" + std::string(plugin) + "|" + std::string(name));
-        return all;
-    }();
-    return names.contains(command);
-}
 
 Json position_json(Position position) {
     return {{"x", position.x}, {"y", position.y}};
@@ -85,8 +43,9 @@ PageCommands::PageCommands(Windows& windows_, const ConnectLinks& links_)
 }
 
 Task<Json> PageCommands::call(std::string window, std::string command, Json arguments) {
-    if (!is_allowed(command)) co_return fail("Command " + command + " not allowed by ACL");
-    co_return co_await commands.at(command)(window, arguments);
+    auto known = commands.find(command);
+    if (known == commands.end()) co_return fail("Command " + command + " not allowed by ACL");
+    co_return co_await known->second(window, arguments);
 }
 
 void PageCommands::add(std::string command, Work work) {
@@ -210,9 +169,10 @@ void PageCommands::add_window_commands() {
     for (auto command : {"window|create", "webview|create_webview_window"})
         add(command, [this](auto&, const Json& arguments) -> Task<Json> {
             const Json* options = member(arguments, "options");
-            auto kind = options ? find_window_kind(text_at(*options, "label")) : nullptr;
-            if (!kind || kind->title_key.empty()) co_return fail("Unbekanntes Fenster");
-            CO_TRY(co_await open_window(windows, window_request(kind->label, text_at(*options, "route"))));
+            auto kind = options ? windows.find_kind(text_at(*options, "label")) : nullptr;
+            if (!kind || kind->title.empty()) co_return fail("Unbekanntes Fenster");
+            CO_TRY(co_await open_window(windows,
+                                        window_request(windows, kind->label, text_at(*options, "route"))));
             co_return nullptr;
         });
 

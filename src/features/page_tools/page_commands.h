@@ -15,7 +15,7 @@ class PageCommands {
   public:
     PageCommands(Windows& windows, const ConnectLinks& links);
 
-    // Commands that are not in the table are refused: "Command <name> not allowed by ACL".
+    // Commands that nobody has added are refused: "Command <name> not allowed by ACL".
     Task<Json> call(std::string window, std::string command, Json arguments);
 
     void follow_window_event(const WindowEvent& event);

@@ -6,7 +6,6 @@
 namespace kq {
 
 // Groups and permissions of a server: what pages show and change, and what the user himself may do there.
-void add_permission_requests(Router& router, TabRegistry& tabs);  // both live as long as the program
 
 // As the server calls it; "" while we do not know.
 std::string permission_name(Tab& tab, std::int64_t id);

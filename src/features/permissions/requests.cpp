@@ -1,7 +1,11 @@
 #include "base/numbers.h"
+#include "connection/connections.h"
+#include "features/features.h"
 #include "features/permissions/permissions.h"
 #include "features/permissions/state.h"
 #include "features/permissions/values.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
 #include "session/current_tab.h"
 #include "session/publication.h"
 #include "session/refusals.h"
@@ -368,7 +372,40 @@ std::optional<std::int64_t> own_permission(Tab& tab, std::int64_t id) {
     return known == own.end() ? std::nullopt : std::optional(known->second.value);
 }
 
-void add_permission_requests(Router& router, TabRegistry& tabs) {
+void add_permissions(Program& program) {
+    TabRegistry& tabs = program.tabs;
+    program.connections.permission_name = permission_name;
+    const WindowKind windows[] = {
+        {.label = "permission-editor",
+         .size = {1000, 700},
+         .minimum = {800, 520},
+         .title = "permissions.windowTitle",
+         .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
+         .for_server = true,
+         .background = "#14161a"},
+        {.label = "permission-group-create",
+         .size = {420, 320},
+         .minimum = {360, 260},
+         .title = "permissionGroup.createTitle",
+         .parameters = {"target"},
+         .for_server = true,
+         .background = "#28282e"},
+        {.label = "permission-group-rename",
+         .size = {400, 220},
+         .minimum = {340, 180},
+         .title = "permissionGroup.renameTitle",
+         .parameters = {"target", "groupId", {"name", text_at}},
+         .for_server = true,
+         .background = "#28282e"},
+        {.label = "server-group-assignment",
+         .size = {420, 480},
+         .minimum = {360, 320},
+         .title = "serverGroups.title",
+         .parameters = {"clientId", "clientDatabaseId", {"nickname", text_at}, {"isSelf", parameter_as_flag}},
+         .for_server = true,
+         .background = "#28282e"},
+    };
+    for (const auto& window : windows) program.windows.add(window);
     follow_news(tabs);
     for (auto [channel, handler] :
          std::initializer_list<std::pair<const char*, Task<Json> (*)(TabRegistry&, IpcRequest&)>>{
@@ -388,7 +425,7 @@ void add_permission_requests(Router& router, TabRegistry& tabs) {
              {"permissions:list-group-clients", list_group_clients},
              {"permissions:resolve-client-database-id", resolve_client_database_id},
          })
-        router.add(channel, [&tabs, handler](IpcRequest& request) { return handler(tabs, request); });
+        program.router.add(channel, [&tabs, handler](IpcRequest& request) { return handler(tabs, request); });
 }
 
 }  // namespace kq

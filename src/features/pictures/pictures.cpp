@@ -2,7 +2,9 @@
 
 #include <QUrlQuery>
 
+#include "features/features.h"
 #include "features/pictures/picture_bytes.h"
+#include "features/program.h"
 
 namespace kq {
 namespace {
@@ -66,6 +68,10 @@ void serve_pictures(Router& router, TabRegistry& tabs, Http http) {
                      return fetch_one_of_few(tabs.runtime, http, value("url"),
                                              nearest_for(tabs, value("server")), under_way);
                  });
+}
+
+void add_pictures(Program& program) {
+    serve_pictures(program.router, program.tabs, program.http);
 }
 
 }  // namespace kq

@@ -1,9 +1,15 @@
-#include "features/profiles/profiles.h"
-
+#include "base/files.h"
 #include "base/text.h"
+#include "connection/connections.h"
+#include "desktop/desktop.h"
+#include "features/features.h"
 #include "features/profiles/bookmarks.h"
 #include "features/profiles/identities.h"
 #include "features/profiles/old_version.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
+#include "ipc/router.h"
+#include "runtime/runtime.h"
 
 namespace kq {
 namespace {
@@ -43,7 +49,33 @@ Result<Json> read_old_contacts() {
 
 }  // namespace
 
-void add_profile_requests(Router& router, Runtime& runtime, Desktop& desktop, fs::path data_dir) {
+// Answers the channels "identity:", "bookmarks:" and "contacts:". At the first start it also makes the user's
+// first identity.
+void add_profiles(Program& program) {
+    Router& router = program.router;
+    Runtime& runtime = program.runtime;
+    Desktop& desktop = program.desktop;
+    const fs::path data_dir = program.data;
+    program.connections.store_identity = [data_dir](const std::string& id, const Identity& identity) {
+        return store_key_offset(data_dir, id, identity);
+    };
+    Windows& windows = program.windows;
+    windows.add({"dialog-favorites", {860, 620}, {680, 460}, "window.favorites"});
+    windows.add({"dialog-contacts", {820, 600}, {620, 440}, "window.contacts"});
+    windows.add({.label = "profiles",
+                 .size = {960, 640},
+                 .minimum = {780, 520},
+                 .title = "profiles.windowTitle",
+                 .background = "#14161a"});
+    windows.add({.label = "profile-create",
+                 .size = {480, 280},
+                 .minimum = {420, 240},
+                 .title = "profileCreate.windowTitle",
+                 .background = "#14161a"});
+    windows.follow([&windows](const WindowEvent& event) {
+        if (event.kind == WindowEvent::Kind::destroyed && event.window == "profile-create")
+            bring_to_front(windows, "profiles");
+    });
     runtime.spawn([&runtime, data_dir]() -> Task<> {
         CO_TRY(co_await runtime.on_pool([data_dir] { return active_identity(data_dir); }));
         co_return Result<>();

@@ -8,6 +8,9 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text.h"
+#include "features/features.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
 
 namespace kq {
 namespace {
@@ -129,6 +132,15 @@ void add_report_requests(Router& router, const Reports& reports) {
                [&reports](IpcRequest& request) { return send_problem_report(reports, request); });
     router.add("app:send-feature-request",
                [&reports](IpcRequest& request) { return send_feature_request(reports, request); });
+}
+
+void add_reports(Program& program) {
+    add_report_requests(program.router, program.keep<Reports>(program.runtime, program.desktop, program.http,
+                                                              program.services.reports, program.data / "logs",
+                                                              program.log_file));
+    program.windows.add({"dialog-problem-report", {700, 680}, {560, 480}, "window.problemReport"});
+    program.windows.add({"dialog-feature-request", {660, 600}, {540, 440}, "window.featureRequest"});
+    program.windows.add({"dialog-client-log", {980, 660}, {640, 420}, "window.clientLog"});
 }
 
 }  // namespace kq

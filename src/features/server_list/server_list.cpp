@@ -1,12 +1,24 @@
-#include "features/server_list/server_list.h"
-
 #include "base/log.h"
 #include "base/settings.h"
+#include "features/features.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
+#include "ipc/router.h"
+#include "runtime/http.h"
 #include "runtime/http_json.h"
 
 namespace kq {
 
-void add_server_list(Router& router, Http http, std::string service) {
+// The servers that everybody may visit, as an outside service lists them.
+void add_server_list(Program& program) {
+    Router& router = program.router;
+    const Http http = program.http;
+    const std::string service = program.services.server_list;
+    program.windows.add({.label = "server-list",
+                         .size = {980, 620},
+                         .minimum = {720, 420},
+                         .title = "serverList.windowTitle",
+                         .background = "#23272e"});
     router.add("weblist:has-service",
                [there = !service.empty()](IpcRequest&) -> Task<Json> { co_return there; });
     router.add("weblist:list-servers", [http, service](IpcRequest&) -> Task<Json> {

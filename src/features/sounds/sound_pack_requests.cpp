@@ -9,6 +9,9 @@
 #include "base/translations.h"
 #include "features/content/import_source.h"
 #include "features/content/pack_files.h"
+#include "features/features.h"
+#include "features/program.h"
+#include "features/voice/voice.h"
 
 namespace kq {
 namespace {
@@ -127,6 +130,15 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
         co_await runtime.on_pool([&] { packs->remove_old_copies(); });
         co_return Result<>();
     });
+}
+
+SoundPacks sound_packs_of(const Program& program) {
+    return {program.data, program.folder, program.read_asset};
+}
+
+void add_sounds(Program& program) {
+    add_sound_packs(program.router, program.runtime, program.desktop, program.events, sound_packs_of(program),
+                    std::bind_front(&VoiceEngine::play_local_sound, &program.get<Voice>().engine));
 }
 
 }  // namespace kq

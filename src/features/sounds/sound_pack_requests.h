@@ -7,6 +7,9 @@
 
 namespace kq {
 
+struct Program;
+SoundPacks sound_packs_of(const Program& program);
+
 // The sounds of events: the requests "soundpack:...", "voice:play-local-sound", and the packs' files under
 // fnm-soundpack://localhost/imported/ID/FILE. `play` lets the user hear a file, with a volume in percent; it
 // runs on the pool.

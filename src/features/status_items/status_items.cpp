@@ -1,6 +1,10 @@
-#include "features/status_items/status_items.h"
-
+#include "base/files.h"
 #include "base/log.h"
+#include "features/features.h"
+#include "features/program.h"
+#include "ipc/events.h"
+#include "ipc/router.h"
+#include "runtime/runtime.h"
 
 namespace kq {
 namespace {
@@ -42,7 +46,12 @@ Json patch_status_bar_prefs(const fs::path& data_dir, const Json& patch) {
 
 }  // namespace
 
-void add_status_items(Router& router, Runtime& runtime, Events& events, const fs::path& data_dir) {
+// Which items the status bar shows, as the user has chosen.
+void add_status_items(Program& program) {
+    Router& router = program.router;
+    Runtime& runtime = program.runtime;
+    Events& events = program.events;
+    const fs::path& data_dir = program.data;
     router.add("app:get-status-bar-display-preferences", [&](IpcRequest&) -> Task<Json> {
         co_return co_await runtime.on_pool([&] { return with_stored(read_json_file(data_dir, prefs_file)); });
     });

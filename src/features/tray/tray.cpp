@@ -6,6 +6,9 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "desktop/assets.h"
+#include "features/features.h"
+#include "features/program.h"
 #include "features/windows/main_window.h"
 #include "session/registry.h"
 #include "session/voice_routing.h"
@@ -184,6 +187,14 @@ Task<> TrayControl::run_tray_refresh(std::string icon_png) {
         }
         co_await windows.runtime.sleep_for(refresh_every);
     }
+}
+
+void add_tray(Program& program) {
+    auto& tray = program.keep<TrayControl>(program.router, program.windows, program.get<Quit>());
+    program.windows.follow_trays([&tray](const TrayEvent& event) {
+        if (event.tray.empty()) tray.follow_tray_event(event);
+    });
+    program.runtime.spawn(tray.run_tray_refresh(program.read_asset(std::string(program_icon)).value_or("")));
 }
 
 }  // namespace kq

@@ -9,8 +9,12 @@
 #include "base/settings.h"
 #include "base/text.h"
 #include "base/web_address.h"
+#include "features/features.h"
+#include "features/lifetime/quit.h"
+#include "features/program.h"
 #include "features/updates/setup.h"
 #include "features/updates/update_info.h"
+#include "features/windows/windows.h"
 #include "runtime/http_json.h"
 
 namespace kq {
@@ -204,6 +208,19 @@ void add_update_requests(Router& router, Updates& updates) {
                [&updates](IpcRequest& request) { return set_channel(updates, request.payload); });
     updates.runtime.spawn([&updates]() -> Task<> {
         co_return co_await updates.runtime.on_pool([dir = updates.data_dir] { remove_work_folder(dir); });
+    });
+}
+
+void add_updates(Program& program) {
+    Windows& windows = program.windows;
+    add_update_requests(
+        program.router,
+        program.keep<Updates>(program.runtime, program.events, program.http, program.services.updates,
+                              program.data, [&quit = program.get<Quit>()] { quit.leave(); }));
+    windows.add({"updater", {540, 620}, {460, 520}, "menu.help.checkUpdates"});
+    program.router.add("updater:check", [&windows](IpcRequest&) -> Task<Json> {
+        CO_TRY(co_await open_window(windows, window_request(windows, "updater")));
+        co_return Json{{"ok", true}};
     });
 }
 

@@ -1,5 +1,8 @@
 #include "features/voice/voice.h"
 
+#include "features/features.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
 #include "session/mute.h"
 #include "session/voice_routing.h"
 
@@ -149,6 +152,14 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
             .muted = audio.muted.value_or(false) || all.muted,
             .latency_ms = audio.latency_ms.value_or(0),
             .position = all.position};
+}
+
+void add_voice(Program& program) {
+    auto& voice = program.keep<Voice>(program.router, program.tabs, program.audio, program.keyboard);
+    program.last_tasks.push_back([&voice] { return voice.recording.finish(); });
+    program.windows.add({"dialog-spatial-3d", {760, 600}, {600, 460}, "window.spatial3d"});
+    for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"})
+        program.windows.farewells.push_back(channel);
 }
 
 }  // namespace kq

@@ -40,7 +40,7 @@ Task<> open_channel_tree_window(Windows& windows) {
         bring_to_front(windows, tree_window);
         co_return Result<>();
     }
-    CO_TRY(co_await open_window(windows, window_request(tree_window)));
+    CO_TRY(co_await open_window(windows, window_request(windows, tree_window)));
     windows.desktop.change_window(tree_window, {.keep_on_close = true});
     windows.of<ChannelTreeWindow>().docks = false;
     set_channel_tree_popped_out(windows, true);
@@ -55,6 +55,12 @@ void close_channel_tree_window(Windows& windows) {
 
 void add_channel_tree_window(Router& router, Windows& windows) {
     const Json ok{{"ok", true}};
+    windows.add({.label = tree_window,
+                 .size = {340, 620},
+                 .minimum = {260, 360},
+                 .title = "channelTree.title",
+                 .background = "#23272e",
+                 .opened_by_feature = true});
     windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
     router.add("app:open-channel-tree-window", [&windows, ok](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await open_channel_tree_window(windows));

@@ -61,14 +61,14 @@ Task<> show_web_page(Windows& windows, std::string text) {
         bring_to_front(windows, browser);
         co_return Result<>();
     }
-    const WindowKind& kind = *find_window_kind(browser);
+    const WindowKind& kind = *windows.find_kind(browser);
     auto opened = co_await windows.desktop.open_window({.label = browser,
                                                         .world = preview_page(windows),
                                                         .page = *address,
                                                         .title = "Browser",
                                                         .size = kind.size,
                                                         .minimum_size = kind.minimum,
-                                                        .background = std::string(kind.background),
+                                                        .background = kind.background,
                                                         .native_frame = true});
     if (!opened) windows.open.erase(browser);
     co_return opened;
@@ -118,6 +118,11 @@ void open_outside(Desktop& desktop, std::string_view address) {
 }
 
 void add_links(Router& router, Windows& windows) {
+    windows.add({.label = browser,
+                 .size = {1100, 720},
+                 .minimum = {480, 360},
+                 .background = "#14161a",
+                 .opened_by_feature = true});
     windows.follow([&windows](const WindowEvent& event) {
         using Kind = WindowEvent::Kind;
         if (event.kind == Kind::link_preview) preview_link(windows, event.text);

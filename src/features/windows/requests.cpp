@@ -1,11 +1,12 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/translations.h"
-#include "features/windows/channel_description.h"
+#include "features/features.h"
+#include "features/program.h"
+#include "features/windows/answer_later.h"
 #include "features/windows/channel_tree_window.h"
 #include "features/windows/links.h"
 #include "features/windows/main_window.h"
-#include "features/windows/routes.h"
 #include "features/windows/video_popouts.h"
 #include "features/windows/view_preferences.h"
 #include "features/windows/windows.h"
@@ -15,71 +16,10 @@ namespace {
 
 const Json ok{{"ok", true}};
 
-// The windows for one server: bound to the tab they are opened for.
-using ServerRoute = std::string (*)(const Json& payload, const std::string& connection);
-WindowRequest server_window(const Windows& windows, const IpcRequest& request, std::string_view label,
-                            ServerRoute route) {
-    auto connection = connection_for_window(windows, request);
-    auto opening = window_request(label, route(request.payload, connection));
-    opening.connection = connection;
-    return opening;
-}
-
-WindowRequest channel_edit_window(const Windows& windows, const IpcRequest& request) {
-    auto opening = server_window(windows, request, "channel-edit", channel_edit_route);
-    auto name = trimmed_text_at(request.payload, "name");
-    if (request.text("mode") == "create")
-        opening.title_key = "channelEdit.createTitle";
-    else
-        opening.title = lookup_translation("channelEdit.editTitle", {{"name", name.empty() ? "…" : name}});
-    opening.size_if_open = {820, 560};
-    return opening;
-}
-
-WindowRequest channel_files_window(const Windows& windows, const IpcRequest& request) {
-    auto opening = server_window(windows, request, "channel-files", channel_files_route);
-    bool picks = !request.text("pickAudioForBotId").empty();
-    opening.title = lookup_translation(picks ? "channelFiles.pickTitle" : "channelFiles.windowTitle",
-                                       {{"channel", request.text("channelName")}});
-    opening.retitle_if_open = true;
-    return opening;
-}
-
-WindowRequest icon_viewer_window(const Windows& windows, const IpcRequest& request) {
-    auto opening = window_request("icon-viewer", icon_viewer_route(request.payload));
-    if (request.flag("select")) opening.title_key = "iconViewer.selectTitle";
-    opening.connection = connection_of_request(windows, request);
-    return opening;
-}
-
-Result<WindowRequest> dialog_window(const IpcRequest& request) {
-    auto view = trimmed_text_at(request.payload, "view");
-    const WindowKind* kind = find_dialog_kind(view);
-    if (!kind) return fail("Unbekanntes Fenster");
-
-    std::vector<RouteParameter> parameters;
-    const Json* params = member(request.payload, "params");
-    if (params && params->is_object())
-        for (auto& [key, value] : params->items()) parameters.push_back({key, parameter_text(*params, key)});
-    auto opening = window_request(kind->label, build_route("dialog/" + view, parameters));
-
-    auto parameter = [&](std::string_view key) { return params ? parameter_text(*params, key) : ""; };
-    if (view == "client-connection-info") {
-        if (auto nickname = parameter("nickname"); !nickname.empty())
-            opening.title = lookup_translation("connInfo.client.titleWithNick", {{"nickname", nickname}});
-        opening.retitle_if_open = true;
-    } else if (view == "admin-tool") {
-        auto mode = parameter("mode");
-        bool is_form = mode == "complaintForm" || mode == "offlineMessageForm";
-        if (is_form) opening.size_if_open = {620, 520};
-        if (is_form || mode == "inbox" || mode == "serverLog" || mode == "complaints" ||
-            mode == "tempPasswords" || mode == "permissionOverview") {
-            opening.title_key =
-                mode == "offlineMessageForm" ? "adminTools.kq.offlineMessageForm" : "adminTools." + mode;
-            opening.retitle_if_open = true;
-        }
-    }
-    return opening;
+// The page of the microphone had another name once.
+std::string settings_page(const Json& payload, std::string_view key) {
+    auto page = trimmed_text_at(payload, key);
+    return page == "audio" ? "microphone" : page;
 }
 
 void log_page_error(const IpcRequest& request) {
@@ -101,12 +41,14 @@ void add_window_requests(Router& router, Windows& windows) {
 
     add_links(router, windows);
     add_channel_tree_window(router, windows);
-    add_description_window(router, windows);
     add_video_popouts(router, windows);
-    windows.follow([&windows](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::destroyed && event.window == "profile-create")
-            bring_to_front(windows, "profiles");
-    });
+    add_dialog_request(windows);
+    windows.add({.label = "settings",
+                 .size = {1100, 720},
+                 .minimum = {900, 520},
+                 .title = "settings.windowTitle",
+                 .parameters = {{"page", settings_page}},
+                 .background = "#23272e"});
 
     // Answered at once.
     auto answer = [&](std::string channel, auto work) {
@@ -120,48 +62,6 @@ void add_window_requests(Router& router, Windows& windows) {
             co_return reply;
         });
     };
-    // Opens a window and answers {"ok": true}.
-    auto open = [&](std::string channel, auto make_request) {
-        router.add(std::move(channel), [&windows, make_request](IpcRequest& request) -> Task<Json> {
-            Result<WindowRequest> opening = make_request(windows, request);
-            if (!opening) co_return std::unexpected(opening.error());
-            CO_TRY(co_await open_window(windows, std::move(*opening)));
-            co_return ok;
-        });
-    };
-
-    for (auto [channel, label] : {std::pair{"updater:check", "updater"},
-                                  {"app:open-updater-window", "updater"},
-                                  {"app:open-profiles-window", "profiles"},
-                                  {"app:open-profile-create-window", "profile-create"},
-                                  {"app:open-server-list-window", "server-list"}})
-        open(channel, [label](auto&, auto&) { return window_request(label); });
-    for (auto [channel, label, route] :
-         {std::tuple{"app:open-server-edit-window", "server-edit", &server_edit_route},
-          {"app:open-permission-editor-window", "permission-editor", permission_editor_route},
-          {"app:open-permission-group-create-window", "permission-group-create",
-           permission_group_create_route},
-          {"app:open-permission-group-rename-window", "permission-group-rename",
-           permission_group_rename_route},
-          {"app:open-server-group-assignment-window", "server-group-assignment",
-           server_group_assignment_route}})
-        open(channel,
-             [label, route](auto& all, auto& request) { return server_window(all, request, label, route); });
-    open("app:open-channel-edit-window", channel_edit_window);
-    open("app:open-channel-files-window", channel_files_window);
-    open("app:open-icon-viewer-window", icon_viewer_window);
-    open("app:open-dialog-window", [](auto&, auto& request) { return dialog_window(request); });
-    open("app:open-settings-window",
-         [](auto&, auto& request) { return window_request("settings", settings_route(request.payload)); });
-    perform(
-        "app:open-connect-window",
-        [](Windows& all, auto&) {
-            auto opening = window_request("connect");
-            opening.owned_by_main = true;
-            return open_window(all, std::move(opening));
-        },
-        nullptr);
-
     perform("app:focus-main-window", [](Windows& all, auto&) { return focus_main_window(all); }, nullptr);
     answer("app:hide-main-window", [](Windows& all, auto&) { return hide_main_window(all), Json(); });
     perform("app:set-main-window-layout-mode", [](Windows& all, auto&) { return fit_main_window(all); });
@@ -173,10 +73,46 @@ void add_window_requests(Router& router, Windows& windows) {
     });
     answer("app:log-renderer-error",
            [](auto&, IpcRequest& request) { return log_page_error(request), Json(); });
+    answer("app:get-system-locale", [](auto&, auto&) { return Json(system_locale()); });
+    answer("app:sync-application-language", [](Windows& all, IpcRequest& request) {
+        auto language = request.text("language");
+        auto before = current_locale();
+        set_locale(language.empty() ? system_locale() : resolve_language(language));
+        auto code = current_locale();
+        emit_event(all.events, "app:on-application-language-changed", {{"language", code}});
+        // Every new page says this, and would take away the title that its window has just been given.
+        if (code != before) retitle_windows(all);
+        return Json{{"ok", true}, {"language", code}};
+    });
     router.add("app:get-view-preferences",
                [&windows](IpcRequest&) { return read_view_preferences(windows); });
     router.add("app:patch-view-preferences",
                [&windows](IpcRequest& request) { return patch_view_preferences(windows, request.payload); });
+}
+
+void add_windows(Program& program) {
+    Router& router = program.router;
+    Windows& windows = program.windows;
+    DesktopCallbacks& callbacks = program.callbacks;
+    callbacks.window_event = [&windows](const WindowEvent& event) { handle_window_event(windows, event); };
+    callbacks.tray_event = [&windows](const TrayEvent& event) {
+        for (const auto& hook : windows.tray_followers) hook(event);
+    };
+    windows.door->request = [&](IpcRequest request, auto answer) {
+        windows.askers.insert(request.window);
+        answer_later(windows.runtime, router.dispatch(std::move(request)), std::move(answer));
+    };
+    windows.door->file = [&](FileRequest request, auto answer) {
+        answer_later(windows.runtime, router.load(std::move(request)), std::move(answer));
+    };
+    windows.follow([&](const WindowEvent& event) {
+        bool is_gone =
+            event.kind == WindowEvent::Kind::destroyed || event.kind == WindowEvent::Kind::page_died;
+        if (is_gone && windows.askers.erase(event.window))
+            for (const std::string& channel : windows.farewells)
+                answer_later(windows.runtime, router.dispatch(channel, nullptr, event.window), [](auto) {});
+    });
+    add_window_requests(router, windows);
 }
 
 }  // namespace kq

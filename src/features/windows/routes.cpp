@@ -22,10 +22,6 @@ void append_encoded(std::string& route, std::string_view text) {
     }
 }
 
-std::string text_if_true(const Json& payload, std::string_view key, std::string otherwise = "") {
-    return flag_at(payload, key) ? "1" : std::move(otherwise);
-}
-
 }  // namespace
 
 std::string build_route(std::string_view page, const std::vector<RouteParameter>& parameters) {
@@ -54,65 +50,12 @@ std::string parameter_text(const Json& payload, std::string_view key) {
     return value->is_number() ? json_text(*value) : "";
 }
 
-std::string settings_route(const Json& payload) {
-    std::string page = trimmed_text_at(payload, "page");
-    return build_route("settings", {{"page", page == "audio" ? "microphone" : page}});
+std::string parameter_if_true(const Json& payload, std::string_view key) {
+    return flag_at(payload, key) ? "1" : "";
 }
 
-std::string icon_viewer_route(const Json& payload) {
-    return build_route("icon-viewer", {{"select", text_if_true(payload, "select")},
-                                       {"iconId", parameter_text(payload, "iconId")},
-                                       {"source", parameter_text(payload, "source")}});
-}
-
-std::string server_edit_route(const Json&, const std::string& connection) {
-    return build_route("server-edit", {{"connectionId", connection}});
-}
-
-std::string channel_edit_route(const Json& payload, const std::string& connection) {
-    return build_route("channel-edit", {{"mode", parameter_text(payload, "mode")},
-                                        {"channelId", parameter_text(payload, "channelId")},
-                                        {"parentChannelId", parameter_text(payload, "parentChannelId")},
-                                        {"name", text_at(payload, "name")},
-                                        {"connectionId", connection}});
-}
-
-std::string channel_files_route(const Json& payload, const std::string& connection) {
-    return build_route("channel-files", {{"channelId", parameter_text(payload, "channelId")},
-                                         {"channelName", text_at(payload, "channelName")},
-                                         {"pickAudioForBotId", parameter_text(payload, "pickAudioForBotId")},
-                                         {"connectionId", connection}});
-}
-
-std::string permission_group_create_route(const Json& payload, const std::string& connection) {
-    return build_route("permission-group-create",
-                       {{"target", parameter_text(payload, "target")}, {"connectionId", connection}});
-}
-
-std::string permission_group_rename_route(const Json& payload, const std::string& connection) {
-    return build_route("permission-group-rename", {{"target", parameter_text(payload, "target")},
-                                                   {"groupId", parameter_text(payload, "groupId")},
-                                                   {"name", text_at(payload, "name")},
-                                                   {"connectionId", connection}});
-}
-
-std::string server_group_assignment_route(const Json& payload, const std::string& connection) {
-    return build_route("server-group-assignment",
-                       {{"clientId", parameter_text(payload, "clientId")},
-                        {"clientDatabaseId", parameter_text(payload, "clientDatabaseId")},
-                        {"nickname", text_at(payload, "nickname")},
-                        {"isSelf", text_if_true(payload, "isSelf", "0")},
-                        {"connectionId", connection}});
-}
-
-std::string permission_editor_route(const Json& payload, const std::string& connection) {
-    return build_route("permission-editor",
-                       {{"tab", parameter_text(payload, "tab")},
-                        {"groupId", parameter_text(payload, "groupId")},
-                        {"channelId", parameter_text(payload, "channelId")},
-                        {"clientId", parameter_text(payload, "clientId")},
-                        {"clientDatabaseId", parameter_text(payload, "clientDatabaseId")},
-                        {"connectionId", connection}});
+std::string parameter_as_flag(const Json& payload, std::string_view key) {
+    return flag_at(payload, key) ? "1" : "0";
 }
 
 }  // namespace kq

@@ -21,16 +21,8 @@ std::string build_route(std::string_view page, const std::vector<RouteParameter>
 // no fraction; everything else is "".
 std::string parameter_text(const Json& payload, std::string_view key);
 
-// The routes that carry parameters, from the payload of the request that opens the window and the connection
-// that it is for ("" = none).
-std::string settings_route(const Json& payload);
-std::string icon_viewer_route(const Json& payload);
-std::string server_edit_route(const Json& payload, const std::string& connection);
-std::string channel_edit_route(const Json& payload, const std::string& connection);
-std::string channel_files_route(const Json& payload, const std::string& connection);
-std::string permission_group_create_route(const Json& payload, const std::string& connection);
-std::string permission_group_rename_route(const Json& payload, const std::string& connection);
-std::string server_group_assignment_route(const Json& payload, const std::string& connection);
-std::string permission_editor_route(const Json& payload, const std::string& connection);
+// The same for one that is either there or not: "1" or "", and for one that says so: "1" or "0".
+std::string parameter_if_true(const Json& payload, std::string_view key);
+std::string parameter_as_flag(const Json& payload, std::string_view key);
 
 }  // namespace kq

@@ -1,21 +1,41 @@
 #pragma once
 
-#include <string_view>
+#include <functional>
+#include <string>
+#include <vector>
 
 #include "desktop/desktop.h"
+#include "features/windows/routes.h"
 
 namespace kq {
 
-// What is fixed about each kind of secondary window. There is one window of a kind at a time.
-struct WindowKind {
-    std::string_view label;
-    std::string_view background;
-    std::string_view title_key;  // empty: the window names itself
-    Size size;
-    Size minimum;
+struct IpcRequest;
+struct WindowRequest;
+
+// A member of the request that opens a window, which its page finds in the route.
+struct WindowParameter {
+    using Read = std::string (*)(const Json& payload, std::string_view key);
+    WindowParameter(const char* key_, Read read_ = parameter_text) : key(key_), read(read_) {}
+
+    std::string key;
+    Read read;
 };
 
-const WindowKind* find_window_kind(std::string_view label);  // nullptr when there is no such kind
-const WindowKind* find_dialog_kind(std::string_view name);   // "about" gives "dialog-about"
+// What is fixed about a kind of secondary window. There is one window of a kind at a time.
+//
+// Pages open it with "app:open-LABEL-window", and "dialog-NAME" with "app:open-dialog-window", whose
+// "params" all go into the route.
+struct WindowKind {
+    std::string label;
+    Size size;
+    Size minimum;
+    std::string title;  // the key of its text; empty: the window names itself
+    std::vector<WindowParameter> parameters = {};
+    bool for_server = false;  // bound to the tab that it is opened for, which the route names, too
+    std::string background = "#0d1016";
+    // What depends on the request.
+    std::function<void(WindowRequest& opening, const IpcRequest& request)> adapt = {};
+    bool opened_by_feature = false;  // and not by such a request
+};
 
 }  // namespace kq

@@ -15,9 +15,9 @@ constexpr double largest_side = 16384;  // pages may ask for any size, window sy
 
 void remember_title(Windows& windows, const WindowRequest& request) {
     if (request.title.empty())
-        windows.title_keys[std::string(request.kind.label)] = request.title_key;
+        windows.title_keys[request.kind.label] = request.title_key;
     else
-        windows.title_keys.erase(std::string(request.kind.label));
+        windows.title_keys.erase(request.kind.label);
 }
 
 void forget_window(Windows& windows, const std::string& label) {
@@ -38,11 +38,11 @@ Position centred(const Screen& screen, Size size) {
             std::round(screen.position.y + std::max(0.0, (screen.size.height - size.height) / 2))};
 }
 
-WindowRequest window_request(std::string_view label, std::string route) {
-    const WindowKind& kind = *find_window_kind(label);
+WindowRequest window_request(const Windows& windows, std::string_view label, std::string route) {
+    const WindowKind& kind = *windows.find_kind(label);
     return {.kind = kind,
             .route = route.empty() ? std::string(label) : std::move(route),
-            .title_key = std::string(kind.title_key)};
+            .title_key = kind.title};
 }
 
 boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& windows, std::string label) {
@@ -54,7 +54,7 @@ boost::asio::awaitable<std::optional<WindowState>> find_or_reserve(Windows& wind
 }
 
 Task<> open_window(Windows& windows, WindowRequest request) {
-    const std::string label(request.kind.label);
+    const std::string& label = request.kind.label;
     auto title = request.title.empty() ? lookup_translation(request.title_key) : request.title;
     auto screen = co_await windows.desktop.screen_of("main");
     auto state = co_await find_or_reserve(windows, label);
@@ -154,7 +154,7 @@ Task<> set_color_scheme(Windows& windows, const Json& wanted) {
 Task<Json> resize_window(Windows& windows, std::string label, Json payload) {
     auto state = co_await windows.desktop.window_state(label);
     if (!state) co_return Json{{"ok", false}};
-    const WindowKind* kind = find_window_kind(label);
+    const WindowKind* kind = windows.find_kind(label);
     auto side = [&](std::string_view key, double current, double minimum) {
         auto wanted = number_at(payload, key);
         if (!wanted || !std::isfinite(*wanted)) return current;

@@ -26,6 +26,7 @@ struct Windows {
     Events& events;
     const TabRegistry& tabs;
     fs::path data_dir;
+    Router& router;
 
     std::set<std::string> open;                      // labels; also of those that are about to open
     std::map<std::string, std::string> connections;  // label to the tab that the window was opened for
@@ -36,10 +37,26 @@ struct Windows {
     bool has_tray_icon = false;
     std::shared_ptr<PageDoor> door = std::make_shared<PageDoor>();  // of our own pages
 
+    // A feature brings its windows.
+    void add(WindowKind kind);
+    const WindowKind* find_kind(std::string_view label) const;  // nullptr when there is none
+    std::map<std::string, WindowKind, std::less<>> kinds;       // by label
+
     // A feature follows what happens to windows. It hears of it after the members above have followed, and
     // after those who have followed before.
     void follow(std::function<void(const WindowEvent&)> hook) { followers.push_back(std::move(hook)); }
     std::vector<std::function<void(const WindowEvent&)>> followers;
+
+    // The same for icons in the desktop's panel, ours and those of pages.
+    void follow_trays(std::function<void(const TrayEvent&)> hook) {
+        tray_followers.push_back(std::move(hook));
+    }
+    std::vector<std::function<void(const TrayEvent&)>> tray_followers;
+
+    // Requests that are made in the name of every page that has ever asked something and now closes or dies,
+    // since it can no longer say so.
+    std::vector<std::string> farewells;
+    std::set<std::string> askers;  // labels
 
     // What the feature behind a window keeps, in a type of its own.
     template <class State>
@@ -68,7 +85,7 @@ struct WindowRequest {
 };
 
 // The request as it is for most windows: titled by its kind, and the label is the route.
-WindowRequest window_request(std::string_view label, std::string route = "");
+WindowRequest window_request(const Windows& windows, std::string_view label, std::string route = "");
 
 // Opens the window of that kind, or takes the open one to the route and brings it to the front. Two requests
 // at once open one window.
@@ -99,7 +116,11 @@ Task<Json> resize_window(Windows& windows, std::string label, Json payload);
 // What shows before a page has drawn; a window of a kind has a background of its own in the usual scheme.
 std::string scheme_background(const Windows& windows, std::string_view usual = "#1f2329");
 
-// The channels "app:open-...-window" and all else that pages ask about windows.
+// "app:open-dialog-window" opens all whose label begins with "dialog-".
+void add_dialog_request(Windows& windows);
+std::string dialog_parameter(const IpcRequest& request, std::string_view key);  // of its "params"
+
+// What pages ask about windows, whatever is in them.
 void add_window_requests(Router& router, Windows& windows);
 
 }  // namespace kq

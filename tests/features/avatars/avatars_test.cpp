@@ -1,5 +1,3 @@
-#include "features/avatars/avatars.h"
-
 #include <QBuffer>
 #include <QImage>
 
@@ -28,8 +26,8 @@ Json photo(int side) {
 struct AvatarsTest : testing::Test, PersonOnServer {
     AvatarsTest() {
         set_locale("de");
-        add_avatars(router, registry);
-        add_permission_requests(router, registry);
+        add_avatars(program);
+        add_permissions(program);
         log_in();
     }
     std::string own_property(const std::string& key) {

@@ -1,5 +1,3 @@
-#include "features/bots/bots.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -23,7 +21,7 @@ struct BotsTest : testing::Test, TestProgram {
 
     BotsTest() {
         set_locale("de");
-        add_bots(router, registry);
+        add_bots(program);
         tab = open_tab("a");
         server = [this](const Request& request) -> CommandReply {
             auto text = build_command_text(request.command, request.params, request.switches);

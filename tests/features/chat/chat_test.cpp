@@ -11,7 +11,7 @@ using testing::IsEmpty;
 
 struct ChatTest : SessionTest {
     ChatTest() {
-        add_chat(router, registry);
+        add_chat(program);
         attach(*tab);
     }
     // The texts that the tab keeps of a conversation.

@@ -28,7 +28,6 @@ using testing::ElementsAre;
 // One person on a server that moves files.
 struct Transfers : testing::Test, TestProgram {
     TemporaryFolder home;
-    Connections connections{registry};
     std::shared_ptr<TestServer> host = TestServer::start(runtime);
     std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "Ann", false);
     const std::string content = random_hex(300'001);
@@ -39,7 +38,7 @@ struct Transfers : testing::Test, TestProgram {
                                          auto) -> Result<DatagramSender> {
             return host->plug_in(std::move(receiver));
         };
-        add_channel_files(router, registry);
+        add_files(program);
         EXPECT_TRUE(host->listen());
         start_connection(connections, tab,
                          {.address = "voice.example.org", .nickname = "Ann", .identity = make_identity()});
@@ -292,7 +291,7 @@ TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetwork) {
 struct Tickets : testing::Test, TestProgram {
     std::shared_ptr<Tab> tab = open_tab("tab-1");
     Tickets() {
-        add_channel_files(router, registry);
+        add_files(program);
         tab->session.found_at = "127.0.0.1:9987";
     }
     void say(std::string_view text) {

@@ -1,5 +1,3 @@
-#include "features/icons/icons.h"
-
 #include <QBuffer>
 #include <QImage>
 
@@ -20,7 +18,7 @@ const std::string picture_url = "data:image/gif;base64," + base64(picture);
 struct IconsTest : testing::Test, PersonOnServer {
     IconsTest() {
         set_locale("de");
-        add_icons(router, windows, registry);
+        add_icons(program);
         log_in();
     }
     Json icon(std::int64_t id) {
@@ -62,17 +60,11 @@ TEST_F(IconsTest, ComeOneByOneAndNeverTwice) {
     // The next start of the program, before it is connected. A torn file counts as none.
     tab->session.state = "disconnected";
     write_file(registry.data_dir / "icons" / fs::path("v2-broken-2000.bin"), "").value();
-    Router next;
-    add_icons(next, windows, registry);
+    TestProgram next;
+    fs::copy(registry.data_dir / "icons", next.registry.data_dir / "icons", fs::copy_options::recursive);
+    add_icons(next.program);
     auto after_restart = [&](std::string server, int id) {
-        Json answer;
-        runtime.spawn([&]() -> Task<> {
-            answer = CO_TRY(co_await next.dispatch("icons:resolve",
-                                                   {{"iconId", id}, {"serverUniqueId", server}}, "main"));
-            co_return Result<>();
-        });
-        runtime.run_for(seconds(1));
-        return answer;
+        return *next.ask("icons:resolve", {{"iconId", id}, {"serverUniqueId", server}});
     };
     EXPECT_EQ(after_restart(tab->session.server_uid, 2000), loaded);
     EXPECT_EQ(after_restart(tab->session.server_uid, 2003), Json({{"status", "empty"}}));

@@ -28,7 +28,7 @@ TEST(Licence, IsWhatTheServiceSays) {
 
 TEST(Licence, IsAskedForOnceInTenMinutes) {
     TestProgram program;
-    Connections connections(program.registry);
+    Connections& connections = program.connections;
     std::vector<std::string> asked;
     Result<HttpAnswer> answer = HttpAnswer{.status = 500, .body = R"({"licensed": true, "type": 2})"};
     auto http = [&](HttpRequest request) -> Task<HttpAnswer> {

@@ -16,7 +16,6 @@ using testing::ElementsAre;
 
 // Ann and Bob on the same server, each in a tab of his own.
 struct Together : testing::Test, TestProgram {
-    Connections connections{registry};
     const Info info{registry, ""};
     std::shared_ptr<TestServer> host = TestServer::start(
         runtime, {{"channels", {{{"name", "Lobby"}}, {{"name", "Stage"}, {"neededTalkPower", 10}}}}});
@@ -29,7 +28,7 @@ struct Together : testing::Test, TestProgram {
             return host->plug_in(std::move(receiver));
         };
         add_info_requests(router, info);
-        add_chat(router, registry);
+        add_chat(program);
         ann = join("Ann");
         bob = join("Bob");
     }

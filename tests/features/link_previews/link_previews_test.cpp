@@ -1,5 +1,3 @@
-#include "features/link_previews/link_previews.h"
-
 #include "features/link_previews/page_head.h"
 #include "support/test_program.h"
 
@@ -56,12 +54,13 @@ struct LinkPreviewsTest : testing::Test, TestProgram {
     std::vector<HttpRequest> asked;
 
     LinkPreviewsTest() {
-        add_link_previews(router, runtime, [this](HttpRequest request) -> Task<HttpAnswer> {
+        program.http = [this](HttpRequest request) -> Task<HttpAnswer> {
             asked.push_back(request);
             auto page = web.find(request.url);
             if (page == web.end()) co_return fail("no such server");
             co_return page->second;
-        });
+        };
+        add_link_previews(program);
     }
     static HttpAnswer page(std::string html) {
         return {.status = 200, .headers = {{"content-type", "text/html"}}, .body = std::move(html)};

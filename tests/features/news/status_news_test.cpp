@@ -1,5 +1,3 @@
-#include "features/news/status_news.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -26,7 +24,8 @@ struct StatusNewsTest : testing::Test, TestProgram {
     }
     ~StatusNewsTest() { set_log_sink({}); }
     void begin(const Services& services = {.updates = "https://u.example", .news = "https://n.example"}) {
-        auto http = [this](HttpRequest request) -> Task<HttpAnswer> {
+        program.services = services;
+        program.http = [this](HttpRequest request) -> Task<HttpAnswer> {
             auto minute = std::chrono::duration_cast<minutes>(runtime.now() - start).count();
             asked.push_back(std::to_string(minute) + " " + request.url.substr(17));
             if (request.url.starts_with("https://u.example/")) co_return HttpAnswer{200, "", {}, updates};
@@ -34,7 +33,7 @@ struct StatusNewsTest : testing::Test, TestProgram {
             if (news.empty()) co_return HttpAnswer{503, "", {}, "{}"};
             co_return HttpAnswer{200, "", {}, news};
         };
-        add_status_news(router, runtime, events, http, services, folder.path);
+        add_news(program);
     }
     // Takes a minute.
     std::vector<std::string> refresh(const Json& language = "de") {

@@ -18,7 +18,7 @@ struct PermissionRequests : testing::Test, TestProgram {
     std::map<std::string, CommandReply> replies;
 
     PermissionRequests() {
-        add_permission_requests(router, registry);
+        add_permissions(program);
         tab = open_tab("a");
         server = [this](const Request& request) -> CommandReply {
             auto reply = replies.find(request.command);

@@ -9,7 +9,6 @@ namespace kq {
 
 // One person on a server that moves files.
 struct PersonOnServer : TestProgram {
-    Connections connections{registry};
     std::shared_ptr<TestServer> host = TestServer::start(runtime);
     std::shared_ptr<Tab> tab = add_tab(registry, "tab-1", "voice.example.org", "Ann", false);
     std::vector<Time> asked_for_files;  // when the server was asked for one

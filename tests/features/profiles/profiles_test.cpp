@@ -1,5 +1,3 @@
-#include "features/profiles/profiles.h"
-
 #include <gmock/gmock.h>
 #include <leveldb/db.h>
 
@@ -14,7 +12,7 @@ using namespace std::string_literals;
 struct ProfilesTest : testing::Test, TestProgram {
     ProfilesTest() {
         ::setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
-        add_profile_requests(router, runtime, desktop, folder.path);
+        add_profiles(program);
         runtime.run_until_idle();
     }
     ~ProfilesTest() override { ::unsetenv("XDG_CONFIG_HOME"); }

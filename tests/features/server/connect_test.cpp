@@ -18,7 +18,6 @@ using namespace std::chrono_literals;
 const auto wrong_password = std::unexpected(Error{"invalid server password", 520, refusal::password});
 
 struct ConnectRequest : testing::Test, TestProgram {
-    Connections connections{registry};
     std::map<std::string, std::shared_ptr<TestServer>> servers;  // by address
     Clock::duration look_up_time{0};
 

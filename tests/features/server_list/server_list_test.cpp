@@ -1,5 +1,3 @@
-#include "features/server_list/server_list.h"
-
 #include <gtest/gtest.h>
 
 #include "support/test_program.h"
@@ -20,15 +18,16 @@ TEST(ServerList, IsHandedOnAsItCame) {
                            {"https://s.example", {500, "", {}, json_text(servers)}, nothing},
                            {"https://s.example", {200, "", {}, "<html>"}, nothing},
                            {"", {200, "", {}, json_text(servers)}, nothing}}) {
-        TestProgram program;
+        TestProgram test;
         std::string asked;
-        auto http = [&](HttpRequest request) -> Task<HttpAnswer> {
+        test.program.http = [&](HttpRequest request) -> Task<HttpAnswer> {
             asked = request.url;
             co_return each.answer;
         };
-        add_server_list(program.router, http, each.service);
-        EXPECT_EQ(program.ask("weblist:has-service"), !each.service.empty());
-        EXPECT_EQ(program.ask("weblist:list-servers"), each.expected);
+        test.program.services.server_list = each.service;
+        add_server_list(test.program);
+        EXPECT_EQ(test.ask("weblist:has-service"), !each.service.empty());
+        EXPECT_EQ(test.ask("weblist:list-servers"), each.expected);
         EXPECT_EQ(asked, each.service.empty() ? "" : "https://s.example/api/servers");
     }
 }

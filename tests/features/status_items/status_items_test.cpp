@@ -1,5 +1,3 @@
-#include "features/status_items/status_items.h"
-
 #include <gtest/gtest.h>
 
 #include "support/test_program.h"
@@ -7,13 +5,13 @@
 namespace kq {
 namespace {
 
-struct StatusBarTest : testing::Test, TestProgram {
-    StatusBarTest() { add_status_items(router, runtime, events, folder.path); }
+struct StatusItemsTest : testing::Test, TestProgram {
+    StatusItemsTest() { add_status_items(program); }
     Json stored() { return read_json_file(folder.path, "status-bar-display-prefs.json"); }
     Json patch(const Json& change) { return *ask("app:patch-status-bar-display-preferences", change); }
 };
 
-TEST_F(StatusBarTest, RemembersTheItemsAndTellsEveryPage) {
+TEST_F(StatusItemsTest, RemembersTheItemsAndTellsEveryPage) {
     Json prefs{{"nickname", true},
                {"identity", false},
                {"ping", false},

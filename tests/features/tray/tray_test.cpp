@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/translations.h"
-#include "features/shell/shell.h"
+#include "features/lifetime/lifetime.h"
 #include "features/windows/main_window.h"
 #include "support/test_program.h"
 
@@ -13,13 +13,15 @@ namespace {
 using namespace std::string_literals;
 
 struct TrayTest : testing::Test, TestProgram {
-    DesktopCallbacks callbacks;
-    Shell shell{router, callbacks, windows, "102.0"};
     std::vector<std::string> orders;  // channels with their payloads
+    bool has_tray = false;
 
     TrayTest() {
         set_locale("en");
-        add_window_requests(router, windows);
+        program.read_asset = [](auto& path) { return read_file("ui/public" + path).value(); };
+        add_lifetime(program);
+        add_windows(program);
+        windows.add({"connect", {660, 150}, {560, 140}, "connect.title"});
         for (auto channel : {"voice:set-muted", "voice:set-deafened", "connection:disconnect"})
             router.add(channel, [this](IpcRequest& request) -> Task<Json> {
                 orders.push_back(request.channel + " " + request.payload.dump());
@@ -27,8 +29,8 @@ struct TrayTest : testing::Test, TestProgram {
             });
     }
     void start(std::vector<std::string> arguments = {}) {
-        runtime.spawn(shell.start(std::move(arguments)));
-        runtime.spawn(shell.keep_tray_icon(read_file("ui/public/brand/logo-128.png").value()));
+        runtime.spawn(open_windows(program, std::move(arguments)));
+        if (!std::exchange(has_tray, true)) add_tray(program);
         runtime.run_for(seconds(1));
     }
     std::string choose(std::string_view label, const std::vector<MenuItem>& menu) {

@@ -51,8 +51,6 @@ struct VoiceProgram : TestProgram {
         tab.session.clients.merge({{"clid", std::to_string(id)}, {"client_unique_identifier", unique_id}});
     }
 
-    FakeAudio audio;
-    FakeKeyboard keyboard;
     Voice voice{router, registry, audio, keyboard};
 };
 

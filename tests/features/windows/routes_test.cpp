@@ -26,16 +26,5 @@ TEST(Routes, CarryWhatHasAValue) {
     EXPECT_EQ(parameter_text("no object", "whole"), "");
 }
 
-TEST(Routes, FollowTheRulesOfTheirWindows) {
-    EXPECT_EQ(settings_route({{"page", " audio "}}), "settings?page=microphone");
-    EXPECT_EQ(settings_route({{"page", "Audio"}}), "settings?page=Audio");
-    EXPECT_EQ(settings_route({{"page", 3}}), "settings");
-    EXPECT_EQ(icon_viewer_route({{"select", false}, {"iconId", 123456}}), "icon-viewer?iconId=123456");
-    EXPECT_EQ(icon_viewer_route({{"select", "true"}}), "icon-viewer");
-    EXPECT_EQ(server_group_assignment_route(nullptr, ""), "server-group-assignment?isSelf=0");
-    EXPECT_EQ(channel_edit_route({{"channelId", 7}, {"name", " "}}, "tab"),
-              "channel-edit?channelId=7&name=+&connectionId=tab");
-}
-
 }  // namespace
 }  // namespace kq

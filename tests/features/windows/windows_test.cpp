@@ -5,13 +5,14 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/translations.h"
-#include "features/pokes/poke_window.h"
 #include "features/windows/main_window.h"
 #include "features/windows/view_preferences.h"
 #include "support/test_program.h"
 
 namespace kq {
 namespace {
+
+using namespace std::string_literals;
 
 using Kind = WindowEvent::Kind;
 
@@ -21,8 +22,11 @@ struct WindowsTest : testing::Test, TestProgram {
     WindowsTest() {
         set_locale("en");
         set_log_sink([this](const LogRecord& record) { log.emplace_back(record.message); });
-        add_window_requests(router, windows);
-        add_poke_window(router, windows);
+        for (Feature* add :
+             {add_lifetime, add_windows, add_pokes, add_server, add_files, add_icons, add_info, add_editing,
+              add_permissions, add_admin, add_profiles, add_about, add_server_list, add_reports, add_updates})
+            add(program);
+        runtime.run_until_idle();
     }
     ~WindowsTest() { set_log_sink({}); }
 
@@ -57,10 +61,16 @@ struct WindowsTest : testing::Test, TestProgram {
 TEST_F(WindowsTest, EveryWindowOpensAsItsKindSays) {
     const std::vector<std::tuple<std::string, Json, std::string, std::string, std::string>> cases{
         {"app:open-settings-window",
-         {{"page", "audio"}},
+         {{"page", " audio "}},
          "settings",
          "settings?page=microphone",
          "settings.windowTitle"},
+        {"app:open-settings-window",
+         {{"page", "Audio"}},
+         "settings",
+         "settings?page=Audio",
+         "settings.windowTitle"},
+        {"app:open-settings-window", {{"page", 3}}, "settings", "settings", "settings.windowTitle"},
         {"updater:check", nullptr, "updater", "updater", "menu.help.checkUpdates"},
         {"app:open-profiles-window", nullptr, "profiles", "profiles", "profiles.windowTitle"},
         {"app:open-profile-create-window", nullptr, "profile-create", "profile-create",
@@ -88,6 +98,11 @@ TEST_F(WindowsTest, EveryWindowOpensAsItsKindSays) {
          "icon-viewer",
          "icon-viewer?select=1",
          "iconViewer.selectTitle"},
+        {"app:open-icon-viewer-window",
+         {{"select", "true"}, {"iconId", 123456}},
+         "icon-viewer",
+         "icon-viewer?iconId=123456",
+         "iconViewer.title"},
         {"app:open-permission-editor-window",
          {{"tab", "server"}},
          "permission-editor",
@@ -115,12 +130,13 @@ TEST_F(WindowsTest, EveryWindowOpensAsItsKindSays) {
         EXPECT_TRUE(ask(channel, payload)) << channel;
         ASSERT_TRUE(desktop.windows.contains(label)) << channel;
         const WindowOptions& options = desktop.windows[label];
-        const WindowKind& kind = *find_window_kind(label);
+        const WindowKind& kind = *windows.find_kind(label);
         EXPECT_EQ(options.page, "index.html#" + route);
         EXPECT_EQ(options.title, lookup_translation(title_key, {{"channel", "Hall"}}));
         EXPECT_EQ(options.size, kind.size) << label;
         EXPECT_EQ(options.minimum_size, kind.minimum);
         EXPECT_EQ(options.background, kind.background);
+        destroy(label);
     }
     EXPECT_EQ(ask("app:open-dialog-window", {{"view", "settings"}}), fail("Unbekanntes Fenster"));
 }
@@ -418,6 +434,48 @@ TEST_F(WindowsTest, PageErrorsCannotForgeLogLines) {
         "settings");
     EXPECT_EQ(log,
               (std::vector<std::string>{"[ui] settings (settings) error: boom [main] fine at a | at b"}));
+}
+
+TEST_F(WindowsTest, SaysFarewellForPagesThatAreGone) {
+    std::vector<std::string> gone;
+    router.add("stop", [&](IpcRequest& request) -> Task<Json> {
+        gone.push_back(request.window);
+        co_return nullptr;
+    });
+    windows.farewells = {"stop"};
+    for (auto window : {"connect", "settings", "profiles"})
+        windows.door->request({.channel = "app:get-version", .window = window}, [](auto) {});
+    tell(Kind::destroyed, "url-preview");  // which cannot have begun anything
+    tell(Kind::focused, "connect");
+    tell(Kind::page_died, "settings");
+    tell(Kind::destroyed, "profiles");
+    EXPECT_EQ(gone, (std::vector{"settings"s, "profiles"s}));
+}
+
+TEST_F(WindowsTest, FilesComeFromWhoServesTheirScheme) {
+    router.serve("fnm-soundpack", [](FileRequest asked) -> Task<PageFile> {
+        if (asked.address.ends_with("/gone.wav")) co_return fail("gone");
+        co_return PageFile{asked.address, "audio/wav"};
+    });
+    auto load = [&](std::string address) {
+        std::string content = "no answer";
+        windows.door->file(
+            {address}, [&](Result<PageFile> file) { content = file ? file->content : file.error().text; });
+        runtime.run_until_idle();
+        return content;
+    };
+    EXPECT_EQ(load("fnm-soundpack://mine/hello.wav"), "fnm-soundpack://mine/hello.wav");
+    EXPECT_EQ(load("fnm-soundpack://mine/gone.wav"), "gone");
+    EXPECT_EQ(load("tkqplugin://mine/page.html"), "no such file");
+}
+
+TEST_F(WindowsTest, LanguageFollowsThePage) {
+    EXPECT_EQ(ask("app:sync-application-language", {{"language", "Deutsch"}}),
+              (Json{{"ok", true}, {"language", "de"}}));
+    ::setenv("LANG", "en_US.UTF-8", 1);
+    EXPECT_EQ(ask("app:get-system-locale"), "en_US.UTF-8");
+    EXPECT_EQ((*ask("app:sync-application-language", {{"language", 5}}))["language"], "en");
+    EXPECT_EQ(emitted.size(), 2u);
 }
 
 }  // namespace

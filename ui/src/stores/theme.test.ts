@@ -37,7 +37,7 @@ test('the template for themes has the colours that hold without one', () => {
       ]),
     );
   };
-  const template = tokens('../../../src/features/content/template/theme.css');
+  const template = tokens('../../../src/features/themes/template/theme.css');
   expect(Object.keys(template)).toHaveLength(39);
   expect(tokens('../styles/tokens.css')).toMatchObject(template);
 });

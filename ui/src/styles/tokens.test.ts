@@ -29,7 +29,7 @@ test('the classes that authors of themes are told about are there', () => {
     .filter((path) => path.endsWith('.tsx'))
     .map((path) => readFileSync(`src/${path}`, 'utf8'))
     .join();
-  const readme = readFileSync('../src/features/content/template/README.txt', 'utf8');
+  const readme = readFileSync('../src/features/themes/template/README.txt', 'utf8');
   const [, classes] = /WO WAS IST([^]*)GRENZEN/.exec(readme)!;
   const missing = [...classes!.matchAll(/\.([a-z-]+)/g)].filter(([, name]) => !pages.includes(name!));
   expect(missing.map(([name]) => name)).toEqual([]);

@@ -1,4 +1,4 @@
-#include "features/content/themes.h"
+#include "features/themes/themes.h"
 
 #include <span>
 

@@ -1,4 +1,4 @@
-#include "features/windows/channel_description.h"
+#include "features/editing/channel_description.h"
 
 #include "base/text.h"
 #include "features/windows/routes.h"
@@ -42,7 +42,7 @@ Task<> open_description_window(Windows& windows, const IpcRequest& request) {
     auto connection = connection_for_window(windows, request);
     auto& description = windows.of<Description>();
     description.opened_with = description_state(request.payload, connection);
-    auto opening = window_request(description_window,
+    auto opening = window_request(windows, description_window,
                                   description_route(description.opened_with, ++description.revision));
     opening.connection = connection;
     co_return co_await open_window(windows, std::move(opening));
@@ -80,6 +80,12 @@ void follow_window(Windows& windows, const WindowEvent& event) {
 
 void add_description_window(Router& router, Windows& windows) {
     const Json ok{{"ok", true}};
+    windows.add({.label = description_window,
+                 .size = {560, 520},
+                 .minimum = {420, 360},
+                 .title = "channelDescription.title",
+                 .background = "#28282e",
+                 .opened_by_feature = true});
     windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
     router.add("app:open-channel-description-window", [&windows, ok](IpcRequest& request) -> Task<Json> {
         CO_TRY(co_await open_description_window(windows, request));

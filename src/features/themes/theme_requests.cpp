@@ -1,5 +1,3 @@
-#include "features/content/theme_requests.h"
-
 #include <mutex>
 
 #include "base/log.h"
@@ -8,7 +6,10 @@
 #include "features/content/downloads.h"
 #include "features/content/import_source.h"
 #include "features/content/pack_files.h"
-#include "features/content/themes.h"
+#include "features/features.h"
+#include "features/program.h"
+#include "features/themes/themes.h"
+#include "features/windows/windows.h"
 
 namespace kq {
 namespace {
@@ -84,9 +85,13 @@ Task<Json> open_folder(ThemeDoor& door, IpcRequest& request) {
 
 }  // namespace
 
-void add_themes(Router& router, Windows& windows, Http http) {
-    auto door = std::make_shared<ThemeDoor>(windows.runtime, windows.desktop, windows.events, std::move(http),
-                                            windows.data_dir);
+// The requests "theme:...". Whatever may have changed the look is followed by the event
+// "theme:on-active-changed", before the answer. A theme that stops a window gives way to our own look.
+void add_themes(Program& program) {
+    Router& router = program.router;
+    Windows& windows = program.windows;
+    auto door = std::make_shared<ThemeDoor>(program.runtime, program.desktop, program.events, program.http,
+                                            program.data);
     windows.follow([door](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::page_died && door->taken &&
             door->runtime.now() - *door->taken < dangerous_time)

@@ -1,8 +1,7 @@
-#include "features/content/themes.h"
+#include "features/themes/themes.h"
 
 #include <gmock/gmock.h>
 
-#include "features/content/theme_requests.h"
 #include "support/archives.h"
 #include "support/fake_web.h"
 #include "support/test_program.h"
@@ -19,7 +18,8 @@ struct ThemesTest : testing::Test, TestProgram {
 
     ThemesTest() {
         fs::create_directories(elsewhere);
-        add_themes(router, windows, web.client());
+        program.http = web.client();
+        add_themes(program);
     }
     // A folder with these files.
     fs::path put(const fs::path& place, std::initializer_list<std::pair<const char*, std::string>> files) {

@@ -1,9 +1,10 @@
-#include "features/pokes/poke_window.h"
-
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/text.h"
 #include "base/translations.h"
+#include "features/features.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
 #include "session/current_tab.h"
 
 namespace kq {
@@ -25,7 +26,7 @@ struct Pokes {
 };
 
 Task<> create_poke_window(Windows& windows, bool owned_by_main) {
-    auto request = window_request(poke_window);
+    auto request = window_request(windows, poke_window);
     request.owned_by_main = owned_by_main;
     request.hidden = true;
     request.takes_focus = false;
@@ -131,8 +132,17 @@ void follow_window(Windows& windows, const WindowEvent& event) {
 
 }  // namespace
 
-void add_poke_window(Router& router, Windows& windows) {
+// The window that lists received pokes. Closing it only hides it, so that the next poke shows at once.
+void add_pokes(Program& program) {
+    Router& router = program.router;
+    Windows& windows = program.windows;
     const Json ok{{"ok", true}};
+    windows.add({.label = poke_window,
+                 .size = {420, 148},
+                 .minimum = {320, 120},
+                 .title = "poke.receivedTitle",
+                 .background = "#1a1a1a",
+                 .opened_by_feature = true});
     windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
     router.add("app:open-poke-received-window", [&windows, ok](IpcRequest& request) -> Task<Json> {
         CO_TRY(co_await open_poke_window(windows, request));

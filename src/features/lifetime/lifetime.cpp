@@ -1,0 +1,137 @@
+#include "features/lifetime/lifetime.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "desktop/assets.h"
+#include "features/features.h"
+#include "features/lifetime/connect_links.h"
+#include "features/lifetime/lost_page.h"
+#include "features/lifetime/quit.h"
+#include "features/program.h"
+#include "features/windows/main_window.h"
+#include "features/windows/view_preferences.h"
+#include "platform/desktop_entry.h"
+#include "session/mute.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view autostart_file = "autostart.json";
+
+// Whether a start at login stays in the tray.
+bool starts_hidden(const fs::path& data_dir) {
+    return flag_at(read_json_file(data_dir, autostart_file), "startHidden");
+}
+
+Json autostart_state(const fs::path& data_dir) {
+    return {{"supported", true}, {"enabled", starts_at_login()}, {"startHidden", starts_hidden(data_dir)}};
+}
+
+Json change_autostart(const fs::path& data_dir, const Json& payload) {
+    bool hidden = starts_hidden(data_dir);
+    if (flag_at(payload, "startHidden", hidden) != hidden) {
+        auto written = write_json_file(data_dir, autostart_file, {{"startHidden", !hidden}});
+        if (!written) log_warning("[autostart] not stored: " + written.error().text);
+    }
+    // Also when it seems so already: an entry for a place that the program has left reads as "off".
+    if (const Json* enabled = member(payload, "enabled"); enabled && enabled->is_boolean())
+        if (auto set = set_start_at_login(*enabled); !set)
+            log_warning("[autostart] login item update failed: " + set.error().text);
+    return autostart_state(data_dir);
+}
+
+// At login the desktop's panel may be later than the program.
+boost::asio::awaitable<bool> find_tray(const Windows& windows) {
+    for (Time end = windows.runtime.now() + seconds(10);
+         !windows.has_tray_icon && windows.runtime.now() < end;)
+        co_await windows.runtime.sleep_for(milliseconds(200));
+    co_return windows.has_tray_icon;
+}
+
+}  // namespace
+
+void add_lifetime(Program& program) {
+    Router& router = program.router;
+    Windows& windows = program.windows;
+    auto& links = program.keep<ConnectLinks>(windows);
+    auto& quit = program.keep<Quit>(windows);
+    auto& lost_page = program.keep<LostPage>(windows, quit);
+    lost_page.close_microphone = [&tabs = program.tabs] { set_input_muted(tabs, true); };
+    program.callbacks.end_wanted = [&quit] { quit.leave(); };
+    windows.follow([&](const WindowEvent& event) {
+        quit.follow_window_event(event);
+        lost_page.follow_window_event(event);
+    });
+
+    auto answer = [&](std::string channel, auto work) {
+        router.add(std::move(channel),
+                   [work](IpcRequest& request) -> Task<Json> { co_return work(request); });
+    };
+    // For what reads or writes files; `work` gets the payload.
+    auto answer_from_pool = [&](std::string channel, auto work) {
+        router.add(std::move(channel), [&windows, work](IpcRequest& request) -> Task<Json> {
+            co_return co_await windows.runtime.on_pool(
+                [work, dir = windows.data_dir, payload = request.payload]() -> Json {
+                    return work(dir, payload);
+                });
+        });
+    };
+
+    answer("app:quit", [&](auto&) { return quit.leave(), Json(); });
+    answer("app:confirm-quit", [&](IpcRequest& request) {
+        quit.answer(request.flag("quit"));
+        if (request.flag("tray")) hide_main_window(windows);
+        return Json();
+    });
+    answer("app:get-pending-connect-url", [&](IpcRequest& request) {
+        auto link = links.take(request.window);
+        return link ? connect_link_json(*link) : Json();
+    });
+    // The favourites that connect by themselves do so once, and not after every reload of the page.
+    answer("app:consume-startup-auto-connect",
+           [started = std::make_shared<bool>(false)](IpcRequest& request) {
+               return Json(request.window == "main" && !std::exchange(*started, true));
+           });
+    router.add("app:install-from-portable", [](IpcRequest&) -> Task<Json> {
+        co_return fail(
+            "Der Installer wurde nicht gefunden. Bitte TalvoriKQ-Setup.exe neben die portable Version "
+            "legen.");
+    });
+    answer_from_pool("app:get-autostart",
+                     [](const fs::path& data_dir, const Json&) { return autostart_state(data_dir); });
+    answer_from_pool("app:set-autostart", change_autostart);
+}
+
+Task<> open_windows(Program& program, std::vector<std::string> arguments) {
+    Windows& windows = program.windows;
+    program.get<ConnectLinks>().accept(arguments);
+    CO_TRY(co_await restore_windows(windows));
+    bool at_login = std::ranges::find(arguments, "--autostart") != arguments.end();
+    bool has_link = std::ranges::any_of(arguments, is_connect_link);
+    if (at_login && !has_link) {
+        auto hidden =
+            co_await windows.runtime.on_pool([dir = windows.data_dir] { return starts_hidden(dir); });
+        if (hidden.value_or(false) && co_await find_tray(windows)) co_return Result<>();
+    }
+    bring_to_front(windows, "main");
+    co_return Result<>();
+}
+
+bool start_again(Program& program, const std::vector<std::string>& arguments) {
+    if (program.get<Quit>().is_leaving()) return false;
+    program.get<ConnectLinks>().accept(arguments);
+    program.runtime.spawn(focus_main_window(program.windows));
+    return true;
+}
+
+Task<> register_with_desktop(Program& program) {
+    auto icon = program.read_asset(std::string(program_icon)).value_or("");
+    auto registered = co_await program.runtime.on_pool([icon] {
+        return register_program(program_file(), icon, {"tkqserver", "tlv2server", "fnm2server", "ostclient"});
+    });
+    if (!registered) log_warning("protocol registration: " + registered.error().text);
+    co_return Result<>();
+}
+
+}  // namespace kq

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "runtime/task.h"
+
+namespace kq {
+
+struct Program;
+
+// The program among the user's other programs: how it starts, is called again and ends.
+
+// Opens the windows. Started at login it may stay in the tray.
+Task<> open_windows(Program& program, std::vector<std::string> arguments);
+// A second start hands over to this one; not when it is about to end.
+bool start_again(Program& program, const std::vector<std::string>& arguments);
+// Gives the program its place in the desktop's menu, and leads connect links to it.
+Task<> register_with_desktop(Program& program);
+
+}  // namespace kq

@@ -1,0 +1,164 @@
+#include "features/lifetime/lifetime.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/translations.h"
+#include "features/lifetime/connect_links.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using Kind = WindowEvent::Kind;
+
+struct LifetimeTest : testing::Test, TestProgram {
+    LifetimeTest() {
+        set_locale("en");
+        add_lifetime(program);
+    }
+
+    void start(std::vector<std::string> arguments = {}) {
+        runtime.spawn(open_windows(program, std::move(arguments)));
+        runtime.run_until_idle();
+        tell(Kind::page_loaded);
+    }
+    void tell(Kind kind, std::string window = "main") {
+        handle_window_event(windows, {kind, std::move(window), ""});
+        runtime.run_for(milliseconds(1));
+    }
+    int questions() {
+        int count = 0;
+        for (auto& event : std::exchange(emitted, {}))
+            count += event.channel == "app:on-quit-confirm" && event.args == Json::array({nullptr});
+        return count;
+    }
+    void add_live_tab() {
+        add_tab(registry, "tab", "example.org", "me", false)->session.state = "reconnecting";
+    }
+};
+
+TEST_F(LifetimeTest, ClosingAsksWhileATabIsLive) {
+    start();
+    EXPECT_TRUE(desktop.states["main"].visible);
+    add_live_tab();
+    desktop.states["main"].visible = false;
+    tell(Kind::close_requested);
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 1);
+    EXPECT_TRUE(desktop.states["main"].visible);
+
+    EXPECT_EQ(ask("app:confirm-quit", {{"quit", false}, {"tray", true}}), nullptr);
+    EXPECT_TRUE(desktop.states["main"].minimized);  // without a tray icon nothing could bring it back
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 1);
+
+    ask("app:confirm-quit", {{"quit", true}});
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(LifetimeTest, ClosingAlwaysWorks) {
+    start();
+    add_live_tab();
+    // The page that was asked has been loaded anew: the next close asks again.
+    tell(Kind::close_requested);
+    tell(Kind::page_loaded);
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 2);
+    // Nobody is left who could answer.
+    tell(Kind::page_died);
+    tell(Kind::close_requested);
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(questions(), 0);
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(LifetimeTest, WithoutAPageNobodyIsHeardAndTheDesktopAsks) {
+    start();
+    // It comes back by itself, as after most crashes.
+    tell(Kind::page_died);
+    runtime.run_for(seconds(2));
+    tell(Kind::page_loaded);
+    runtime.run_for(seconds(10));
+    EXPECT_FALSE(registry.preferred.input_muted);
+    EXPECT_TRUE(desktop.messages.empty());
+
+    desktop.chosen_button = "Load again";
+    desktop.changes.clear();
+    tell(Kind::page_died);
+    runtime.run_for(seconds(10));
+    EXPECT_TRUE(registry.preferred.input_muted);
+    ASSERT_EQ(desktop.changes.size(), 1);
+    EXPECT_TRUE(desktop.changes[0].second.focus);  // which loads it
+    tell(Kind::page_loaded);
+
+    desktop.chosen_button = "Quit";
+    tell(Kind::page_died);
+    runtime.run_for(seconds(10));
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(LifetimeTest, ClosingWithoutALiveTabDoesNotAsk) {
+    start();
+    tell(Kind::close_requested, "settings");
+    EXPECT_FALSE(desktop.has_quit);
+    tell(Kind::close_requested);
+    EXPECT_EQ(questions(), 0);
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(LifetimeTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
+    ASSERT_TRUE(write_json_file(folder.path, "autostart.json", {{"startHidden", true}}));
+    windows.has_tray_icon = true;
+    start({"--autostart"});
+    EXPECT_FALSE(desktop.states["main"].visible);
+    start_again(program, {});
+    runtime.run_until_idle();
+    EXPECT_TRUE(desktop.states["main"].visible);
+
+    for (auto arguments : {std::vector<std::string>{}, {"--autostart", "tkqserver://example.org"}}) {
+        desktop.states["main"].visible = false;
+        start(arguments);
+        EXPECT_TRUE(desktop.states["main"].visible);
+    }
+}
+
+TEST_F(LifetimeTest, ConnectLinksGoToTheMainWindowAlone) {
+    start({"--autostart", "TKQSERVER://first.example.org?password=secret", "tkqserver://second.example.org"});
+    int announced = 0;
+    for (auto& event : emitted)
+        if (event.channel == "app:on-connect-url") announced += event.window == "main";
+    EXPECT_EQ(announced, 2);
+    EXPECT_EQ(ask("app:get-pending-connect-url", nullptr, "settings"), nullptr);
+    EXPECT_EQ((*ask("app:get-pending-connect-url"))["address"], "second.example.org");
+    EXPECT_EQ(ask("app:get-pending-connect-url"), nullptr);
+    EXPECT_EQ(program.get<ConnectLinks>().current("main"), "tkqserver://second.example.org");
+    EXPECT_EQ(program.get<ConnectLinks>().current("settings"), std::nullopt);
+    EXPECT_EQ(ask("app:consume-startup-auto-connect", nullptr, "settings"), false);
+    EXPECT_EQ(ask("app:consume-startup-auto-connect"), true);
+    EXPECT_EQ(ask("app:consume-startup-auto-connect"), false);
+}
+
+TEST_F(LifetimeTest, StartAtLoginIsAnEntryOfTheDesktop) {
+    ::setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
+    const Json off{{"supported", true}, {"enabled", false}, {"startHidden", false}};
+    EXPECT_EQ(ask("app:get-autostart"), off);
+    EXPECT_EQ(ask("app:set-autostart", {{"enabled", true}, {"startHidden", "yes"}}),
+              (Json{{"supported", true}, {"enabled", true}, {"startHidden", false}}));
+    auto entry = folder.path / "autostart/com.talvori.kq.desktop";
+    EXPECT_TRUE(read_file(entry)->contains(" --autostart\n"));
+    EXPECT_EQ(ask("app:set-autostart", {{"startHidden", true}}),
+              (Json{{"supported", true}, {"enabled", true}, {"startHidden", true}}));
+    ask("app:set-autostart", {{"enabled", false}, {"startHidden", false}});
+    EXPECT_EQ(ask("app:get-autostart"), off);
+    EXPECT_FALSE(fs::exists(entry));
+
+    ASSERT_TRUE(write_file(entry, "[Desktop Entry]\nExec=\"/another/copy\" --autostart\n"));
+    EXPECT_EQ(ask("app:set-autostart", {{"enabled", false}}), off);
+    EXPECT_FALSE(fs::exists(entry));
+    ::unsetenv("XDG_CONFIG_HOME");
+}
+
+}  // namespace
+}  // namespace kq
