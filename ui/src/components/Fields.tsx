@@ -1,5 +1,5 @@
 import './fields.css';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
 
 interface FieldProps {
@@ -22,16 +22,18 @@ interface NumberFieldProps<None extends string | number> {
   value: number | None;
   min?: number;
   max?: number;
+  isFraction?: boolean;
   disabled?: boolean;
   none?: { value: None; label: string }; // what the empty field means; without it there must be a number
   onChange: (value: number | None) => void;
 }
 
 export function NumberField<None extends string | number = number>(props: NumberFieldProps<None>) {
-  const { label, value, min = 0, max = 2_147_483_647, disabled, none, onChange } = props;
+  const { label, value, min = 0, max = 2_147_483_647, isFraction, disabled, none, onChange } = props;
   const shown = value === none?.value ? '' : String(value);
   const [text, setText] = useState(shown);
-  useEffect(() => setText(shown), [shown]);
+  // "-0" is on its way to "-0.5".
+  useEffect(() => setText((now) => (now && Number(now) === value ? now : shown)), [shown]);
   return (
     <input
       type="number"
@@ -39,6 +41,7 @@ export function NumberField<None extends string | number = number>(props: Number
       value={text}
       min={min}
       max={max}
+      step={isFraction ? 'any' : 1}
       disabled={disabled}
       required={!none}
       placeholder={none?.label}
@@ -56,10 +59,36 @@ interface FormTabsProps {
   tabs: { id: string; title: string; content: ReactNode; isWhole?: boolean }[]; // whole: one part fills the page
 }
 
-// A form with more fields than fit: the common ones stand in the first group.
+// A form with more fields than fit: the common ones stand in the first group. The others are there, too, so that what
+// was typed stays, and whatever is wrong is shown when the form is sent.
 export function FormTabs({ label, tabs }: FormTabsProps) {
+  const [open, setOpen] = useState(tabs[0]?.id ?? '');
+  const box = useRef<HTMLDivElement>(null);
+  const wrong = useRef<HTMLInputElement | null>(null);
+  useEffect(() => {
+    wrong.current?.reportValidity();
+    wrong.current = null;
+  }, [open]);
+  useEffect(() => {
+    const showWrong = (event: Event) => {
+      const input = event.target as HTMLInputElement;
+      const pages = [...box.current!.querySelectorAll('.form-page')];
+      const page = tabs[pages.findIndex((each) => each.contains(input))];
+      if (!page || page.id === open) return;
+      event.preventDefault();
+      wrong.current ??= input;
+      setOpen(page.id);
+    };
+    box.current?.addEventListener('invalid', showWrong, true);
+    return () => box.current?.removeEventListener('invalid', showWrong, true);
+  });
   return (
-    <Tabs className="form-tabs">
+    <Tabs
+      ref={box}
+      className="form-tabs"
+      selectedKey={open}
+      onSelectionChange={(key) => setOpen(String(key))}
+    >
       <TabList aria-label={label}>
         {tabs.map(({ id, title }) => (
           <Tab key={id} id={id}>
@@ -68,7 +97,7 @@ export function FormTabs({ label, tabs }: FormTabsProps) {
         ))}
       </TabList>
       {tabs.map(({ id, content, isWhole }) => (
-        <TabPanel key={id} id={id} className={isWhole ? 'form-page whole' : 'form-page'}>
+        <TabPanel key={id} id={id} shouldForceMount className={isWhole ? 'form-page whole' : 'form-page'}>
           {content}
         </TabPanel>
       ))}

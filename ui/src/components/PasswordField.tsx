@@ -1,3 +1,4 @@
+import { useId } from 'react';
 import { t } from '../texts';
 
 interface PasswordFieldProps {
@@ -10,11 +11,12 @@ interface PasswordFieldProps {
 
 // The one that is set is never told: an empty field keeps it, so taking it away needs a button.
 export function PasswordField({ label, password, isSet, longest, onChange }: PasswordFieldProps) {
+  const field = useId(); // so that a click on the word leads into the field
   const isRemoved = isSet && password === '';
   return (
     <div className="field">
       <span className="field-head">
-        <span>{label}</span>
+        <label htmlFor={field}>{label}</label>
         {isSet && (
           <button type="button" className="link-btn" onClick={() => onChange(isRemoved ? undefined : '')}>
             {t(isRemoved ? 'passwordField.keep' : 'passwordField.remove')}
@@ -22,8 +24,8 @@ export function PasswordField({ label, password, isSet, longest, onChange }: Pas
         )}
       </span>
       <input
+        id={field}
         type="password"
-        aria-label={label}
         maxLength={longest}
         value={password ?? ''}
         placeholder={t(isSet && !isRemoved ? 'passwordField.isSet' : 'passwordField.none')}

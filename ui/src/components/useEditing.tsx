@@ -1,10 +1,29 @@
 import { useEffect, useState } from 'react';
-import { type Changes, Editing } from '../stores/editing';
+import { type Changes, type Conflict, Editing } from '../stores/editing';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 import { Failure } from './Failure';
 
-export function useEditing<T extends object>(read: () => Promise<T>) {
+// The words for a field of the form, and for what stands in it.
+export type Describe = (path: string[], value: unknown) => [label: string, value: string];
+
+export function plainValue(value: unknown): string {
+  if (typeof value === 'boolean') return t(value ? 'permissions.yes' : 'permissions.no');
+  const text = String(value ?? '').trim();
+  return text.length > longest ? `${text.slice(0, longest)} …` : text || '–';
+}
+const longest = 120;
+
+const conflictText = (conflicts: Conflict[], describe: Describe): string =>
+  [
+    t('form.changedMeanwhile'),
+    ...conflicts.map(({ path, mine, theirs }) => {
+      const [field, now] = describe(path, theirs);
+      return t('form.conflict', { field, now, yours: describe(path, mine)[1] });
+    }),
+  ].join('\n');
+
+export function useEditing<T extends object>(read: () => Promise<T>, describe: Describe) {
   const [editing] = useState(() => new Editing(read));
   const form = useStore(editing.form);
   const failure = useStore(editing.failure);
@@ -17,6 +36,8 @@ export function useEditing<T extends object>(read: () => Promise<T>) {
     change: (part: Partial<T>) => editing.change(part),
     // Part of it may have been saved when it fails: what is left then are the changes that are still missing.
     async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<void> {
+      const conflicts = await editing.readConflicts();
+      if (conflicts.length > 0) throw new Error(conflictText(conflicts, describe));
       try {
         await send(editing.changes());
       } catch (error) {

@@ -41,3 +41,18 @@ test('what cannot be read cannot be changed, and can be tried again', async () =
   await editing.load();
   expect([editing.failure.get(), editing.form.get()?.name]).toEqual(['', 'Hall']);
 });
+
+test('what somebody else has changed, too, is told once before it is replaced', async () => {
+  const powers = { join: 5, modify: 7 };
+  let server: Form = { name: 'Hall', topic: 'News', powers };
+  const editing = new Editing(async () => server);
+  await editing.load();
+  editing.change({ name: 'Lobby', topic: 'Latest', powers: { join: 50, modify: 7 } });
+  server = { name: 'Pier', topic: 'Latest', powers: { join: 10, modify: 9 } };
+  expect(await editing.readConflicts()).toEqual([
+    { path: ['name'], mine: 'Lobby', theirs: 'Pier' },
+    { path: ['powers', 'join'], mine: 50, theirs: 10 },
+  ]);
+  expect(await editing.readConflicts()).toEqual([]);
+  expect(editing.changes()).toEqual({ name: 'Lobby', powers: { join: 50 } });
+});

@@ -31,6 +31,24 @@ function withChanges<T extends object>(before: T, changes: Changes<T>): T {
   return now;
 }
 
+export interface Conflict {
+  path: string[]; // of the member, and within it
+  mine: unknown;
+  theirs: unknown;
+}
+
+function conflictsBetween(mine: object, theirs: object, path: string[] = []): Conflict[] {
+  const others = new Map<string, unknown>(Object.entries(theirs));
+  return Object.entries(mine).flatMap(([key, value]: [string, unknown]) => {
+    const their = others.get(key);
+    if (!others.has(key) || their === value) return [];
+    const at = [...path, key];
+    return isRecord(value) && isRecord(their)
+      ? conflictsBetween(value, their, at)
+      : [{ path: at, mine: value, theirs: their }];
+  });
+}
+
 // A form for something that exists and that others may change, too: only what the user has changed in it is ever sent.
 export class Editing<T extends object> {
   readonly form = new Store<T | null>(null); // null until it has been read
@@ -41,14 +59,21 @@ export class Editing<T extends object> {
   // What the user has changed and not saved stays.
   async load(): Promise<void> {
     try {
-      const fresh = await this.read();
-      const changes = this.changes();
-      this.saved = fresh;
-      this.form.set(withChanges(fresh, changes));
+      await this.readConflicts();
       this.failure.set('');
     } catch (error) {
       this.failure.set(errorText(error));
     }
+  }
+
+  // Where somebody else has changed the same since it was read. Whoever saves again knows of it.
+  async readConflicts(): Promise<Conflict[]> {
+    const before = this.saved;
+    const fresh = await this.read();
+    const changes = this.changes();
+    this.saved = fresh;
+    this.form.set(withChanges(fresh, changes));
+    return before ? conflictsBetween(changes, changesBetween(before, fresh)) : [];
   }
 
   change(part: Partial<T>): void {

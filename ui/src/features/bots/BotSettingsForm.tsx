@@ -4,7 +4,7 @@ import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { Field, NumberField } from '../../components/Fields';
 import { useUnsaved } from '../../components/unsaved';
-import { Unread, useEditing } from '../../components/useEditing';
+import { type Describe, plainValue, Unread, useEditing } from '../../components/useEditing';
 import { useWork } from '../../components/useWork';
 import { onServer, type Server } from '../../stores/servers';
 import { t, type TextKey } from '../../texts';
@@ -15,9 +15,19 @@ import type { BotSettings } from './channels';
 const switches = ['deletePlayed', 'notifySongChange', 'channelCommander', 'prioritySpeaker'] as const;
 const replayModes = [0, 1, 2, 3];
 
+const labels: Partial<Record<string, TextKey>> = {
+  replayMode: 'bot.replay',
+  maxPlaylistSize: 'bot.mostSongs',
+};
+
+const describeField: Describe = ([key = ''], value) => [
+  t(labels[key] ?? (`bot.${key}` as TextKey)),
+  key === 'replayMode' ? t(`bot.replay.${Number(value)}` as TextKey) : plainValue(value),
+];
+
 export function BotSettingsForm({ server, bot }: { server: Server; bot: ClientNode }) {
   const of = () => ({ ...onServer(server), botId: botIdOf(server, bot) });
-  const editing = useEditing<BotSettings>(async () => request('bot:get-settings', of()));
+  const editing = useEditing<BotSettings>(async () => request('bot:get-settings', of()), describeField);
   const { form, change, isChanged } = editing;
   const { busy, error, work } = useWork();
   const mayChange = useMay(server.id)(rights.change);

@@ -1,7 +1,7 @@
 import { request } from '../../backend/backend';
 import { MarkupEditor } from '../../components/markup/MarkupEditor';
 import { FormWindow } from '../../components/FormWindow';
-import { Unread, useEditing } from '../../components/useEditing';
+import { plainValue, Unread, useEditing } from '../../components/useEditing';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 
@@ -10,13 +10,16 @@ export default function DescriptionWindow({ params }: WindowProps) {
     connectionId: params.get('connectionId') ?? undefined,
     channelId: params.get('channelId') ?? '',
   };
-  const editing = useEditing(async () => {
-    const { name, description } = await request('connection:get-channel-edit-details', {
-      ...of,
-      refresh: true,
-    });
-    return { name, description };
-  });
+  const editing = useEditing(
+    async () => {
+      const { name, description } = await request('connection:get-channel-edit-details', {
+        ...of,
+        refresh: true,
+      });
+      return { name, description };
+    },
+    (_, value) => [t('channelEdit.description'), plainValue(value)],
+  );
   const { form, isChanged } = editing;
   return (
     <FormWindow

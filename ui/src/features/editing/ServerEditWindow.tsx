@@ -3,7 +3,7 @@ import { Choice } from '../../components/Choice';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { PasswordField } from '../../components/PasswordField';
-import { Unread, useEditing } from '../../components/useEditing';
+import { type Describe, plainValue, Unread, useEditing } from '../../components/useEditing';
 import { t, type TextKey } from '../../texts';
 import { IconField } from '../icons/IconField';
 import type { ServerForm } from '../../backend/info';
@@ -23,7 +23,7 @@ export default function ServerEditWindow({ params }: WindowProps) {
     const form = await request('connection:get-editable-server-properties', of);
     if (!form) throw new Error(t('chat.notConnected'));
     return form;
-  });
+  }, describeField);
   const { form, change } = editing;
   return (
     <FormWindow
@@ -65,6 +65,14 @@ export default function ServerEditWindow({ params }: WindowProps) {
 
 const text = (name: FieldName, value?: number) =>
   t(`serverEdit.${name}${value === undefined ? '' : `.${value}`}` as TextKey);
+
+const describeField: Describe = ([key = ''], value) => {
+  const name = key.replace('virtualserver_', '') as FieldName;
+  const field = Object.values<ServerField[]>(serverFields)
+    .flat()
+    .find((each) => each.name === name);
+  return [text(name), field?.kind === 'choice' ? text(name, Number(value)) : plainValue(value)];
+};
 
 interface FieldViewProps {
   connectionId: string;
@@ -114,7 +122,13 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
     case 'number':
       return (
         <Field label={label}>
-          <NumberField value={Number(value)} min={field.min} max={field.max} onChange={set} />
+          <NumberField
+            value={Number(value)}
+            min={field.min}
+            max={field.max}
+            isFraction={field.isFraction}
+            onChange={set}
+          />
         </Field>
       );
     case 'amount':

@@ -15,7 +15,7 @@ export type ServerField =
     }
   | { kind: 'password'; name: 'password' }
   | { kind: 'icon'; name: 'icon_id' }
-  | { kind: 'number' | 'amount'; name: Short<Keys<number>>; min?: number; max?: number } // an amount may be unlimited
+  | { kind: 'number' | 'amount'; name: Short<Keys<number>>; min?: number; max?: number; isFraction?: true } // an amount may be unlimited
   | { kind: 'group'; name: Short<Keys<number>>; target: GroupTarget }
   | { kind: 'choice'; name: Short<Keys<number>>; values: readonly number[] }
   | { kind: 'switch'; name: Short<Keys<boolean>> };
@@ -44,7 +44,7 @@ export const serverFields = {
     { kind: 'number', name: 'needed_identity_security_level', max: 50 },
     { kind: 'choice', name: 'codec_encryption_mode', values: [0, 1, 2] },
     { kind: 'number', name: 'min_clients_in_channel_before_forced_silence' },
-    { kind: 'number', name: 'priority_speaker_dimm_modificator', min: -100, max: 0 },
+    { kind: 'number', name: 'priority_speaker_dimm_modificator', min: -100, max: 0, isFraction: true },
     { kind: 'number', name: 'channel_temp_delete_delay_default' },
     { kind: 'line', name: 'name_phonetic', longest: 30 },
     { kind: 'group', name: 'default_server_group', target: 'server' },

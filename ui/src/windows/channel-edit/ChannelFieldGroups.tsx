@@ -2,10 +2,11 @@ import './channelEdit.css';
 import { Choice } from '../../components/Choice';
 import { MarkupEditor } from '../../components/markup/MarkupEditor';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
+import { type Describe, plainValue } from '../../components/useEditing';
 import { PasswordField } from '../../components/PasswordField';
 import { IconField } from '../../features/icons/IconField';
 import type { ChannelDetails, NeededPowers } from '../../backend/info';
-import { t } from '../../texts';
+import { t, type TextKey } from '../../texts';
 
 export type ChannelFields = Omit<
   ChannelDetails,
@@ -39,6 +40,21 @@ const powers = [
   'rename',
   'directoryCreate',
 ] as const;
+
+const labels: Partial<Record<string, TextKey>> = {
+  channelType: 'channelEdit.type',
+  orderAfterChannelId: 'channelEdit.position',
+  iconId: 'channelEdit.icon',
+  isDefault: 'channelEdit.default',
+  codecQuality: 'channelEdit.quality',
+  neededTalkPower: 'channelEdit.talkPower',
+  maxFamilyClients: 'channelEdit.family',
+};
+
+export const describeField: Describe = ([key = '', part], value) => [
+  t(labels[key] ?? (`channelEdit.${part ? `power.${part}` : key}` as TextKey)),
+  key === 'channelType' ? t(`channelEdit.type.${value as ChannelFields['channelType']}`) : plainValue(value),
+];
 
 export function ChannelFieldGroups({ form, siblings, connectionId, change }: ChannelFieldGroupsProps) {
   const groups = [

@@ -4,7 +4,7 @@ import { Unread, useEditing } from '../../components/useEditing';
 import type { ChannelDetails } from '../../backend/info';
 import type { WindowProps } from '../../features/feature';
 import { t } from '../../texts';
-import { type ChannelFields, ChannelFieldGroups } from './ChannelFieldGroups';
+import { type ChannelFields, ChannelFieldGroups, describeField } from './ChannelFieldGroups';
 
 export function EditChannel({ params }: WindowProps) {
   const of = {
@@ -14,7 +14,7 @@ export function EditChannel({ params }: WindowProps) {
   const editing = useEditing<ChannelFields & ChannelDetails>(async () => {
     const details = await request('connection:get-channel-edit-details', { ...of, refresh: true });
     return { ...details, wasDefault: details.isDefault };
-  });
+  }, describeField);
   const { form } = editing;
   return (
     <FormWindow
