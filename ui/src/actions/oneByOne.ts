@@ -1,4 +1,5 @@
 import { outcomeText } from '../backend/backend';
+import { namesText } from '../texts';
 
 // For what is done to several at once: one refusal does not protect the others, and whoever tries again only meets
 // those that are left.
@@ -9,21 +10,24 @@ export function oneByOne<T>(
 ): () => Promise<void> {
   let left = items;
   return async () => {
-    const failures: { item: T; text: string }[] = [];
+    const failed: T[] = [];
+    const refused = new Map<string, string[]>(); // who, by the reason
     for (const item of left) {
       try {
         await work(item);
       } catch (error) {
-        failures.push({ item, text: outcomeText(error) });
+        const text = outcomeText(error);
+        failed.push(item);
+        refused.set(text, [...(refused.get(text) ?? []), nameOf(item)]);
       }
     }
-    left = failures.map(({ item }) => item);
-    const [only] = failures;
-    if (!only) return;
+    left = failed;
+    const [only] = refused.keys();
+    if (only === undefined) return;
     throw new Error(
       items.length === 1
-        ? only.text
-        : failures.map(({ item, text }) => `${nameOf(item)}: ${text}`).join('\n'),
+        ? only
+        : [...refused].map(([text, names]) => `${namesText(names)}: ${text}`).join('\n'),
     );
   };
 }

@@ -82,15 +82,24 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
 export function moveClients(server: Server, clients: ClientNode[], channelId: string): void {
   const elsewhere = clients.filter((client) => client.parentId !== channelId);
   if (elsewhere.length === 0) return;
-  const move = (password?: string) =>
-    elsewhere.every(({ meta }) => meta.isSelf)
-      ? request('connection:join-channel', { connectionId: server.id, channelId, password })
-      : request('connection:move-clients', {
-          connectionId: server.id,
-          clientIds: elsewhere.map((client) => numberOf(server, client)),
-          channelId,
-          password,
-        });
+  let password: string | undefined;
+  const moveAll = oneByOne(
+    elsewhere,
+    ({ meta }) => meta.nickname,
+    (client) =>
+      elsewhere.length === 1 && client.meta.isSelf
+        ? request('connection:join-channel', { connectionId: server.id, channelId, password })
+        : request('connection:move-clients', {
+            ...onServer(server),
+            clientIds: [numberOf(server, client)],
+            channelId,
+            password,
+          }),
+  );
+  const move = (written?: string) => {
+    password = written;
+    return moveAll();
+  };
   if (elsewhere.some(({ meta }) => meta.isSelf)) server.joining = channelId;
   const channel = server.tree.channel(channelId);
   if (!channel?.flags.includes('password')) return run(move());

@@ -27,7 +27,7 @@ import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { findByName, selectRange } from './treeKeys';
+import { findByName, selectRange, stillSelected } from './treeKeys';
 import { rowHeight, rowId, TreeRowView } from './TreeRowView';
 
 const dragType = 'application/x-kq-people';
@@ -88,6 +88,14 @@ export function ChannelTreeView({ server }: { server: Server }) {
       ),
     [server],
   );
+
+  const homes = useRef<ReadonlyMap<string, string>>(new Map());
+  useEffect(() => {
+    const { startIndex = 0, endIndex = Infinity } = virtualizer.range ?? {};
+    const next = stillSelected(tree, rows, selected, homes.current, [startIndex, endIndex]);
+    homes.current = new Map([...next].map((id) => [id, tree.client(id)?.parentId ?? '']));
+    if (next !== selected) server.treeView.change({ selected: next });
+  }, [rows, selected]);
 
   useEffect(() => {
     if (isMovedByKey.current) virtualizer.scrollToIndex(at, { align: 'auto' });
@@ -234,7 +242,8 @@ export function ChannelTreeView({ server }: { server: Server }) {
   function showDragged(event: DragEvent, ids: string[]): void {
     const label = document.createElement('div');
     label.className = 'drag-label';
-    label.textContent = ids.map((each) => tree.get(each)?.name).join(', ');
+    const names = ids.map((each) => tree.get(each)?.name).join(', ');
+    label.textContent = ids.length > 1 ? `${ids.length}: ${names}` : names;
     document.body.append(label);
     label.style.width = `${Math.ceil(label.getBoundingClientRect().width)}px`; // or it gets a white edge
     event.dataTransfer.setDragImage(label, -16, -12);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { smallServer } from '../../../dev/world';
 import { ChannelTree, visibleRows } from '../../stores/channelTree';
-import { findByName, selectRange } from './treeKeys';
+import { findByName, selectRange, stillSelected } from './treeKeys';
 
 const tree = new ChannelTree();
 tree.replace(smallServer());
@@ -24,4 +24,18 @@ test('a range selects the people in it, or the channels between two, in both dir
   expect(selectRange(tree, rows, at('Schach'), at('Lobby'))).toEqual(
     new Set(['ch-2', 'ch-3', 'ch-4', 'ch-5']),
   );
+});
+
+test('who goes out of sight is no longer selected', () => {
+  const selected = new Set(['u-3', 'u-4', 'ch-7']);
+  const homes = new Map(['u-3', 'u-4'].map((id) => [id, tree.client(id)!.parentId]));
+  const left = (inSight: [number, number], shown = rows, from = homes) =>
+    stillSelected(tree, shown, selected, from, inSight);
+  expect(left([0, 0])).toBe(selected);
+  const moved = new Map([...homes, ['u-3', 'ch-99']]);
+  const place = rows.findIndex(({ id }) => id === 'u-3');
+  expect(left([place, place], rows, moved)).toBe(selected);
+  expect(left([place + 1, place + 9], rows, moved)).toEqual(new Set(['u-4', 'ch-7']));
+  const collapsed = rows.filter(({ id }) => id !== 'u-4');
+  expect(left([0, 99], collapsed)).toEqual(new Set(['u-3', 'ch-7']));
 });

@@ -20,3 +20,21 @@ export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, 
   const kept = between.filter((id) => (areChannels ? tree.channel(id) : tree.client(id)));
   return new Set(kept.length > 0 ? kept : [rows[to]!.id]);
 }
+
+// Whoever was selected and has gone where the user does not see him: he would be moved with the others unnoticed.
+// `homes` are the channels in which they were, `from` and `to` the first and the last row in sight.
+export function stillSelected(
+  tree: ChannelTree,
+  rows: TreeRow[],
+  selected: ReadonlySet<string>,
+  homes: ReadonlyMap<string, string>,
+  [from, to]: [number, number],
+): ReadonlySet<string> {
+  const kept = new Set([...selected].filter((id) => !tree.client(id) && tree.get(id)));
+  rows.forEach(({ id }, i) => {
+    if (!selected.has(id)) return;
+    const home = tree.client(id)?.parentId;
+    if ((homes.get(id) ?? home) === home || (i >= from && i <= to)) kept.add(id);
+  });
+  return kept.size === selected.size ? selected : kept;
+}
