@@ -56,3 +56,23 @@ test('nothing of the last login counts after it', async () => {
   backend.emit('connection:on-state-changed', { connectionId: 'c1', state: 'connected' });
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
 });
+
+test('what only the channel denies is named, until somebody changes the groups', async () => {
+  const { backend, change, may, offered } = await start();
+  const { startServers, serverById } = await import('./servers');
+  startServers();
+  const self = () => serverById('c1')?.tree.self.get();
+  await vi.waitFor(() => expect(self()).toBeTruthy());
+  const lines = () =>
+    offered('c1', [{ label: 'Kick …', needs: [kick] }]).map((entry) => (entry === '-' ? entry : entry.label));
+  may('c1', kick);
+  await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
+  expect(lines()).toEqual(['Kick …']);
+
+  const there = { ...self()!, parentId: 'ch-7' };
+  backend.emit('connection:on-tree-patched', { connectionId: 'c1', changed: [there], removed: [] });
+  change({ [ban]: 1 });
+  await vi.waitFor(() => expect(lines()).toEqual(['rights.notHere']));
+  change({ [ban]: 0 });
+  await vi.waitFor(() => expect(lines()).toEqual([]));
+});

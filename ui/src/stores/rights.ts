@@ -1,12 +1,15 @@
 import { onEvent, quietly, request } from '../backend/backend';
 import { Store, useStore } from './store';
-import type { MenuEntries } from './menuEntries';
+import { namesText, t } from '../texts';
+import type { MenuEntries, MenuEntry } from './menuEntries';
+import { serverById } from './servers';
 
 // What the user may do on each connection. The pages only leave out what would be refused; the server decides.
 
 export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
+const nothing: May = () => false;
 const pause = 200; // milliseconds: the server tells each permission by itself
 
 export type PowerOf = (permission: string) => number;
@@ -28,6 +31,9 @@ const mayBy =
 class Own {
   readonly may = new Store<May>(everything);
   powerOf = unlimited;
+  // What he may in other channels, by what was so when he left them.
+  mayElsewhere = nothing;
+  private channel = '';
   private reading = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
@@ -41,6 +47,7 @@ class Own {
     if (state !== 'connected') {
       this.reading++;
       this.powerOf = unlimited;
+      this.mayElsewhere = nothing;
       this.may.set(everything);
     } else if (this.may.get() === everything) {
       // The server may have told them before the login was complete.
@@ -59,6 +66,12 @@ class Own {
     if (reading !== this.reading) return;
     const names = new Set(catalog.permissions.map(({ name }) => name));
     this.powerOf = powerBy(own.values, names);
+    const channel = serverById(this.connectionId)?.tree.self.get()?.parentId ?? '';
+    const [before, elsewhere] = [this.may.get(), this.mayElsewhere];
+    // When they change while he stays where he is, somebody has changed his groups.
+    if (channel === this.channel) this.mayElsewhere = nothing;
+    else if (this.channel) this.mayElsewhere = (...anyOf) => before(...anyOf) || elsewhere(...anyOf);
+    this.channel = channel;
     this.may.set(mayBy(own.values, names));
   }
 }
@@ -88,11 +101,22 @@ export const powerOf = (connectionId: string, permission: string): number =>
 
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
 
-// What of a menu the user may do, without the lines that part nothing then.
-export const offered = (connectionId: string | undefined, entries: MenuEntries): MenuEntries =>
-  entries
-    .filter((entry) => entry === '-' || !entry.needs || !connectionId || may(connectionId, ...entry.needs))
-    .filter((entry, i, left) => entry !== '-' || (i + 1 < left.length && left[i + 1] !== '-'));
+// What of a menu the user may do, without the lines that part nothing then. What only this channel denies him is named.
+export function offered(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
+  const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
+    entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));
+  const notHere = entries
+    .filter(denied)
+    .filter(({ needs = [] }) => ownOf(connectionId!).mayElsewhere(...needs))
+    .map(({ label }) => label.replace(/\s*…$/, ''));
+  const left = entries.filter((entry) => !denied(entry));
+  if (notHere.length > 0)
+    left.push(...(left.length > 0 ? ['-' as const] : []), {
+      label: t('rights.notHere', { what: namesText(notHere) }),
+      disabled: true,
+    });
+  return left.filter((entry, i) => entry !== '-' || (i + 1 < left.length && left[i + 1] !== '-'));
+}
 
 // What one of several permissions lets one do.
 export const needed = {
