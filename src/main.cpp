@@ -130,6 +130,7 @@ int main(int argc, char** argv) {
     std::thread runtime_thread([&] { runtime.run(); });
     int code = application->exec();
     instance.stop_listening();
+    runtime.post([&] { runtime.scope.end(); });
     for (const auto& task : program.last_tasks) run_and_wait(runtime, task());
     runtime.stop();
     runtime_thread.join();

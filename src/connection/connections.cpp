@@ -80,7 +80,7 @@ Task<> Connection::run() {
     auto delay = first_delay;
     line = connections.line();
     while (!has_left) {
-        set_tab_state(*tab, session.connected_once ? "reconnecting" : "connecting");
+        set_tab_state(*tab, session.connected_once ? TabState::reconnecting : TabState::connecting);
         session.leave_reason.reset();
         session.staged_channels.clear();
         session.clients.clear();
@@ -95,7 +95,7 @@ Task<> Connection::run() {
 
         if (failure.kind == failure::server_key) {
             report_strange_server(*tab, failure, other_key);
-            finish_disconnect(*tab, "error", failure);
+            finish_disconnect(*tab, TabState::error, failure);
             break;
         }
         if (failure.kind == refusal::forum_identity && !options.forum_data.empty()) {
@@ -121,11 +121,11 @@ Task<> Connection::run() {
         if (was_connected && runtime.now() - started > seconds(60)) attempts = 0;
         if (attempts == most_attempts) {
             report_reconnecting_given_up(*tab);
-            finish_disconnect(*tab, "disconnected");
+            finish_disconnect(*tab, TabState::disconnected);
             break;
         }
         ++attempts;
-        set_tab_state(*tab, "reconnecting");
+        set_tab_state(*tab, TabState::reconnecting);
         sync_voice_routing(connections.registry);
         log_event(*tab,
                   lookup_translation("log.reconnectingIn", {{"seconds", std::to_string(delay.count())}}),
@@ -139,7 +139,7 @@ Task<> Connection::run() {
         }
     }
     if (has_left) {
-        finish_disconnect(*tab, "disconnected");
+        finish_disconnect(*tab, TabState::disconnected);
         log_event(*tab, lookup_translation("disconnect.notice.disconnectedLog"), "system");
     }
     tab->outgoing.close();
@@ -343,7 +343,7 @@ void Connection::greet() {
     auto& session = tab->session;
     session.connected_once = true;
     session.sounds_from = runtime.now() + seconds(5);
-    set_tab_state(*tab, "connected");
+    set_tab_state(*tab, TabState::connected);
     options.privilege_key.clear();  // it works once
     name_at_login = own_name();
     if (auto password = hash_password(options.default_channel_password); !password.empty())
@@ -377,7 +377,7 @@ Task<> Connection::reach_security_level(int level) {
 bool Connection::ends_for_good(const Error& failure, bool was_connected) {
     if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
         if (report_removal(*tab, *reason)) return false;
-        finish_disconnect(*tab, "disconnected");
+        finish_disconnect(*tab, TabState::disconnected);
         return true;
     }
     // After these it is the user who decides to come back.
@@ -389,13 +389,13 @@ bool Connection::ends_for_good(const Error& failure, bool was_connected) {
         report_failed_attempt(*tab, failure);
         again = again && tab->session.connected_once;
     }
-    if (!again) finish_disconnect(*tab, "error", failure);
+    if (!again) finish_disconnect(*tab, TabState::error, failure);
     return !again;
 }
 
 }  // namespace
 
-Connections::Connections(TabRegistry& tabs) : registry(tabs) {
+Connections::Connections(TabRegistry& tabs) : registry(tabs), link_ended(tabs.runtime) {
     open_socket = [&runtime = tabs.runtime](const std::string& address, DatagramReceiver receiver,
                                             NobodyThere refused) -> Result<DatagramSender> {
         auto socket = TRY(UdpSocket::connect(runtime, address, std::move(receiver), std::move(refused)));
@@ -412,8 +412,8 @@ Task<> leave_all_servers(Connections& connections) {
     auto& registry = connections.registry;
     auto& runtime = registry.runtime;
     while (!registry.tabs.empty()) close_tab(registry, registry.tabs.back()->session.id);
-    for (auto end = runtime.now() + seconds(1); connections.open_links > 0 && runtime.now() < end;)
-        co_await runtime.sleep_for(milliseconds(10));
+    auto end = runtime.now() + seconds(1);
+    while (connections.open_links > 0 && co_await connections.link_ended.wait(end)) continue;
     co_return Result<>();
 }
 

@@ -59,6 +59,7 @@ struct Connections {
     std::function<bool()> pages_are_behind = [] { return false; };
 
     int open_links = 0;
+    Signal link_ended;
 };
 
 // Connects the tab and keeps it connected until it is closed, the server turns us away, or the first attempt

@@ -129,6 +129,7 @@ Task<> LiveLink::serve() {
     }
     if (!ended) finish(*closed);
     --connections.open_links;
+    connections.link_ended.notify();
     co_return Result<>();
 }
 

@@ -75,13 +75,13 @@ void emit_notice(Tab& tab, const char* title, const Words& message, Json reason_
 
 }  // namespace
 
-void set_tab_state(Tab& tab, std::string state, Error error) {
+void set_tab_state(Tab& tab, TabState state, Error error) {
     auto& session = tab.session;
-    session.state = std::move(state);
+    session.state = state;
     session.error = std::move(error);
-    if (tab.closed) return;  // another tab may have its id by now
+    if (tab.is_closed()) return;  // another tab may have its id by now
     // Also before the next login: who speaks then may count his packets from anywhere.
-    if (session.state != "connected") {
+    if (!session.is_connected()) {
         session.talking.clear();
         session.whispering.clear();
         tab.registry.voice.remove_connection(session.id);
@@ -89,14 +89,14 @@ void set_tab_state(Tab& tab, std::string state, Error error) {
     publish_whole_session(tab);
 }
 
-void finish_disconnect(Tab& tab, std::string state, Error error) {
-    if (!tab.closed) {
+void finish_disconnect(Tab& tab, TabState state, Error error) {
+    if (!tab.is_closed()) {
         reset_session(tab);
         tab.session.away = false;
         tab.session.away_message.clear();
     }
-    set_tab_state(tab, std::move(state), std::move(error));
-    if (tab.closed) return;
+    set_tab_state(tab, state, std::move(error));
+    if (tab.is_closed()) return;
     restore_mute_after_away(tab, false);
     // Who was thrown out in the middle of a sentence is not heard elsewhere unasked.
     if (!tab.session.connected_once) give_microphone_back(tab);

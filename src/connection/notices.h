@@ -10,10 +10,10 @@ namespace kq {
 // show when a link ends ("connection:on-disconnect-notice").
 
 // A tab that ends in "error" or "disconnected" falls silent: nobody on it is heard or marked as talking.
-void set_tab_state(Tab& tab, std::string state, Error error = {});
+void set_tab_state(Tab& tab, TabState state, Error error = {});
 
 // The end for good: forgets what was on the server, sets the state and gives the microphone to another tab.
-void finish_disconnect(Tab& tab, std::string state, Error error = {});
+void finish_disconnect(Tab& tab, TabState state, Error error = {});
 
 // The server has removed us: a kick, a ban, its own end. True when we may come back.
 bool report_removal(Tab& tab, const Session::LeaveReason& reason);

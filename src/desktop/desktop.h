@@ -70,6 +70,8 @@ struct WindowEvent {
     enum class Kind {
         resized,
         moved,
+        shown,
+        hidden,  // not when it is minimised
         focused,
         lost_focus,
         close_requested,  // only of windows with keep_on_close; all others close by themselves

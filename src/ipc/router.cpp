@@ -20,12 +20,17 @@ void Router::set_window_connection(std::function<std::string(const std::string&)
     window_connection = std::move(look_up);
 }
 
+void Router::set_page_scope(std::function<Scope(const std::string&)> look_up) {
+    page_scope = std::move(look_up);
+}
+
 Task<Json> Router::dispatch(std::string channel, Json payload, std::string window) {
     return dispatch(
         {.channel = std::move(channel), .payload = std::move(payload), .window = std::move(window)});
 }
 
 Task<Json> Router::dispatch(IpcRequest request) {
+    if (page_scope) request.page = page_scope(request.window);
     request.connection_id = request.text("connectionId");
     if (request.connection_id.empty() && window_connection)
         request.connection_id = window_connection(request.window);

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "base/json.h"
+#include "runtime/scope.h"
 #include "runtime/task.h"
 
 namespace kq {
@@ -18,6 +19,7 @@ struct IpcRequest {
     std::string window;         // label of the calling window: "main"
     std::string world;          // name of the calling page's rights, see desktop/page_world.h
     std::string connection_id;  // the tab it is meant for; empty = the active one
+    Scope page;                 // ends when the page that asks has gone
 
     std::string text(std::string_view key) const { return text_at(payload, key); }
     std::optional<std::int64_t> integer(std::string_view key) const { return integer_at(payload, key); }
@@ -48,6 +50,8 @@ class Router {
 
     // The tab that a window belongs to, for requests that name none.
     void set_window_connection(std::function<std::string(const std::string& window)> look_up);
+    // How long the page in a window lasts.
+    void set_page_scope(std::function<Scope(const std::string& window)> look_up);
 
     // "fnm-soundpack", each scheme once. The pages' engine knows those that desktop/qt/schemes.cpp lists.
     void serve(std::string scheme, FileProvider provider);
@@ -64,6 +68,7 @@ class Router {
     std::unordered_map<std::string, FileProvider> providers;  // by scheme
     std::set<std::string> unknown_channels;
     std::function<std::string(const std::string&)> window_connection;
+    std::function<Scope(const std::string&)> page_scope;
 };
 
 }  // namespace kq

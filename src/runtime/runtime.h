@@ -6,6 +6,7 @@
 #include <optional>
 #include <type_traits>
 
+#include "runtime/scope.h"
 #include "runtime/task.h"
 
 namespace boost::asio {
@@ -64,6 +65,15 @@ class Runtime {
     auto on_thread(Function function) {
         return elsewhere(Elsewhere::own_thread, std::move(function));
     }
+    // The function is told when the scope ends: on_thread(tab->scope, [](std::stop_token stop) { ... })
+    template <class Function>
+    auto on_thread(const Scope& owner, Function function) {
+        return on_thread([stop = owner.token(), function = std::move(function)]() mutable {
+            return function(std::move(stop));
+        });
+    }
+
+    Scope scope;  // the program's
 
     boost::asio::io_context& io();  // for the sockets of this room
 

@@ -154,7 +154,7 @@ void mute_for_away(Tab& tab) {
 void restore_mute_after_away(Tab& tab, bool force) {
     Session& session = tab.session;
     auto saved = std::exchange(session.mute_before_away, std::nullopt);
-    if (tab.closed || (!saved && !force)) return;
+    if (tab.is_closed() || (!saved && !force)) return;
     auto flags = saved.value_or(Session::MuteFlags{});
     session.input_muted = flags.input || flags.output;
     session.output_muted = flags.output;

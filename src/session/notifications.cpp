@@ -322,7 +322,8 @@ const std::unordered_map<std::string_view, void (*)(Tab&, const Command&)> handl
 }  // namespace
 
 void handle_notification(Tab& tab, const Command& command) {
-    if (tab.closed) return;
+    if (tab.is_closed()) return;
+    if (command.name == "initserver") tab.begin_login();
     choose_sound(tab, command);
     if (auto handler = handlers.find(command.name); handler != handlers.end()) handler->second(tab, command);
     const auto& followers = tab.registry.followers;

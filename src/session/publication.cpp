@@ -45,9 +45,10 @@ Json server_info(Tab& tab) {
 
 void publish(Tab& tab, bool whole) {
     tab.publication_due = false;
-    if (tab.closed) return;
+    if (tab.is_closed()) return;
+    tab.registry.changes.tell();
     const Error& error = tab.session.error;
-    Json state{{"state", tab.session.state},
+    Json state{{"state", state_text(tab.session.state)},
                {"error", error.text},
                {"errorKind", error.kind},
                {"words", words_json(error)}};
@@ -107,7 +108,7 @@ void reset_session(Tab& tab) {
     session.talking.clear();
     session.whispering.clear();
     session.own_clid = session.own_cid = 0;
-    if (!tab.closed) tab.registry.voice.remove_connection(session.id);
+    if (!tab.is_closed()) tab.registry.voice.remove_connection(session.id);
     publish_session_state(tab);
 }
 

@@ -8,6 +8,14 @@ namespace kq {
 
 Tab::Tab(TabRegistry& tabs, std::string id) : registry(tabs) {
     session.id = std::move(id);
+    login.end_with(scope);
+}
+
+void Tab::begin_login() {
+    login.end();
+    login = Scope();
+    login.end_with(scope);
+    for (auto& renew : std::exchange(used_by_login, {})) renew();
 }
 
 TabRegistry::TabRegistry(Runtime& runtime_, Events& events_, fs::path data_dir_)
@@ -15,6 +23,22 @@ TabRegistry::TabRegistry(Runtime& runtime_, Events& events_, fs::path data_dir_)
       events(events_),
       data_dir(std::move(data_dir_)),
       preferred(load_mute_preference(data_dir)) {}
+
+std::string state_text(TabState state) {
+    switch (state) {
+        case TabState::connecting:
+            return "connecting";
+        case TabState::connected:
+            return "connected";
+        case TabState::reconnecting:
+            return "reconnecting";
+        case TabState::disconnected:
+            return "disconnected";
+        case TabState::error:
+            return "error";
+    }
+    return "";
+}
 
 std::shared_ptr<Tab> TabRegistry::find(const std::string& id) const {
     auto found = std::ranges::find(tabs, id, [](auto& tab) -> auto& { return tab->session.id; });
@@ -26,7 +50,7 @@ std::shared_ptr<Tab> TabRegistry::active_tab() const {
 }
 
 void emit_tab_event(Tab& tab, const std::string& event, Json payload) {
-    if (tab.closed) return;
+    if (tab.is_closed()) return;
     payload["connectionId"] = tab.session.id;
     emit_event(tab.registry.events, event, std::move(payload));
 }

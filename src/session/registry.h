@@ -9,6 +9,7 @@
 
 #include "base/files.h"
 #include "ipc/events.h"
+#include "runtime/changes.h"
 #include "runtime/runtime.h"
 #include "session/session.h"
 
@@ -53,6 +54,10 @@ struct TabRegistry {
         followers[std::move(command)].push_back(std::move(hook));
     }
     std::unordered_map<std::string, std::vector<NotificationHook>> followers;
+
+    // Tells when a tab looks different, when tabs were opened, closed or activated, and when the user's voice
+    // has changed.
+    Changes changes;
 
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // connection id

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -10,6 +11,7 @@
 
 #include "base/json.h"
 #include "base/seats.h"
+#include "runtime/scope.h"
 #include "session/channel_tree.h"
 #include "session/records.h"
 #include "session/requests.h"
@@ -18,6 +20,10 @@ namespace kq {
 
 struct TabRegistry;
 
+// Of a tab and its way to the server.
+enum class TabState { connecting, connected, reconnecting, disconnected, error };
+std::string state_text(TabState state);  // as the pages know it: "connecting"
+
 // The state of one connection, as the server and the user have left it. Whoever changes it calls
 // publish_session_state (session/publication.h) afterwards.
 struct Session {
@@ -25,9 +31,9 @@ struct Session {
     std::string address;
     std::string found_at;  // the same in numbers, "192.0.2.1:9987"
     std::string label;
-    std::string nickname;              // as asked for at connect
-    std::string state = "connecting";  // "connecting", "connected", "reconnecting", "disconnected", "error"
-    Error error;                       // why the state is "error"
+    std::string nickname;  // as asked for at connect
+    TabState state = TabState::connecting;
+    Error error;  // why the state is that
     std::string away_message;
     std::string server_name;
     std::string server_uid;
@@ -90,7 +96,9 @@ struct Session {
     // The tab whose opening has closed this microphone: when it goes, the microphone opens again.
     std::string microphone_taken_by;
 
-    bool is_connected() const { return state == "connected"; }
+    bool is_connected() const { return state == TabState::connected; }
+    // Or about to be.
+    bool is_live() const { return state != TabState::disconnected && state != TabState::error; }
     const std::string& shown_name() const { return server_name.empty() ? address : server_name; }
 };
 
@@ -101,12 +109,29 @@ struct Tab : std::enable_shared_from_this<Tab> {
     Session session;
     TabRegistry& registry;
     Queue<Outgoing> outgoing;  // read by the connection task alone
-    bool closed = false;       // closed or replaced: silent from now on, whatever still arrives
+
+    // Ends when the tab is closed or replaced: it is silent from then on, whatever still arrives.
+    Scope scope;
+    // Ends when the next one begins, or with the tab; not when the line is lost.
+    Scope login;
+    bool is_closed() const { return scope.has_ended(); }
+    void begin_login();
 
     // What a feature keeps for this tab, in a type of its own: made at the first use, gone with the tab.
     template <class State>
     State& of() {
         return seats.of<State>();
+    }
+    // The same for one login: as new once the next one has begun.
+    template <class State>
+    State& of_login() {
+        struct Kept {
+            State state;
+            bool used = false;
+        };
+        auto& kept = seats.of<Kept>();
+        if (!std::exchange(kept.used, true)) used_by_login.push_back([&kept] { kept = {}; });
+        return kept.state;
     }
 
     // What the pages know, kept by publish_session_state.
@@ -117,6 +142,7 @@ struct Tab : std::enable_shared_from_this<Tab> {
 
   private:
     Seats seats;
+    std::vector<std::function<void()>> used_by_login;  // makes its state new
 };
 
 // Sends an event about the tab to the pages; "connectionId" is added to the payload. A closed tab is silent.

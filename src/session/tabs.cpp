@@ -33,7 +33,7 @@ void close_tab(TabRegistry& registry, const std::string& id) {
     auto tab = registry.find(id);
     if (!tab) return;
     std::erase(registry.tabs, tab);
-    tab->closed = true;
+    tab->scope.end();
     give_microphone_back(*tab);
     tab->outgoing.push(Disconnect{});
     registry.voice.remove_connection(id);
@@ -50,7 +50,7 @@ Json connections_snapshot(const TabRegistry& registry) {
         connections.push_back({{"id", session.id},
                                {"label", session.label},
                                {"address", session.address},
-                               {"state", session.state},
+                               {"state", state_text(session.state)},
                                {"away", session.away},
                                {"awayMessage", session.away_message}});
     }
@@ -61,6 +61,7 @@ Json connections_snapshot(const TabRegistry& registry) {
 void publish_tabs(TabRegistry& registry) {
     emit_event(registry.events, "connection:on-connections-changed", connections_snapshot(registry));
     sync_voice_routing(registry);
+    registry.changes.tell();
 }
 
 }  // namespace kq

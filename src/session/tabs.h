@@ -9,8 +9,8 @@ namespace kq {
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
                              const std::string& nickname, bool has_other_tabs);
 
-// Takes the tab out of the list, silences it and tells its connection to end. When it was the active one, the
-// last tab in the list takes its place.
+// Takes the tab out of the list and ends all that works for it (Tab::scope), its connection too. When it was
+// the active one, the last tab in the list takes its place.
 void close_tab(TabRegistry& registry, const std::string& id);
 
 // After tabs were opened, closed, activated or went away: the pages learn of it, and the microphone goes

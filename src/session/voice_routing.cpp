@@ -67,8 +67,7 @@ ShownMicrophone shown_microphone(const TabRegistry& registry) {
     // Who looks for his server is heard there as soon as it is back; who has given up is not.
     bool open = std::ranges::any_of(registry.tabs, [&](const auto& tab) {
         const Session& session = tab->session;
-        bool has_ended = session.state == "error" || session.state == "disconnected";
-        return has_open_microphone(session) && (tab == active || !has_ended);
+        return has_open_microphone(session) && (tab == active || session.is_live());
     });
     return {.muted = !open,
             .deafened = active->session.output_muted,

@@ -63,7 +63,7 @@ struct ConnectionsTest : testing::Test, TestProgram {
     std::shared_ptr<Tab> connect(ConnectOptions options = {}, const std::string& id = "a") {
         auto tab = start(std::move(options), id);
         runtime.run_for(2s);
-        EXPECT_EQ(tab->session.state, "connected") << tab->session.error.text;
+        EXPECT_EQ(tab->session.state, TabState::connected) << tab->session.error.text;
         return tab;
     }
     CommandReply request(std::shared_ptr<Tab> tab, std::string command, Parameters params = {}) {
@@ -146,7 +146,7 @@ TEST_F(ConnectionsTest, AFirstFailureEndsWithItsReasonAndLeavesATabToTryAgain) {
         emitted.clear();
         auto tab = start({.address = name == cases[0].name ? "nowhere" : "voice.example.org"}, name);
         runtime.run_for(30s);
-        EXPECT_EQ(tab->session.state, "error");
+        EXPECT_EQ(tab->session.state, TabState::error);
         EXPECT_EQ(tab->session.error.text, error);
         EXPECT_EQ(std::ranges::count(events_named("connection:on-event-log"), "error",
                                      [](auto& line) { return line["level"]; }),
@@ -184,7 +184,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     server->silent = true;
     server->restart();
     runtime.run_for(2min);
-    EXPECT_EQ(first->session.state, "reconnecting");
+    EXPECT_EQ(first->session.state, TabState::reconnecting);
     EXPECT_EQ(silenced.size(), 2u);
     registry.voice.remove_connection = [](const std::string&) {};
     EXPECT_EQ(events_named("connection:on-disconnect-notice").size(), 2u);
@@ -197,7 +197,7 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
     heard.clear();
     server->silent = false;
     runtime.run_for(1min);
-    for (const auto& tab : {first, second}) EXPECT_EQ(tab->session.state, "connected");
+    for (const auto& tab : {first, second}) EXPECT_EQ(tab->session.state, TabState::connected);
     EXPECT_EQ(channel_of(*first), "Chess");
     EXPECT_EQ(channel_of(*second), "Quiet corner");
     EXPECT_EQ(first->of<Logins>().count, 2);
@@ -233,7 +233,7 @@ TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
     auto tab = connect();
     server->silent = true;
     runtime.run_for(20s);
-    ASSERT_EQ(tab->session.state, "reconnecting");
+    ASSERT_EQ(tab->session.state, TabState::reconnecting);
     apply_talk_update(registry, {.talking = true});
     runtime.run_for(1s);
     EXPECT_EQ(events_named("connection:on-talking-changed").size(), 0u);
@@ -242,13 +242,14 @@ TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
 TEST_F(ConnectionsTest, WhatGoesWrongOnTheWayBackDecidesWhereItEnds) {
     struct Case {
         const char* refusal;  // of the login; "" = the address cannot be found
-        const char* state;
+        TabState state;
         const char* channel;
     };
-    for (auto [refusal, state, channel] : {Case{"server is full", "connected", "Chess"},
-                                           {"", "connected", "Chess"},
-                                           {"channel is full", "connected", "Lobby"},
-                                           {"you are banned, ban expires in 5 seconds", "error", ""}}) {
+    for (auto [refusal, state, channel] :
+         {Case{"server is full", TabState::connected, "Chess"},
+          {"", TabState::connected, "Chess"},
+          {"channel is full", TabState::connected, "Lobby"},
+          {"you are banned, ban expires in 5 seconds", TabState::error, ""}}) {
         SCOPED_TRACE(refusal);
         auto tab = connect({.address = "ban.example.org"});
         ASSERT_TRUE(
@@ -284,7 +285,7 @@ TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
     server->silent = true;
     kick();  // into the dead line
     runtime.run_for(7s);
-    ASSERT_EQ(tab->session.state, "reconnecting");
+    ASSERT_EQ(tab->session.state, TabState::reconnecting);
     kick();
     send_command(*tab, "clientpoke", {{"clid", "7"}});
     runtime.run_for(10ms);
@@ -293,7 +294,7 @@ TEST_F(ConnectionsTest, WhatWasMeantForTheOldLoginNeverReachesTheNewOne) {
     heard.clear();
     server->silent = false;
     runtime.run_for(1min);
-    EXPECT_EQ(tab->session.state, "connected");
+    EXPECT_EQ(tab->session.state, TabState::connected);
     EXPECT_THAT(heard, Not(Contains(HasSubstr("clid=7"))));
 }
 
@@ -308,14 +309,14 @@ TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
     server->restart();
     line = "none";
     runtime.run_for(3500ms);
-    EXPECT_EQ(tab->session.state, "reconnecting");
+    EXPECT_EQ(tab->session.state, TabState::reconnecting);
     server->silent = true;
     runtime.run_for(5min);
     server->silent = false;
-    EXPECT_EQ(tab->session.state, "reconnecting");
+    EXPECT_EQ(tab->session.state, TabState::reconnecting);
     line = "cable";
     runtime.run_for(3s);
-    EXPECT_EQ(tab->session.state, "connected");
+    EXPECT_EQ(tab->session.state, TabState::connected);
 }
 
 TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
@@ -323,21 +324,22 @@ TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
     for (int i = 0; i < 8; ++i) {
         server->shut_down();
         runtime.run_for(3s);
-        EXPECT_EQ(tab->session.state, "connected") << i;
+        EXPECT_EQ(tab->session.state, TabState::connected) << i;
     }
     server->on_command = [&](auto, const std::string& text) {
         if (text.starts_with("clientlist")) runtime.post([&] { server->shut_down(); });
     };
     server->shut_down();
     runtime.run_for(10min);
-    EXPECT_EQ(tab->session.state, "disconnected");  // a server that drops everybody is left alone in the end
+    // A server that drops everybody is left alone in the end.
+    EXPECT_EQ(tab->session.state, TabState::disconnected);
 }
 
 TEST_F(ConnectionsTest, GivesUpAServerThatDoesNotComeBack) {
     auto tab = connect();
     server->silent = true;
     runtime.run_for(3h);
-    EXPECT_EQ(tab->session.state, "disconnected");
+    EXPECT_EQ(tab->session.state, TabState::disconnected);
     auto notices = events_named("connection:on-disconnect-notice");
     ASSERT_EQ(notices.size(), 2u);
     EXPECT_FALSE(notices.back()["reconnecting"]);
@@ -369,7 +371,7 @@ TEST_F(ConnectionsTest, WhoIsThrownOutStaysOutAndLearnsWhy) {
         EXPECT_EQ(notices[0]["reasonId"], reason);
         EXPECT_EQ(notices[0]["reconnecting"], back);
         EXPECT_THAT(notices[0]["message"].get<std::string>(), HasSubstr(text));
-        EXPECT_EQ(tab->session.state, back ? "connected" : "disconnected");
+        EXPECT_EQ(tab->session.state, back ? TabState::connected : TabState::disconnected);
         EXPECT_EQ(tab->session.channels.empty(), !back);
         if (reason == 6) server = TestServer::start(runtime);
     }
@@ -415,7 +417,7 @@ TEST_F(ConnectionsTest, AClosedTabSaysGoodByeAndFallsSilent) {
     EXPECT_THAT(heard, Contains(HasSubstr("clientdisconnect reasonid=8 reasonmsg=See\\syou")));
     EXPECT_EQ(stranger->world.clients.size(), 1u);
     EXPECT_EQ(played, 1);
-    EXPECT_EQ(old->session.state, "disconnected");
+    EXPECT_EQ(old->session.state, TabState::disconnected);
     for (const auto& event : events_named("connection:on-state-changed"))
         EXPECT_NE(event["state"], "disconnected");
     EXPECT_EQ(tab->session.server_name, "Other");
@@ -441,7 +443,7 @@ TEST_F(ConnectionsTest, ClosingStopsEveryStageOfAConnection) {
         runtime.run_for(delay);
         close_tab(registry, "a");
         runtime.run_for(10s);
-        EXPECT_EQ(tab->session.state, "disconnected") << delay.count();
+        EXPECT_EQ(tab->session.state, TabState::disconnected) << delay.count();
         EXPECT_EQ(connections.open_links, 0);
         EXPECT_TRUE(server->world.clients.empty());
     }
@@ -577,7 +579,7 @@ TEST_F(ConnectionsTest, RaisesTheIdentityToTheLevelThatTheServerDemands) {
     server->world.security_level = 60;  // would take longer than anybody lives
     auto tab = start({});
     runtime.run_for(10s);
-    EXPECT_EQ(tab->session.state, "error");
+    EXPECT_EQ(tab->session.state, TabState::error);
     EXPECT_EQ(tab->session.error.text, "Server verlangt Identitäts-Sicherheitslevel 60");
     EXPECT_EQ(stored.size(), 1u);
 }
@@ -589,7 +591,7 @@ TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
     for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
     runtime.run_for(500ms);
-    EXPECT_EQ(tab->session.state, "reconnecting");
+    EXPECT_EQ(tab->session.state, TabState::reconnecting);
 }
 
 TEST_F(ConnectionsTest, AForumIdentityIsProvenAndLeftOutWhenTheServerRejectsIt) {
@@ -610,7 +612,7 @@ TEST_F(ConnectionsTest, StandsABadNetwork) {
     server->weather = {.loss = 0.2, .delay = 40ms, .jitter = 60ms};
     auto tab = start({});
     runtime.run_for(20s);
-    EXPECT_EQ(tab->session.state, "connected");
+    EXPECT_EQ(tab->session.state, TabState::connected);
     for (int i = 0; i < 20; ++i) EXPECT_TRUE(request(tab, "channellist"));
     EXPECT_EQ(tab->of<Logins>().count, 1);
 }

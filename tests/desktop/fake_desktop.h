@@ -21,6 +21,7 @@ class FakeDesktop : public Desktop {
     std::optional<Tray> tray;
     std::map<std::string, std::optional<Tray>> page_trays;  // by name
     bool has_quit = false;
+    std::function<void(WindowEvent)> report = [](auto) {};  // hears when a window is shown or hidden
 
     std::string open_error;                 // not empty: no window can be opened
     std::vector<std::string> chosen_files;  // answers every file dialog
@@ -47,11 +48,14 @@ class FakeDesktop : public Desktop {
         if (auto hash = options.page.find('#'); hash != std::string::npos)
             state.route = options.page.substr(hash + 1);
         windows[options.label] = options;
+        if (options.visible) report({WindowEvent::Kind::shown, options.label, ""});
         co_return Result<>();
     }
     void change_window(std::string label, WindowChange change) override {
         if (auto found = states.find(label); found != states.end()) {
             WindowState& state = found->second;
+            if (change.visible && *change.visible != state.visible)
+                report({*change.visible ? WindowEvent::Kind::shown : WindowEvent::Kind::hidden, label, ""});
             auto take = [](auto& value, const auto& next) { value = next.value_or(value); };
             take(state.title, change.title);
             take(state.size, change.size);

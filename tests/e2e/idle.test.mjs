@@ -23,7 +23,8 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const named = (name) =>
     readdirSync(threads).find((thread) => readFileSync(`${threads}/${thread}/comm`, 'utf8').startsWith(name));
   const turns = (name) => Number(readFileSync(`${threads}/${named(name)}/schedstat`, 'utf8').split(' ')[2]);
-  const busy = { VizCompositor: 60, 'kq-voice-tx': 50 }; // turns a second when they work all the time
+  // Turns a second when they work all the time. The runtime thread would look for changes again and again.
+  const busy = { VizCompositor: 60, 'kq-voice-tx': 50, 'kq-runtime': 20 };
   await sleep(3000);
   const before = Object.keys(busy).map(turns);
   await sleep(3000);

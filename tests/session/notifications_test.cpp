@@ -115,7 +115,7 @@ TEST_F(SessionTest, TheFirstSecondsOfAConnectionAreQuiet) {
 }
 
 TEST_F(SessionTest, ChannelsWaitUntilTheConnectionIsComplete) {
-    tab->session.state = "reconnecting";
+    tab->session.state = TabState::reconnecting;
     settle();
     EXPECT_THAT(after("channellist cid=5 channel_name=Late|cid=0|cid=5 channel_topic=x"), IsEmpty());
     EXPECT_EQ(tab->session.staged_channels.size(), 1u);
@@ -211,6 +211,34 @@ TEST_F(SessionTest, AClosedTabIsSilent) {
     runtime.run_for(seconds(1));
     EXPECT_THAT(short_events(), IsEmpty());
     EXPECT_EQ(registry.find("tab-1"), next);
+}
+
+struct Notes {
+    std::string text;
+};
+
+TEST_F(SessionTest, WorkForALoginEndsWithTheNextOneAndAllOfItWithTheTab) {
+    std::string course;
+    tab->scope.at_end([&] { course += "tab "; });
+    tab->of<Notes>().text = "kept";
+    auto begin_work = [&] {
+        tab->of_login<Notes>().text = "for this login";
+        tab->login.at_end([&] { course += "login "; });
+    };
+    begin_work();
+    tab->session.state = TabState::reconnecting;
+    reset_session(*tab);
+    EXPECT_EQ(course, "");  // the line may come back
+    handle(*tab, "initserver aclid=10");
+    EXPECT_EQ(course, "login ");
+    EXPECT_EQ(tab->of_login<Notes>().text, "");
+
+    begin_work();
+    close_tab(registry, "tab-1");
+    EXPECT_EQ(course, "login login tab ");
+    // Tasks that still run find what they refer to.
+    EXPECT_EQ(tab->of<Notes>().text, "kept");
+    EXPECT_EQ(tab->of_login<Notes>().text, "for this login");
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ struct SessionTest : testing::Test, TestProgram {
             rows("clientlist clid=10 cid=1 client_nickname=me client_unique_identifier=uid10|clid=11 cid=1 "
                  "client_nickname=Bob client_unique_identifier=uid11|clid=12 cid=2 client_nickname=Cid "
                  "client_unique_identifier=uid12"));
-        added->session.state = "connected";
+        added->session.state = TabState::connected;
         settle();
         return added;
     }

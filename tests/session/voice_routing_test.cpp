@@ -32,7 +32,7 @@ TEST_F(VoiceRoutingTest, TheActiveTabSpeaksElseTheFirstThatMay) {
     EXPECT_EQ(speaker("tab-2", {"tab-1", "tab-3"}), "tab-1 elsewhere");
     EXPECT_EQ(speaker("tab-2", {}), "nobody muted");
     EXPECT_EQ(routing.transmit, "");
-    second->session.state = "reconnecting";
+    second->session.state = TabState::reconnecting;
     EXPECT_EQ(speaker("tab-2", {"tab-2", "tab-3"}), "tab-3 elsewhere");
 
     third->session.output_muted = true;

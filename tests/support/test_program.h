@@ -56,7 +56,7 @@ struct TestProgram {
     // A tab that is logged in as client 1.
     std::shared_ptr<Tab> open_tab(const std::string& id) {
         auto tab = add_tab(registry, id, id + ".example.org", "Ann", !registry.tabs.empty());
-        tab->session.state = "connected";
+        tab->session.state = TabState::connected;
         tab->session.own_clid = 1;
         attach(*tab);
         return tab;

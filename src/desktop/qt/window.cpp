@@ -460,8 +460,12 @@ void Window::stay_in_sight() {
 bool Window::event(QEvent* event) {
     switch (event->type()) {
         case QEvent::Show:
+            if (!event->spontaneous()) tell(WindowEvent::Kind::shown);
             has_been_shown = true;
             page()->setBackgroundColor(background);
+            break;
+        case QEvent::Hide:
+            if (!event->spontaneous()) tell(WindowEvent::Kind::hidden);
             break;
         case QEvent::Resize:
             tell(WindowEvent::Kind::resized);

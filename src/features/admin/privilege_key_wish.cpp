@@ -15,8 +15,7 @@ bool asks_for_key(const PropertyMap& server) {
 }
 
 void hear(Tab& tab, const Command& command) {
-    auto& wish = tab.of<PrivilegeKeyWish>();
-    if (command.name == "initserver") wish.told = false;
+    auto& wish = tab.of_login<PrivilegeKeyWish>();
     if (wish.told || tab.session.opened_with_key || !asks_for_key(command.params)) return;
     wish.told = true;
     emit_tab_event(tab, "connection:on-privilege-key-requested", {{"serverName", tab.session.server_name}});

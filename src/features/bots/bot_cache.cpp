@@ -109,7 +109,7 @@ std::pair<std::int64_t, std::int64_t> place_of(const BotCache& cache, const Prop
 }
 
 void song_listed(Tab& tab, const Command& news) {
-    auto& cache = tab.of<BotCache>();
+    auto& cache = tab.of_login<BotCache>();
     auto playlist = place_of(cache, news.params).first;
     if (!playlist) return;
     cache.current_playlist_id = playlist;  // the rows that follow may not name it again
@@ -124,7 +124,7 @@ void song_listed(Tab& tab, const Command& news) {
 }
 
 void song_removed(Tab& tab, const Command& news) {
-    auto& cache = tab.of<BotCache>();
+    auto& cache = tab.of_login<BotCache>();
     auto [playlist, song] = place_of(cache, news.params);
     auto is_it = [id = song](const Song& other) { return other.id == id; };
     if (auto known = cache.songs.find(playlist); known != cache.songs.end())
@@ -136,7 +136,7 @@ void song_removed(Tab& tab, const Command& news) {
 void playlist_told(Tab& tab, const Command& news) {
     auto id = integer_of(news.params, "playlist_id");
     if (id < 1) return;
-    if (auto playlist = entry_of(tab.of<BotCache>().playlists, id)) {
+    if (auto playlist = entry_of(tab.of_login<BotCache>().playlists, id)) {
         playlist->clear();
         write_over(*playlist, news.params);
     }
@@ -166,7 +166,7 @@ void tell_player(BotCache& cache, std::int64_t id, const PropertyMap& news) {
 }
 
 void player_told(Tab& tab, const Command& news) {
-    tell_player(tab.of<BotCache>(), integer_of(news.params, "bot_id"), news.params);
+    tell_player(tab.of_login<BotCache>(), integer_of(news.params, "bot_id"), news.params);
 }
 
 void client_told(Tab& tab, const Command& news) {
@@ -175,7 +175,7 @@ void client_told(Tab& tab, const Command& news) {
 
 // Somebody else may have his number later.
 void client_gone(Tab& tab, const Command& news) {
-    tab.of<BotCache>().clients.erase(integer_of(news.params, "clid"));
+    tab.of_login<BotCache>().clients.erase(integer_of(news.params, "clid"));
 }
 
 const Song* find_song(const BotCache& cache, std::int64_t playlist, std::int64_t id) {
@@ -216,10 +216,6 @@ std::string track_title(const BotCache& cache, const PropertyMap& client, const 
 }  // namespace
 
 void follow_bots(TabRegistry& tabs) {
-    tabs.follow("initserver", [](Tab& tab, const Command&) {
-        auto& cache = tab.of<BotCache>();
-        cache = {.song_changes = cache.song_changes + 1};
-    });
     // Nobody tells that somebody left a channel which we do not see.
     for (auto name : {"notifyclientleftview", "notifycliententerview"}) tabs.follow(name, client_gone);
     for (auto name : {"notifycliententerview", "notifyclientupdated", "notifyclientinfo"})
@@ -232,7 +228,7 @@ void follow_bots(TabRegistry& tabs) {
 
 PropertyMap bot_client(Tab& tab, std::int64_t client_id) {
     auto listed = tab.session.clients.find(client_id);
-    auto& known = tab.of<BotCache>().clients;
+    auto& known = tab.of_login<BotCache>().clients;
     auto more = known.find(client_id);
     if (!listed || (more == known.end() && client_type_exact(*listed) != 4)) return {};
     auto client = *listed;
@@ -246,7 +242,7 @@ PropertyMap bot_client(Tab& tab, std::int64_t client_id) {
 void update_bot_from_client(Tab& tab, const PropertyMap& news) {
     auto id = integer_of(news, "clid");
     if (id < 1) return;
-    auto& cache = tab.of<BotCache>();
+    auto& cache = tab.of_login<BotCache>();
     auto listed = tab.session.clients.find(id);
     bool is_bot = cache.clients.contains(id) || client_type_exact(news) == 4 ||
                   (listed && client_type_exact(*listed) == 4);

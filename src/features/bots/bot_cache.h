@@ -33,9 +33,10 @@ struct BotCache {
     std::unordered_map<std::int64_t, std::shared_ptr<Songs>>
         loading;  // lists that are on their way, likewise
     std::set<std::pair<std::int64_t, std::int64_t>>
-        metadata_reloads;                  // (bot, song) whose title was asked for
-    std::int64_t current_playlist_id = 0;  // where songs belong whose row does not say it
-    std::uint64_t song_changes = 0;        // in any playlist, also those before the last login
+        metadata_reloads;                         // (bot, song) whose title was asked for
+    std::int64_t current_playlist_id = 0;         // where songs belong whose row does not say it
+    static inline std::uint64_t logins = 0;       // of all tabs
+    std::uint64_t song_changes = ++logins << 32;  // in any playlist; never as many as in another login
 };
 
 // Keeps the cache of each connection up to date.

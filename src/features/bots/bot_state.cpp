@@ -46,7 +46,7 @@ boost::asio::awaitable<bool> ask_player(std::shared_ptr<Tab> tab, std::int64_t d
 }
 
 void refresh_current_track(Tab& tab, std::int64_t database_id) {
-    auto& cache = tab.of<BotCache>();
+    auto& cache = tab.of_login<BotCache>();
     if (auto player = cache.players.find(database_id); player != cache.players.end())
         parse_bot_track(cache, player->second);
 }
@@ -55,13 +55,13 @@ boost::asio::awaitable<void> refresh_player(std::shared_ptr<Tab> tab, std::int64
                                             std::int64_t database_id) {
     co_await ask_player(tab, database_id);
     auto client = bot_client(*tab, client_id);
-    auto player = merged_bot_properties(tab->of<BotCache>(), client);
+    auto player = merged_bot_properties(tab->of_login<BotCache>(), client);
     if (prop_text(player, "player_seekable") == "0" || integer_of(player, "player_max_index") < 1) {
         co_await refresh_client_info(tab, client_id);
         co_return;
     }
     refresh_current_track(*tab, database_id);
-    auto& cache = tab->of<BotCache>();
+    auto& cache = tab->of_login<BotCache>();
     auto playlist = integer_of(player, "client_playlist_id"), song = integer_of(player, "song_id");
     if (playlist < 1 || song < 1 || !is_title_unknown(cache, client)) co_return;
     if (!cache.metadata_reloads.emplace(database_id, song).second) co_return;
@@ -75,7 +75,7 @@ boost::asio::awaitable<void> subscribe_to_player(std::shared_ptr<Tab> tab, std::
                               "Bot-Abonnement fehlgeschlagen");
     co_await ask_player(tab, database_id);
     auto client = bot_client(*tab, client_id);
-    auto& cache = tab->of<BotCache>();
+    auto& cache = tab->of_login<BotCache>();
     auto playlist = integer_of(merged_bot_properties(cache, client), "client_playlist_id");
     auto songs = cache.songs.find(playlist);
     if (songs != cache.songs.end() && !songs->second.empty() && !is_title_unknown(cache, client)) co_return;
@@ -100,8 +100,8 @@ Task<std::vector<PropertyMap>> request_rows(std::shared_ptr<Tab> tab, std::strin
 boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std::int64_t playlist_id) {
     if (playlist_id < 1 || !tab->session.is_connected()) co_return;
     auto songs = std::make_shared<Songs>();
-    if (!tab->of<BotCache>().loading.try_emplace(playlist_id, songs).second) co_return;
-    tab->of<BotCache>().current_playlist_id = playlist_id;
+    if (!tab->of_login<BotCache>().loading.try_emplace(playlist_id, songs).second) co_return;
+    tab->of_login<BotCache>().current_playlist_id = playlist_id;
     auto id = std::to_string(playlist_id);
     co_await send_bot_command(tab, "playlistsetsubscription", {{"playlist_id", id}},
                               "Playlist-Abonnement fehlgeschlagen");
@@ -111,7 +111,7 @@ boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std
     constexpr milliseconds stragglers{250};  // servers may go on listing songs after their answer
     co_await tab->registry.runtime.sleep_for(stragglers);
 
-    auto& cache = tab->of<BotCache>();
+    auto& cache = tab->of_login<BotCache>();
     auto loading = cache.loading.find(playlist_id);
     if (loading == cache.loading.end() || loading->second != songs)
         co_return;  // there was a new login meanwhile
@@ -133,7 +133,7 @@ Task<Json> load_bot_state(std::shared_ptr<Tab> tab, std::string reference, BotSt
     if (mode == BotStateMode::refresh) co_await refresh_player(tab, *id, database_id);
     auto client = bot_client(*tab, *id);
     if (client.empty()) co_return nullptr;  // he has gone meanwhile
-    co_return build_bot_state(tab->of<BotCache>(), client, reference, known_version);
+    co_return build_bot_state(tab->of_login<BotCache>(), client, reference, known_version);
 }
 
 BotRef bot_ref_from_json(const Json& state) {

@@ -40,7 +40,7 @@ Task<Json> info(TabRegistry& tabs, IpcRequest& request) {
     auto id = CO_TRY(playlist_id_of_payload(request.payload));
     auto tab = CO_TRY(current_tab(tabs, request));
     auto rows = CO_TRY(co_await request_rows(tab, "playlistinfo", of_playlist(id)));
-    auto& playlist = tab->of<BotCache>().playlists[id] = rows.empty() ? PropertyMap() : rows.front();
+    auto& playlist = tab->of_login<BotCache>().playlists[id] = rows.empty() ? PropertyMap() : rows.front();
     Json texts = Json::object();
     for (auto& [key, value] : playlist) texts[key] = value;
     co_return texts;
@@ -64,7 +64,7 @@ Task<Json> edit(TabRegistry& tabs, IpcRequest& request) {
     if (auto description = optional_text_at(request.payload, "description"))
         changes.emplace_back("playlist_description", *description);
     CO_TRY(co_await order_bot(tab, "playlistedit", std::move(changes)));
-    tab->of<BotCache>().playlists.erase(id);
+    tab->of_login<BotCache>().playlists.erase(id);
     co_return nullptr;
 }
 
@@ -72,7 +72,7 @@ Task<Json> remove(TabRegistry& tabs, IpcRequest& request) {
     auto id = CO_TRY(playlist_id_of_payload(request.payload));
     auto tab = CO_TRY(current_tab(tabs, request));
     CO_TRY(co_await order_bot(tab, "playlistdelete", of_playlist(id)));
-    auto& cache = tab->of<BotCache>();
+    auto& cache = tab->of_login<BotCache>();
     cache.playlists.erase(id);
     cache.song_changes += cache.songs.erase(id);
     log_bot_line(*tab, "log.playlistDeleted");
@@ -124,7 +124,7 @@ Task<Json> remove_song(TabRegistry& tabs, IpcRequest& request) {
     auto params = of_playlist(playlist);
     params.emplace_back("song_id", std::to_string(*song));
     CO_TRY(co_await order_bot(tab, "playlistsongremove", std::move(params)));
-    auto& cache = tab->of<BotCache>();
+    auto& cache = tab->of_login<BotCache>();
     cache.song_changes +=
         std::erase_if(cache.songs[playlist], [&](auto& other) { return other.id == *song; });
     log_bot_line(*tab, "log.songRemoved");

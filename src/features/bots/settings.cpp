@@ -23,10 +23,10 @@ Task<Json> get_settings(TabRegistry& tabs, IpcRequest& request) {
     if (bot.playlist_id > 0) {
         auto rows =
             co_await request_rows(tab, "playlistinfo", {{"playlist_id", std::to_string(bot.playlist_id)}});
-        if (rows && !rows->empty()) tab->of<BotCache>().playlists[bot.playlist_id] = rows->front();
+        if (rows && !rows->empty()) tab->of_login<BotCache>().playlists[bot.playlist_id] = rows->front();
     }
     auto client = bot_client(*tab, bot.client_id);
-    auto& playlists = tab->of<BotCache>().playlists;
+    auto& playlists = tab->of_login<BotCache>().playlists;
     auto known = playlists.find(bot.playlist_id);
     auto playlist = known == playlists.end() ? PropertyMap() : known->second;
 
@@ -63,7 +63,7 @@ Task<Json> edit_settings(TabRegistry& tabs, IpcRequest& request) {
     if (playlist.size() > 1) {
         if (bot.playlist_id < 1) co_return fail("failure.botPlaylistNone");
         CO_TRY(co_await order_bot(tab, "playlistedit", std::move(playlist)));
-        tab->of<BotCache>().playlists.erase(bot.playlist_id);
+        tab->of_login<BotCache>().playlists.erase(bot.playlist_id);
     }
     log_bot_line(*tab, "log.botSettingsSaved");
     co_return nullptr;

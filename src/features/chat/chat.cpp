@@ -128,13 +128,14 @@ std::string lasting_name(const Session& session, const std::string& conversation
 Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
     auto cid = conversation == "server-root" ? 0 : channel_of_node(conversation);
     auto& chat = tab->of<ChatState>();
-    if (!cid || !tab->session.is_connected() || chat.read.contains(conversation)) co_return Result<>();
+    auto& read = tab->of_login<ReadHistories>().conversations;
+    if (!cid || !tab->session.is_connected() || read.contains(conversation)) co_return Result<>();
     auto rows = co_await send_request(
         tab, "conversationhistory",
         {{"cid", std::to_string(*cid)}, {"message_count", std::to_string(most_history)}});
     if (!rows && !rows.error().server_code)
         co_return std::unexpected(rows.error());  // the next one asks again
-    chat.read.insert(conversation);
+    read.insert(conversation);
     auto told = rows.value_or(std::vector<PropertyMap>());
     if (told.size() > most_history) told.resize(most_history);
     merge_history(chat.messages, conversation, told, tab->session);
@@ -244,12 +245,11 @@ void add_chat(Program& program) {
     registry.follow("notifytextmessage", message_arrived);
     registry.follow("notifyclientchatcomposing", status_arrived);
     registry.follow("notifyclientchatclosed", status_arrived);
-    registry.follow("initserver", [](Tab& tab, const Command&) { tab.of<ChatState>().read.clear(); });
     // What is said in a channel only those in it hear: whoever comes back has missed something.
     registry.follow("notifyclientmoved", [](Tab& tab, const Command& entry) {
         const Session& session = tab.session;
         if (prop_i64(entry.params, "clid") == session.own_clid)
-            tab.of<ChatState>().read.erase(channel_node_id(session.own_cid));
+            tab.of_login<ReadHistories>().conversations.erase(channel_node_id(session.own_cid));
     });
 
     router.add("chat:send-message", [&](IpcRequest& request) -> Task<Json> {

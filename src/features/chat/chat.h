@@ -11,8 +11,12 @@ namespace kq {
 struct ChatState {
     std::deque<Json> messages;     // as the pages got them, the newest 10,000 and of those about 32 MiB
     std::size_t new_bytes = 0;     // since their sizes were added up
-    std::set<std::string> read;    // conversations whose history is here, and nothing has been missed since
     std::set<std::string> closed;  // private ones, until somebody writes there again
+};
+
+// Those whose history is here, and nothing has been missed since. Kept for each login.
+struct ReadHistories {
+    std::set<std::string> conversations;
 };
 
 }  // namespace kq

@@ -45,6 +45,10 @@ Task<> open_description_window(Windows& windows, const IpcRequest& request) {
     auto opening = window_request(windows, description_window,
                                   description_route(description.opened_with, ++description.revision));
     opening.connection = connection;
+    opening.at_end = [&windows] {
+        windows.of<Description>().opened_with = nullptr;
+        end_preview(windows);
+    };
     co_return co_await open_window(windows, std::move(opening));
 }
 
@@ -70,12 +74,6 @@ Result<> apply_description(Windows& windows, const Json& payload) {
     return {};
 }
 
-void follow_window(Windows& windows, const WindowEvent& event) {
-    if (event.window != description_window || event.kind != WindowEvent::Kind::destroyed) return;
-    windows.of<Description>().opened_with = nullptr;
-    end_preview(windows);
-}
-
 }  // namespace
 
 void add_description_window(Router& router, Windows& windows) {
@@ -86,7 +84,6 @@ void add_description_window(Router& router, Windows& windows) {
                  .title = "channelDescription.title",
                  .background = "#28282e",
                  .opened_by_feature = true});
-    windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
     router.add("app:open-channel-description-window", [&windows, ok](IpcRequest& request) -> Task<Json> {
         CO_TRY(co_await open_description_window(windows, request));
         co_return ok;

@@ -13,11 +13,14 @@ namespace kq {
 
 // What the server says about one transfer, beside the connection that carries it.
 struct TransferTalk {
-    explicit TransferTalk(Runtime& runtime) : news(runtime) {}
+    explicit TransferTalk(Tab& tab)
+        : news(tab.registry.runtime), tab_closes(tab.scope.at_end([this] { news.notify(); })) {}
+    ~TransferTalk() { tab_closes.withdraw(); }
     std::optional<PropertyMap> ticket;
     std::optional<Error> refusal;
     bool complete = false;
-    Signal news;  // one of the above
+    Signal news;  // one of the above, or the tab has closed
+    Scope::Ending tab_closes;
 };
 
 namespace {
@@ -29,20 +32,35 @@ constexpr seconds ticket_patience(5);
 constexpr milliseconds verdict_patience(300);
 
 struct Listing {
-    Listing(Runtime& runtime, std::int64_t channel, std::string path)
-        : channel(channel), path(std::move(path)), end(runtime) {}
+    Listing(Tab& tab, std::int64_t channel, std::string path)
+        : channel(channel),
+          path(std::move(path)),
+          end(tab.registry.runtime),
+          login_ends(tab.login.at_end([this] { finish(true); })) {}
+    ~Listing() { login_ends.withdraw(); }
+    void finish(bool without_the_rest) {
+        lost |= without_the_rest;
+        ended = true;
+        end.notify();
+    }
+
     std::int64_t channel;
     std::string path;
     std::vector<PropertyMap> rows;
     std::size_t bytes = 0;
     bool ended = false, lost = false;
     Signal end;
+    Scope::Ending login_ends;  // what was asked before gets no answer any more
 };
 
-// What a server has said about its files. Whoever waits for it owns what he waits for.
+// Whoever waits for one owns it.
+struct TransferTalks {
+    std::map<std::uint16_t, std::weak_ptr<TransferTalk>> by_number;  // that we gave the transfer
+    std::uint16_t last = 0;
+};
+
+// What a server has said about its files in this login. Whoever waits for a list owns it.
 struct ServerFiles {
-    std::map<std::uint16_t, std::weak_ptr<TransferTalk>> talks;  // by the number that we gave the transfer
-    std::uint16_t last_talk = 0;
     std::vector<std::weak_ptr<Listing>> listings;
     std::string listed_path, listed_channel;  // of the row before: the server does not repeat them
     std::string host;                         // where it says that its files are
@@ -64,7 +82,7 @@ std::shared_ptr<Listing> find_pending_listing(ServerFiles& files, const std::str
 }
 
 void take_row(Tab& tab, const Command& command) {
-    auto& files = tab.of<ServerFiles>();
+    auto& files = tab.of_login<ServerFiles>();
     auto row = command.params;
     for (auto [key, last] : {std::pair("path", &files.listed_path), {"cid", &files.listed_channel}})
         if (auto& value = row[key]; value.empty())
@@ -79,35 +97,34 @@ void take_row(Tab& tab, const Command& command) {
 }
 
 void end_listing(Tab& tab, const Command& command) {
-    auto& files = tab.of<ServerFiles>();
+    auto& files = tab.of_login<ServerFiles>();
     files.listed_path = files.listed_channel = "";
     auto listing =
         find_pending_listing(files, prop_text(command.params, "path"), prop_text(command.params, "cid"));
     if (!listing) return;
-    listing->ended = true;
-    listing->end.notify();
+    listing->finish(false);
 }
 
 // Tickets
 
 std::shared_ptr<TransferTalk> begin_talk(Tab& tab) {
-    auto& files = tab.of<ServerFiles>();
-    std::erase_if(files.talks, [](auto& talk) { return talk.second.expired(); });
-    if (++files.last_talk == 0) ++files.last_talk;
-    auto talk = std::make_shared<TransferTalk>(tab.registry.runtime);
-    files.talks[files.last_talk] = talk;
+    auto& talks = tab.of<TransferTalks>();
+    std::erase_if(talks.by_number, [](auto& talk) { return talk.second.expired(); });
+    if (++talks.last == 0) ++talks.last;
+    auto talk = std::make_shared<TransferTalk>(tab);
+    talks.by_number[talks.last] = talk;
     return talk;
 }
 
 std::shared_ptr<TransferTalk> find_talk(Tab& tab, const Command& command) {
     auto number = parse_integer<std::uint16_t>(trim(prop_text(command.params, "clientftfid")));
-    auto& talks = tab.of<ServerFiles>().talks;
+    auto& talks = tab.of<TransferTalks>().by_number;
     auto talk = talks.find(number.value_or(0));
     return talk == talks.end() ? nullptr : talk->second.lock();
 }
 
 void take_ticket(Tab& tab, const Command& command) {
-    auto& files = tab.of<ServerFiles>();
+    auto& files = tab.of_login<ServerFiles>();
     auto said = prop_text(command.params, "ip");
     auto host = trim(said);
     if (!host.empty() && host != "0" && host != "::" && host != "0.0.0.0")
@@ -137,22 +154,9 @@ void take_status(Tab& tab, const Command& command) {
     talk->news.notify();
 }
 
-// A new login: what was asked before gets no answer any more.
-void start_anew(Tab& tab) {
-    auto& files = tab.of<ServerFiles>();
-    for (auto& kept : files.listings)
-        if (auto listing = kept.lock()) {
-            listing->ended = listing->lost = true;
-            listing->end.notify();
-        }
-    files.listings.clear();
-    files.listed_path = files.listed_channel = files.host = "";
-    files.port = usual_port;
-}
-
 Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
                                             std::shared_ptr<TransferTalk> talk) {
-    auto& files = tab.of<ServerFiles>();
+    auto& files = tab.of_login<ServerFiles>();
     auto key = prop_text(ticket, "ftkey");
     auto is_control = [](unsigned char letter) { return letter < 32 || letter == 127; };
     if (key.size() > longest_key || std::ranges::any_of(key, is_control)) return fail("failure.transfer");
@@ -180,7 +184,7 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
                           {"cid", std::to_string(file.channel)},
                           {"cpw", hash_password(file.password)}};
         params.insert(params.end(), more.begin(), more.end());
-        params.emplace_back("clientftfid", std::to_string(tab->of<ServerFiles>().last_talk));
+        params.emplace_back("clientftfid", std::to_string(tab->of<TransferTalks>().last));
         auto answer = co_await send_request(tab, command, std::move(params));
         if (!answer && refusal_kind(answer.error()) == refusal::file_missing) {
             missing = answer.error();
@@ -192,7 +196,7 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
             co_return read_transfer_ticket(*tab, *row, talk);
         auto end = runtime.now() + ticket_patience;
         while (!talk->ticket && !talk->refusal)
-            if (!co_await talk->news.wait(end))
+            if (tab->is_closed() || !co_await talk->news.wait(end))
                 co_return std::unexpected(
                     transfer_error(make_error("failure.transferSilent", {{"command", command}})));
         if (talk->refusal) co_return std::unexpected(*talk->refusal);
@@ -214,8 +218,8 @@ Task<> hear_verdict(Runtime& runtime, TransferTicket ticket, Result<> moved) {
 
 Task<std::vector<PropertyMap>> list_files(std::shared_ptr<Tab> tab, RemoteFile folder, seconds patience) {
     Runtime& runtime = tab->registry.runtime;
-    auto listing = std::make_shared<Listing>(runtime, folder.channel, normalize_channel_dir(folder.path));
-    tab->of<ServerFiles>().listings.push_back(listing);
+    auto listing = std::make_shared<Listing>(*tab, folder.channel, normalize_channel_dir(folder.path));
+    tab->of_login<ServerFiles>().listings.push_back(listing);
     auto answer = co_await send_request(tab, "ftgetfilelist",
                                         {{"cid", std::to_string(folder.channel)},
                                          {"path", listing->path},
@@ -252,7 +256,6 @@ void follow_transfers(TabRegistry& tabs) {
     tabs.follow("notifystartupload", take_ticket);
     tabs.follow("notifystartdownload", take_ticket);
     tabs.follow("notifystatusfiletransfer", take_status);
-    tabs.follow("initserver", [](Tab& tab, auto&) { start_anew(tab); });
 }
 
 }  // namespace kq

@@ -36,24 +36,29 @@ struct Journey {
     std::shared_ptr<Tab> tab;
     TransferObserver observer;
     std::uint64_t size;
-    std::atomic<bool> over = false;  // who leaves a server takes nothing more from it
+    std::atomic<bool> is_wanted = true;
 
-    static inline int under_way = 0;  // of the whole program, for its end
+    static inline int under_way = 0;                // of the whole program,
+    static inline Signal* waits_for_all = nullptr;  // for its end
     struct Mark {
         Mark() { ++under_way; }
-        ~Mark() { --under_way; }
+        ~Mark() {
+            if (--under_way == 0 && waits_for_all) waits_for_all->notify();
+        }
     } mark{};
 
-    ByteCounter counter() {
-        return [this, next = Time(), told = std::uint64_t(0)](std::uint64_t bytes) mutable {
+    // Who leaves a server takes nothing more from it.
+    ByteCounter counter(std::stop_token tab_closes) {
+        return [this, tab_closes, next = Time(), told = std::uint64_t(0)](std::uint64_t bytes) mutable {
             auto now = Clock::now();
-            if (now < next && bytes < size) return !over;
-            next = now + milliseconds(100);
-            tab->registry.runtime.post([this, bytes, is_news = std::exchange(told, bytes) != bytes] {
-                if (is_news) observer.moved(bytes);
-                over = tab->closed || !observer.is_wanted();
-            });
-            return !over;
+            if (now >= next || bytes >= size) {
+                next = now + milliseconds(100);
+                tab->registry.runtime.post([this, bytes, is_news = std::exchange(told, bytes) != bytes] {
+                    if (is_news) observer.moved(bytes);
+                    is_wanted = observer.is_wanted();
+                });
+            }
+            return is_wanted && !tab_closes.stop_requested();
         };
     }
 };
@@ -67,8 +72,9 @@ Task<> upload(std::shared_ptr<Tab> tab, RemoteFile file, std::uint64_t size, Byt
         {{"size", std::to_string(size)}, {"overwrite", "1"}, {"resume", "0"}, {"proto", "1"}}));
     Journey journey{tab, std::move(observer), size};
     journey.observer.started(size);
-    auto moved = co_await runtime.on_thread(
-        [&, source = std::move(source)] { return send_file(ticket.route, size, source, journey.counter()); });
+    auto moved = co_await runtime.on_thread(tab->scope, [&, source = std::move(source)](auto tab_closes) {
+        return send_file(ticket.route, size, source, journey.counter(tab_closes));
+    });
     co_return co_await hear_verdict(runtime, ticket, std::move(moved));
 }
 
@@ -105,14 +111,14 @@ Task<std::string> download_bytes(std::shared_ptr<Tab> tab, RemoteFile file, std:
     auto ticket = CO_TRY(co_await ask_for_download(tab, std::move(file)));
     if (*ticket.size > limit) co_return fail("failure.fileTooLarge");
     Runtime& runtime = tab->registry.runtime;
-    auto bytes =
-        co_await runtime.on_thread([route = ticket.route, size = *ticket.size]() -> Result<std::string> {
+    auto bytes = co_await runtime.on_thread(
+        tab->scope, [route = ticket.route, size = *ticket.size](auto tab_closes) -> Result<std::string> {
             std::string received;
             auto take = [&](std::string_view piece) {
                 received += piece;
                 return Result<>();
             };
-            TRY(receive_file(route, size, take, [](auto) { return true; }));
+            TRY(receive_file(route, size, take, [&](auto) { return !tab_closes.stop_requested(); }));
             return received;
         });
     if (!bytes) CO_TRY(co_await hear_verdict(runtime, ticket, std::unexpected(bytes.error())));
@@ -151,15 +157,18 @@ Task<> download_file(std::shared_ptr<Tab> tab, RemoteFile file, fs::path destina
     Runtime& runtime = tab->registry.runtime;
     Journey journey{tab, std::move(observer), *ticket.size};
     journey.observer.started(journey.size);
-    auto saved = co_await runtime.on_thread(
-        [&] { return save(ticket.route, journey.size, destination, journey.counter()); });
+    auto saved = co_await runtime.on_thread(tab->scope, [&](auto tab_closes) {
+        return save(ticket.route, journey.size, destination, journey.counter(tab_closes));
+    });
     if (!saved) CO_TRY(co_await hear_verdict(runtime, ticket, std::move(saved)));
     co_return Result<>();
 }
 
 Task<> end_transfers(Runtime& runtime) {
-    for (auto end = runtime.now() + seconds(1); Journey::under_way > 0 && runtime.now() < end;)
-        co_await runtime.sleep_for(milliseconds(10));
+    Signal all(runtime);
+    Journey::waits_for_all = &all;
+    if (Journey::under_way > 0) co_await all.wait(runtime.now() + seconds(1));
+    Journey::waits_for_all = nullptr;
     co_return Result<>();
 }
 

@@ -79,7 +79,7 @@ Task<Json> edit_details(const Info& info, IpcRequest& request) {
     auto cid = channel_of_node(text_or_member(request.payload, "channelId"));
     if (!cid) co_return fail("failure.channelInvalid");
     bool refresh = request.payload.is_string() || request.flag("refresh");
-    auto& powers = tab->of<InfoState>().needed_powers;
+    auto& powers = tab->of_login<InfoState>().needed_powers;
     auto known = tab->session.channels.find(*cid);
     PropertyMap channel = known ? *known : PropertyMap();
     if ((refresh || !known) && tab->session.is_connected()) {
@@ -128,7 +128,7 @@ Task<Words> set_needed_powers(std::shared_ptr<Tab> tab, std::int64_t cid, Json w
                                             {"permvalue", std::to_string(value)},
                                             {"permnegated", "0"},
                                             {"permskip", "0"}});
-        auto& known = tab->of<InfoState>().needed_powers;
+        auto& known = tab->of_login<InfoState>().needed_powers;
         if (!is_done(reply)) {
             if (++lines <= 4)
                 failures =

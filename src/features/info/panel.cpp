@@ -21,7 +21,7 @@ Json without_clock(Json view) {
 }
 
 void show_selection(const Info& info, Tab& tab) {
-    auto& state = tab.of<InfoState>();
+    auto& state = tab.of_login<InfoState>();
     state.refresh_due = false;
     Json view = node_view(info, tab, state.selected);
     if (view.is_null()) return;
@@ -36,11 +36,7 @@ void show_selection(const Info& info, Tab& tab) {
 
 void follow_news(const Info& info) {
     auto& tabs = info.tabs;
-    tabs.follow("initserver", [](Tab& tab, const Command& news) {
-        tab.of<InfoState>() = {};
-        keep_server_properties(tab, news.params);
-    });
-    for (auto name : {"notifyserveredited", "notifyserverupdated"})
+    for (auto name : {"initserver", "notifyserveredited", "notifyserverupdated"})
         tabs.follow(name, [](Tab& tab, const Command& news) { keep_server_properties(tab, news.params); });
 
     tabs.follow("notifychanneldescriptionchanged", [&](Tab& tab, const Command& news) {
@@ -50,7 +46,7 @@ void follow_news(const Info& info) {
         refresh_panel(info, tab);
     });
     tabs.follow("notifyclientleftview", [&](Tab& tab, const Command& news) {
-        tab.of<InfoState>().client_connections.erase(prop_int(news.params, "clid"));
+        tab.of_login<InfoState>().client_connections.erase(prop_int(news.params, "clid"));
         refresh_panel(info, tab);
     });
     for (auto name :
@@ -64,7 +60,7 @@ void follow_news(const Info& info) {
 }  // namespace
 
 void keep_server_properties(Tab& tab, const PropertyMap& properties) {
-    auto& known = tab.of<InfoState>().server;
+    auto& known = tab.of_login<InfoState>().server;
     for (const auto& [key, value] : properties)
         if (key == "virtualserver_password")
             known["virtualserver_flag_password"] = value.empty() ? "0" : "1";
@@ -80,13 +76,13 @@ Json node_view(const Info& info, const Tab& tab, std::string_view node) {
 }
 
 void select_node(const Info& info, Tab& tab, std::string node) {
-    auto& state = tab.of<InfoState>();
+    auto& state = tab.of_login<InfoState>();
     state.shown = without_clock(node_view(info, tab, node));  // the pages ask for it themselves
     state.selected = std::move(node);
 }
 
 void refresh_panel(const Info& info, Tab& tab) {
-    auto& state = tab.of<InfoState>();
+    auto& state = tab.of_login<InfoState>();
     if (state.selected.empty() || std::exchange(state.refresh_due, true)) return;
     tab.registry.runtime.post([&info, kept = tab.shared_from_this()] { show_selection(info, *kept); });
 }

@@ -24,7 +24,7 @@ Task<Json> selected(const Info& info, IpcRequest& request) {
 Task<Json> editable_properties(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
     if (!tab || !tab->session.is_connected()) co_return nullptr;
-    auto& server = tab->of<InfoState>().server;
+    auto& server = tab->of_login<InfoState>().server;
     // The greeting names only some of the settings.
     if (!server.contains("virtualserver_antiflood_points_tick_reduce"))
         for (const auto& row : CO_TRY(co_await send_request(tab, "servergetvariables", {}, {}, 8s)))
@@ -48,7 +48,7 @@ Task<Json> edit_server(const Info& info, IpcRequest& request) {
 
 Task<Json> server_connection_info(const Info& info, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(info.tabs, request));
-    auto polled = tab->of<InfoState>().server_connection;
+    auto polled = tab->of_login<InfoState>().server_connection;
     co_return co_await polled->get(info.tabs.runtime, 1s, [tab]() -> Task<Json> {
         auto rows = CO_TRY(co_await send_request(tab, "serverrequestconnectioninfo", {}, {}, 5s));
         co_return server_connection_view(*tab, rows.empty() ? PropertyMap() : rows.front());
@@ -59,7 +59,7 @@ Task<Json> client_connection_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
     auto clid = lenient_integer_at(request.payload, "clientId").value_or(0);
     if (!tab || !tab->session.is_connected() || !tab->session.clients.find(clid)) co_return nullptr;
-    auto& state = tab->of<InfoState>();
+    auto& state = tab->of_login<InfoState>();
     auto& place = state.client_connections[clid];
     if (!place) place = std::make_shared<PolledView>();
     auto polled = place;
@@ -69,7 +69,7 @@ Task<Json> client_connection_info(const Info& info, IpcRequest& request) {
         if (rows.empty()) co_return fail("no figures");
         auto client = tab->session.clients.find(clid);
         if (client) rows.front().insert(client->begin(), client->end());
-        co_return client_connection_view(clid, rows.front(), tab->of<InfoState>().server);
+        co_return client_connection_view(clid, rows.front(), tab->of_login<InfoState>().server);
     });
     if (view) co_return view;
     if (!polled->last().is_null()) co_return polled->last();

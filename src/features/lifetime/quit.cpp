@@ -6,13 +6,9 @@
 
 namespace kq {
 
-bool is_live(const std::shared_ptr<Tab>& tab) {
-    const std::string& state = tab->session.state;
-    return state == "connected" || state == "connecting" || state == "reconnecting";
-}
-
 void Quit::request() {
     if (asked || leaving) return;
+    auto is_live = [](auto& tab) { return tab->session.is_live(); };
     if (!page_answers || std::ranges::none_of(windows.tabs.tabs, is_live)) return leave();
     asked = true;
     bring_to_front(windows, "main");

@@ -4,10 +4,6 @@
 
 namespace kq {
 
-struct Tab;
-
-bool is_live(const std::shared_ptr<Tab>& tab);  // connected or about to be
-
 // When the program ends: not without asking while the user is on a server.
 class Quit {
   public:

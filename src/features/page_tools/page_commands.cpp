@@ -45,6 +45,8 @@ PageCommands::PageCommands(Windows& windows_, const ConnectLinks& links_)
 Task<Json> PageCommands::call(std::string window, std::string command, Json arguments) {
     auto known = commands.find(command);
     if (known == commands.end()) co_return fail("Command " + command + " not allowed by ACL");
+    if (pages.insert(window).second)
+        windows.scopes(window).page.at_end([this, window] { forget_page(window); });
     co_return co_await known->second(window, arguments);
 }
 
@@ -329,10 +331,10 @@ void PageCommands::add_page_commands() {
         [](auto&, auto&) -> Task<Json> { co_return nullptr; });  // has none
 }
 
-void PageCommands::follow_window_event(const WindowEvent& event) {
-    objects.follow_window_event(event);
-    if (event.kind == WindowEvent::Kind::destroyed)
-        std::erase_if(listeners, [&](auto& entry) { return entry.second.window == event.window; });
+void PageCommands::forget_page(const std::string& window) {
+    pages.erase(window);
+    objects.forget_page(window);
+    std::erase_if(listeners, [&](auto& entry) { return entry.second.window == window; });
 }
 
 }  // namespace kq

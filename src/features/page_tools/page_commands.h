@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 #include "features/lifetime/connect_links.h"
@@ -18,7 +19,6 @@ class PageCommands {
     // Commands that nobody has added are refused: "Command <name> not allowed by ACL".
     Task<Json> call(std::string window, std::string command, Json arguments);
 
-    void follow_window_event(const WindowEvent& event);
     void follow_tray_event(const TrayEvent& event) { objects.follow_tray_event(event); }  // of a page's icon
 
   private:
@@ -33,6 +33,8 @@ class PageCommands {
     // An event that pages have sent or made; to all windows that listen, or to one.
     void tell_listeners(const std::string& event, const Json& payload, const std::string& target = "");
 
+    void forget_page(const std::string& window);
+
     struct Listener {
         std::string window;
         std::string event;
@@ -42,6 +44,7 @@ class PageCommands {
     const ConnectLinks& links;
     PageObjects objects;
     std::map<std::string, Work> commands;
+    std::set<std::string> pages;                 // that have called; named by their windows
     std::map<std::int64_t, Listener> listeners;  // of the events that pages send each other
     std::int64_t last_listener = 0;
 };

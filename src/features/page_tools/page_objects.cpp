@@ -380,11 +380,10 @@ void PageObjects::follow_tray_event(const TrayEvent& event) {
          {{"id", icon->second.id}, {"double", event.kind == TrayEvent::Kind::double_clicked}});
 }
 
-void PageObjects::follow_window_event(const WindowEvent& event) {
-    if (event.kind != WindowEvent::Kind::destroyed && event.kind != WindowEvent::Kind::page_died) return;
-    auto is_its = [&](auto& entry) { return entry.second.window == event.window; };
+void PageObjects::forget_page(const std::string& window) {
+    auto is_its = [&](auto& entry) { return entry.second.window == window; };
     for (auto& [number, icon] : icons)
-        if (icon.window == event.window) {
+        if (icon.window == window) {
             icon.visible = false;
             show(icon, number);
         }

@@ -11,7 +11,7 @@
 namespace kq {
 
 // What pages make for themselves with commands and then name by a number, their "rid": pictures, menus and
-// the entries in them, icons in the desktop's panel. Each belongs to the window that made it, and goes with
+// the entries in them, icons in the desktop's panel. Each belongs to the page that made it, and goes with
 // it.
 class PageObjects {
   public:
@@ -22,7 +22,7 @@ class PageObjects {
     PageObjects(Windows& windows, Tell tell) : windows(windows), tell(std::move(tell)) {}
 
     void add_commands(const std::function<void(std::string command, Work work)>& add);
-    void follow_window_event(const WindowEvent& event);
+    void forget_page(const std::string& window);
     void follow_tray_event(const TrayEvent& event);
 
   private:

@@ -26,7 +26,6 @@ void add_page_tools(Program& program) {
             commands.call(std::move(command.window), std::move(command.channel), std::move(command.payload)),
             std::move(answer));
     };
-    program.windows.follow([&](const WindowEvent& event) { commands.follow_window_event(event); });
     program.windows.follow_trays([&](const TrayEvent& event) {
         if (!event.tray.empty()) commands.follow_tray_event(event);
     });

@@ -33,7 +33,7 @@ void tell_own_changed(Tab& tab) {
 }
 
 Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
-    auto& state = tab->of<PermissionTabState>();
+    auto& state = tab->of_login<PermissionTabState>();
     auto rows = co_await request_permission_rows(tab, {"permissionlist", {}, {}, {}});
     if (auto catalog = build_permission_catalog(rows.value_or(Rows())); !catalog.permissions.empty()) {
         auto before = state.names;
@@ -50,13 +50,13 @@ Task<> ask_for_catalog(std::shared_ptr<Tab> tab) {
 }
 
 Task<> load_permission_list(std::shared_ptr<Tab> tab) {
-    co_return co_await tab->of<PermissionTabState>().catalog_requests.get(
+    co_return co_await tab->of_login<PermissionTabState>().catalog_requests.get(
         tab->registry.runtime, [tab] { return ask_for_catalog(tab); });
 }
 
 // At first that of the last server, until this one has told its own.
 Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab> tab) {
-    auto& state = tab->of<PermissionTabState>();
+    auto& state = tab->of_login<PermissionTabState>();
     auto& tabs = tab->registry;
     if (!state.catalog) {
         auto saved =
@@ -81,7 +81,7 @@ Task<std::shared_ptr<const Catalog>> get_permission_catalog(std::shared_ptr<Tab>
 Task<std::vector<GroupRecord>> list_permission_groups(std::shared_ptr<Tab> tab, GroupTarget target,
                                                       bool live) {
     (void)co_await get_permission_catalog(tab);  // without the names we would not know what he may edit
-    auto& state = tab->of<PermissionTabState>();
+    auto& state = tab->of_login<PermissionTabState>();
     auto& known = session_groups(tab->session, target);
     if (live || known.empty()) {
         auto rows = co_await request_permission_rows(tab, group_list_request(target));
@@ -253,7 +253,7 @@ void mirror_group_permission(Tab& tab, const PermissionChange& change) {
     if (change.name == "i_icon_id") set("iconid", std::uint32_t(wire_value(change.value)));
     if (change.name == "i_group_show_name_in_tree") set("namemode", std::clamp<std::int64_t>(whole, 0, 2));
     if (change.name == "i_group_sort_id" && set("sortid", whole))
-        tab.of<PermissionTabState>().group_sort_ids[{target, change.target.id}] = whole;
+        tab.of_login<PermissionTabState>().group_sort_ids[{target, change.target.id}] = whole;
 }
 
 Task<Json> list_values(TabRegistry& tabs, IpcRequest& request) {
@@ -291,7 +291,7 @@ Task<Json> get_own(TabRegistry& tabs, IpcRequest& request) {
     auto tab = find_current_tab(tabs, request);
     if (!tab) co_return own_permissions_json({});
     (void)co_await get_permission_catalog(tab);
-    co_return own_permissions_json(tab->of<PermissionTabState>());
+    co_return own_permissions_json(tab->of_login<PermissionTabState>());
 }
 
 Task<Json> get_catalog(TabRegistry& tabs, IpcRequest& request) {
@@ -300,7 +300,7 @@ Task<Json> get_catalog(TabRegistry& tabs, IpcRequest& request) {
 }
 
 void tell_new_looks(Tab& tab, GroupTarget target) {
-    auto& looks = tab.of<PermissionTabState>().group_looks[target];
+    auto& looks = tab.of_login<PermissionTabState>().group_looks[target];
     auto before = std::exchange(looks, {});
     for (auto& group : sorted_groups(session_groups(tab.session, target), target))
         looks[group.id] = {group.name, group.icon_id};
@@ -315,7 +315,7 @@ void tell_new_looks(Tab& tab, GroupTarget target) {
 Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
     co_await tab->registry.runtime.sleep_for(milliseconds(200));  // until all are told
     tell_new_looks(*tab, target);
-    auto listed = std::exchange(tab->of<PermissionTabState>().listed_groups[target], {});
+    auto listed = std::exchange(tab->of_login<PermissionTabState>().listed_groups[target], {});
     auto& known = session_groups(tab->session, target);
     std::vector<std::int64_t> left_out;
     for (auto& group : known)
@@ -330,17 +330,16 @@ Task<> notice_changed_groups(std::shared_ptr<Tab> tab, GroupTarget target) {
 void follow_groups(Tab& tab, GroupTarget target, const PropertyMap& row) {
     auto group = group_record_from_row(row, target);
     if (!group) return;
-    auto& listed = tab.of<PermissionTabState>().listed_groups[target];
+    auto& listed = tab.of_login<PermissionTabState>().listed_groups[target];
     if (listed.empty()) tab.registry.runtime.spawn(notice_changed_groups(tab.shared_from_this(), target));
     listed.insert(group->id);
-    auto& sort_ids = tab.of<PermissionTabState>().group_sort_ids;
+    auto& sort_ids = tab.of_login<PermissionTabState>().group_sort_ids;
     auto [known, is_new] = sort_ids.try_emplace({target, group->id}, group->sort_id);
     if (std::exchange(known->second, group->sort_id) != group->sort_id && tab.session.is_connected())
         emit_groups_changed(tab, target, "update", group->id);
 }
 
 void follow_news(TabRegistry& tabs) {
-    tabs.follow("initserver", [](Tab& tab, const Command&) { tab.of<PermissionTabState>() = {}; });
     for (auto name : {"servergrouplist", "notifyservergrouplist"})
         tabs.follow(name, [](Tab& tab, const Command& news) {
             follow_groups(tab, GroupTarget::server, news.params);
@@ -352,8 +351,9 @@ void follow_news(TabRegistry& tabs) {
     tabs.follow("notifyclientneededpermissions", [](Tab& tab, const Command& news) {
         auto id = first_int(news.params, {"permid"}).value_or(0);
         if (id < 1) return;
-        tab.of<PermissionTabState>().own[id] = {first_int(news.params, {"permvalue", "value"}).value_or(0),
-                                                limited_text(prop_text(news.params, "permsid"))};
+        tab.of_login<PermissionTabState>().own[id] = {
+            first_int(news.params, {"permvalue", "value"}).value_or(0),
+            limited_text(prop_text(news.params, "permsid"))};
         tell_own_changed(tab);
     });
 }
@@ -361,13 +361,13 @@ void follow_news(TabRegistry& tabs) {
 }  // namespace
 
 std::string permission_name(Tab& tab, std::int64_t id) {
-    auto& names = tab.of<PermissionTabState>().names;
+    auto& names = tab.of_login<PermissionTabState>().names;
     auto known = names.find(id);
     return known == names.end() ? std::string() : known->second;
 }
 
 std::optional<std::int64_t> own_permission(Tab& tab, std::int64_t id) {
-    auto& own = tab.of<PermissionTabState>().own;
+    auto& own = tab.of_login<PermissionTabState>().own;
     auto known = own.find(id);
     return known == own.end() ? std::nullopt : std::optional(known->second.value);
 }

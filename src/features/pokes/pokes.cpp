@@ -31,6 +31,7 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
     request.hidden = true;
     request.takes_focus = false;
     request.only_closable = true;
+    request.at_end = [&windows] { windows.of<Pokes>().list.clear(); };
     CO_TRY(co_await open_window(windows, std::move(request)));
     windows.desktop.change_window(poke_window, {.keep_on_close = true});
     co_return Result<>();
@@ -125,9 +126,7 @@ void follow_window(Windows& windows, const WindowEvent& event) {
     using Kind = WindowEvent::Kind;
     if (event.kind == Kind::focused && (event.window == "main" || event.window == poke_window))
         keep_pokes_on_top(windows);
-    if (event.window != poke_window) return;
-    if (event.kind == Kind::close_requested) clear_pokes(windows);
-    if (event.kind == Kind::destroyed) windows.of<Pokes>().list.clear();
+    if (event.window == poke_window && event.kind == Kind::close_requested) clear_pokes(windows);
 }
 
 }  // namespace

@@ -71,11 +71,10 @@ void add_profiles(Program& program) {
                  .size = {480, 280},
                  .minimum = {420, 240},
                  .title = "profileCreate.windowTitle",
-                 .background = "#14161a"});
-    windows.follow([&windows](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::destroyed && event.window == "profile-create")
-            bring_to_front(windows, "profiles");
-    });
+                 .background = "#14161a",
+                 .adapt = [&windows](WindowRequest& opening, const IpcRequest&) {
+                     opening.at_end = [&windows] { bring_to_front(windows, "profiles"); };
+                 }});
     runtime.spawn([&runtime, data_dir]() -> Task<> {
         CO_TRY(co_await runtime.on_pool([data_dir] { return active_identity(data_dir); }));
         co_return Result<>();

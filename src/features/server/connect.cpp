@@ -37,9 +37,7 @@ std::string choose_label(const Json& payload, const Json& bookmarks, const std::
 // A tab at the same server is connected anew rather than joined by a second one.
 void activate_tab_at(TabRegistry& registry, const std::string& address) {
     for (const auto& tab : registry.tabs) {
-        const auto& state = tab->session.state;
-        if ((state == "reconnecting" || state == "connecting" || state == "connected") &&
-            is_same_server(tab->session.address, address)) {
+        if (tab->session.is_live() && is_same_server(tab->session.address, address)) {
             registry.active = tab->session.id;
             return;
         }
@@ -110,15 +108,19 @@ class RememberedRequests {
 };
 
 // The outcome of the first attempt. The tab goes on whatever is answered here.
-Task<Json> wait_until_connected(Runtime& runtime, std::shared_ptr<Tab> tab) {
-    for (auto end = runtime.now() + seconds(25);;) {
-        const auto& session = tab->session;
-        if (session.is_connected()) co_return "connected";
-        if (session.state == "disconnected" || session.state == "error")
-            co_return session.error.text.empty() ? fail("failure.connect") : std::unexpected(session.error);
-        if (runtime.now() > end) co_return fail("failure.connectTimeout");
-        co_await runtime.sleep_for(milliseconds(40));
-    }
+Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
+    Signal change(tabs.runtime);
+    Scope here;
+    tabs.changes.follow(here, [&] { change.notify(); });
+    const auto& session = tab->session;
+    bool in_time = true;
+    for (auto end = tabs.runtime.now() + seconds(25);
+         in_time && session.is_live() && !session.is_connected() && !tab->is_closed();)
+        in_time = co_await change.wait(end);
+    here.end();
+    if (session.is_connected()) co_return "connected";
+    if (!in_time) co_return fail("failure.connectTimeout");
+    co_return session.error.text.empty() ? fail("failure.connect") : std::unexpected(session.error);
 }
 
 }  // namespace
@@ -174,7 +176,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         auto tab = open_tab(registry, options, std::move(label), new_tab);
         past->remember(registry, tab->session.id, request.payload);
         start_connection(connections, tab, std::move(options));
-        co_return co_await wait_until_connected(runtime, std::move(tab));
+        co_return co_await wait_until_connected(registry, std::move(tab));
     });
 }
 

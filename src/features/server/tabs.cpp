@@ -39,7 +39,7 @@ void add_tab_requests(Router& router, TabRegistry& registry) {
 
     router.add("connection:get-state", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);
-        co_return tab ? tab->session.state : "disconnected";
+        co_return state_text(tab ? tab->session.state : TabState::disconnected);
     });
     router.add("connection:get-tree", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);

@@ -16,8 +16,7 @@
 namespace kq {
 namespace {
 
-constexpr milliseconds refresh_every(150);
-constexpr int ask_window_every = 4;  // passes
+constexpr milliseconds shortest_look(150);  // who speaks in short words does not make the icon flicker
 constexpr seconds look_for_panel_every(2);
 constexpr seconds panel_patience(3);  // panels are started anew now and then
 
@@ -78,9 +77,19 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state) {
 }
 
 TrayControl::TrayControl(Router& router_, Windows& windows_, Quit& quit_)
-    : router(router_), windows(windows_), quit(quit_) {
+    : router(router_), windows(windows_), quit(quit_), change(windows_.runtime) {
+    for (const Changes& changes : {windows.tabs.changes, windows.language})
+        changes.follow(windows.runtime.scope, [this] { change.notify(); });
+    windows.follow([this](const WindowEvent& event) {
+        using Kind = WindowEvent::Kind;
+        if (event.window != "main") return;
+        if (event.kind != Kind::shown && event.kind != Kind::hidden && event.kind != Kind::destroyed) return;
+        main_window_visible = event.kind == Kind::shown;
+        change.notify();
+    });
     router.add("app:sync-talk-glow-color", [this](IpcRequest& request) -> Task<Json> {
         talk_colour = normalize_talk_colour(request.text("color"));
+        change.notify();
         co_return Json{{"ok", true}, {"color", talk_colour}};
     });
 }
@@ -90,7 +99,7 @@ void TrayControl::follow_tray_event(const TrayEvent& event) {
     if (event.kind == TrayEvent::Kind::double_clicked) windows.runtime.spawn(focus_main_window(windows));
 }
 
-TrayState TrayControl::capture_tray_state(bool main_window_visible) const {
+TrayState TrayControl::capture_tray_state() const {
     const TabRegistry& tabs = windows.tabs;
     const ShownMicrophone microphone = shown_microphone(tabs);
     TrayState state{.mic_muted = microphone.muted,
@@ -101,12 +110,14 @@ TrayState TrayControl::capture_tray_state(bool main_window_visible) const {
                     .talk_colour = talk_colour};
     auto tab = tabs.active_tab();
     if (!tab)
-        if (auto live = std::ranges::find_if(tabs.tabs, is_live); live != tabs.tabs.end()) tab = *live;
+        if (auto live = std::ranges::find_if(tabs.tabs, [](auto& each) { return each->session.is_live(); });
+            live != tabs.tabs.end())
+            tab = *live;
     if (!tab) return state;
     const Session& session = tab->session;
     state.connection = session.id;
     state.name = session.label.empty() ? session.server_name : session.label;
-    state.connected = is_live(tab);
+    state.connected = session.is_live();
     state.away = session.away;
     return state;
 }
@@ -163,30 +174,24 @@ Task<> TrayControl::run_tray_refresh(std::string icon_png) {
     }
     std::optional<TrayState> shown;
     Tray tray;
-    Time looked;
-    bool is_window_visible = false;
-    for (int pass = 0;; ++pass) {
-        // Another thread has to be woken for that.
-        if (pass % ask_window_every == 0) {
-            auto main = co_await windows.desktop.window_state("main");
-            is_window_visible = main && main->visible;
-        }
-        TrayState state = capture_tray_state(is_window_visible);
-        if (quit.is_leaving()) co_return Result<>();
-        if (state != shown) {
+    while (!quit.is_leaving()) {
+        TrayState state = capture_tray_state();
+        bool is_new = state != shown;
+        if (is_new) {
             auto look = [](const TrayState& of) { return std::pair(tray_icon_kind(of), of.talk_colour); };
             if (!shown || look(state) != look(*shown))
                 tray.icon_png = png_of(draw_tray_icon(base, tray_icon_kind(state), state.talk_colour));
             tray.tooltip = build_tray_tooltip(state);
             tray.menu = build_tray_menu(state);
-        }
-        if (state != shown || windows.runtime.now() - looked >= look_for_panel_every) {
             shown = std::move(state);
-            looked = windows.runtime.now();
-            follow_panel(co_await windows.desktop.set_tray("", tray));
         }
-        co_await windows.runtime.sleep_for(refresh_every);
+        follow_panel(co_await windows.desktop.set_tray("", tray));
+        if (is_new) co_await windows.runtime.sleep_for(shortest_look);
+        // Nobody tells us of the panel.
+        auto next_look = windows.runtime.now() + look_for_panel_every;
+        while (capture_tray_state() == shown && co_await change.wait(next_look)) continue;
     }
+    co_return Result<>();
 }
 
 void add_tray(Program& program) {

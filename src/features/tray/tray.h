@@ -39,7 +39,7 @@ class TrayControl {
     Task<> run_tray_refresh(std::string icon_png);  // until the program ends
 
   private:
-    TrayState capture_tray_state(bool main_window_visible) const;
+    TrayState capture_tray_state() const;
     void handle_tray_menu_event(std::string_view item);
     void ask(std::string channel, Json payload);
     void follow_panel(bool is_there);
@@ -48,6 +48,8 @@ class TrayControl {
     Windows& windows;
     Quit& quit;
     std::string talk_colour = normalize_talk_colour("");
+    bool main_window_visible = false;
+    Signal change;  // perhaps of something that the tray shows
     std::optional<Time> panel_gone;
 };
 

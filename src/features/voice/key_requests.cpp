@@ -55,10 +55,9 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         CO_TRY(keys.set_whisper_list(request.payload));
         co_return nullptr;
     });
-    // Without a payload nothing is held: also said in the name of a page that has gone.
     router.add("voice:set-held-keys", [&](IpcRequest& request) -> Task<Json> {
         auto held = texts_at(request.payload, "held");
-        keys.set_held_in_page(request.window, {held.begin(), held.end()});
+        keys.set_held_in_page(request.window, request.page, {held.begin(), held.end()});
         co_return nullptr;
     });
 }

@@ -162,10 +162,17 @@ void add_sound_requests(Router& router, Voice& voice) {
         engine.reopen_devices();
         return Json();
     });
-    // The windows that show a level.
-    auto testers = std::make_shared<std::set<std::string>>();
+    // The windows that show a level, until their pages have gone.
+    auto testers = std::make_shared<std::map<std::string, Scope::Ending>>();
+    auto stop_test = [testers, &engine](const std::string& window) {
+        if (auto tester = testers->extract(window)) tester.mapped().withdraw();
+        engine.set_microphone_test(!testers->empty());
+    };
     router.add("voice:start-mic-level-test", [=, &engine, &voice](IpcRequest& request) -> Task<Json> {
-        testers->insert(request.window);
+        if (request.page.has_ended()) co_return nullptr;
+        if (!testers->contains(request.window))
+            (*testers)[request.window] =
+                request.page.at_end([stop_test, window = request.window] { stop_test(window); });
         engine.set_microphone_test(true);
         DeviceChoice choice{request.text("inputDeviceId"), request.text("inputDeviceName")};
         if (!choice.id.empty() && choice.id != engine.settings().input_device_id) {
@@ -176,9 +183,8 @@ void add_sound_requests(Router& router, Voice& voice) {
         }
         co_return nullptr;
     });
-    answer("voice:stop-mic-level-test", [=, &engine](auto& request) {
-        testers->erase(request.window);
-        engine.set_microphone_test(!testers->empty());
+    answer("voice:stop-mic-level-test", [stop_test](auto& request) {
+        stop_test(request.window);
         return Json();
     });
 

@@ -94,11 +94,11 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
     watch();
 }
 
-void TalkKeys::set_held_in_page(const std::string& window, std::set<std::string> ids) {
-    if (ids.empty())
-        held_in_pages.erase(window);
-    else
-        held_in_pages[window] = std::move(ids);
+void TalkKeys::set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids) {
+    if (auto before = held_in_pages.extract(window)) before.mapped().page_ends.withdraw();
+    if (!ids.empty() && !page.has_ended())
+        held_in_pages[window] = {std::move(ids),
+                                 page.at_end([this, window] { set_held_in_page(window, {}, {}); })};
     follow_keys();
 }
 
@@ -232,7 +232,8 @@ void TalkKeys::offer_shortcuts() {
 bool TalkKeys::is_held(std::string_view id) const {
     std::string name(id);
     return (desktop && desktop->pressed.contains(name)) ||
-           std::ranges::any_of(held_in_pages, [&](const auto& page) { return page.second.contains(name); });
+           std::ranges::any_of(held_in_pages,
+                               [&](const auto& page) { return page.second.ids.contains(name); });
 }
 
 void TalkKeys::follow_keys() {

@@ -32,9 +32,9 @@ class TalkKeys {
                            std::function<void(const std::string& id)> pressed);
 
     // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
-    // push-to-talk.
+    // push-to-talk. Held until it says otherwise, or has gone.
     static constexpr std::string_view talk_key_id = "push-to-talk";
-    void set_held_in_page(const std::string& window, std::set<std::string> ids);
+    void set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids);
     bool sees_all_keys() const { return keyboard.sees_all_keys(); }
 
     // Where the desktop watches the keys for us, the user chooses them there, and these are its words for
@@ -107,7 +107,11 @@ class TalkKeys {
     Wishes<Actions> actions{[this] { watch(); }};
 
     PressedKeys pressed;
-    std::map<std::string, std::set<std::string>> held_in_pages;  // by window
+    struct HeldKeys {
+        std::set<std::string> ids;
+        Scope::Ending page_ends;
+    };
+    std::map<std::string, HeldKeys> held_in_pages;  // by window
     bool wants_desktop = false;
     std::optional<DesktopShortcuts> desktop;
     bool talk_pressed = false;

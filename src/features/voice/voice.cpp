@@ -31,7 +31,10 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                },
            .talk =
                [this](TalkUpdate update) {
-                   tabs.runtime.post([this, update] { apply_talk_update(tabs, update); });
+                   tabs.runtime.post([this, update] {
+                       apply_talk_update(tabs, update);
+                       if (!update.connection_id) tabs.changes.tell();
+                   });
                },
            .changed = [this] { tabs.runtime.post([this] { show_state(); }); },
            .microphone_level =
@@ -112,6 +115,7 @@ void Voice::show_state() {
     if (now == shown_state) return;
     shown_state = now;
     emit_event(tabs.events, "voice:on-state-changed", std::move(now));
+    tabs.changes.tell();
 }
 
 void Voice::close_microphone() {
@@ -158,8 +162,6 @@ void add_voice(Program& program) {
     auto& voice = program.keep<Voice>(program.router, program.tabs, program.audio, program.keyboard);
     program.last_tasks.push_back([&voice] { return voice.recording.finish(); });
     program.windows.add({"dialog-spatial-3d", {760, 600}, {600, 460}, "window.spatial3d"});
-    for (auto channel : {"voice:stop-mic-level-test", "voice:set-held-keys"})
-        program.windows.farewells.push_back(channel);
 }
 
 }  // namespace kq

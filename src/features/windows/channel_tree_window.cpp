@@ -23,14 +23,10 @@ void set_channel_tree_popped_out(Windows& windows, bool popped_out) {
     });
 }
 
-void follow_window(Windows& windows, const WindowEvent& event) {
-    if (event.window != tree_window) return;
-    if (event.kind == WindowEvent::Kind::close_requested) close_channel_tree_window(windows);
-    if (event.kind == WindowEvent::Kind::destroyed &&
-        std::exchange(windows.of<ChannelTreeWindow>().docks, false)) {
-        set_channel_tree_popped_out(windows, false);
-        show_main_if_hidden(windows);
-    }
+void dock_channel_tree(Windows& windows) {
+    if (!std::exchange(windows.of<ChannelTreeWindow>().docks, false)) return;
+    set_channel_tree_popped_out(windows, false);
+    show_main_if_hidden(windows);
 }
 
 }  // namespace
@@ -40,7 +36,9 @@ Task<> open_channel_tree_window(Windows& windows) {
         bring_to_front(windows, tree_window);
         co_return Result<>();
     }
-    CO_TRY(co_await open_window(windows, window_request(windows, tree_window)));
+    auto request = window_request(windows, tree_window);
+    request.at_end = [&windows] { dock_channel_tree(windows); };
+    CO_TRY(co_await open_window(windows, std::move(request)));
     windows.desktop.change_window(tree_window, {.keep_on_close = true});
     windows.of<ChannelTreeWindow>().docks = false;
     set_channel_tree_popped_out(windows, true);
@@ -61,7 +59,10 @@ void add_channel_tree_window(Router& router, Windows& windows) {
                  .title = "channelTree.title",
                  .background = "#23272e",
                  .opened_by_feature = true});
-    windows.follow([&windows](const WindowEvent& event) { follow_window(windows, event); });
+    windows.follow([&windows](const WindowEvent& event) {
+        if (event.window == tree_window && event.kind == WindowEvent::Kind::close_requested)
+            close_channel_tree_window(windows);
+    });
     router.add("app:open-channel-tree-window", [&windows, ok](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await open_channel_tree_window(windows));
         co_return ok;

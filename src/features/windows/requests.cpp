@@ -38,6 +38,7 @@ void log_page_error(const IpcRequest& request) {
 void add_window_requests(Router& router, Windows& windows) {
     router.set_window_connection(
         [&windows](const std::string& window) { return bound_connection(windows, window); });
+    router.set_page_scope([&windows](const std::string& window) { return windows.scopes(window).page; });
 
     add_links(router, windows);
     add_channel_tree_window(router, windows);
@@ -99,19 +100,11 @@ void add_windows(Program& program) {
         for (const auto& hook : windows.tray_followers) hook(event);
     };
     windows.door->request = [&](IpcRequest request, auto answer) {
-        windows.askers.insert(request.window);
         answer_later(windows.runtime, router.dispatch(std::move(request)), std::move(answer));
     };
     windows.door->file = [&](FileRequest request, auto answer) {
         answer_later(windows.runtime, router.load(std::move(request)), std::move(answer));
     };
-    windows.follow([&](const WindowEvent& event) {
-        bool is_gone =
-            event.kind == WindowEvent::Kind::destroyed || event.kind == WindowEvent::Kind::page_died;
-        if (is_gone && windows.askers.erase(event.window))
-            for (const std::string& channel : windows.farewells)
-                answer_later(windows.runtime, router.dispatch(channel, nullptr, event.window), [](auto) {});
-    });
     add_window_requests(router, windows);
 }
 

@@ -25,6 +25,9 @@ void add_popout(Windows& windows, const std::string& label) {
     windows.open.insert(label);
     windows.title_keys[label] = title_key;
     windows.of<VideoPopouts>().untitled.push_back(label);
+    windows.scopes(label).window.at_end([&windows, label] {
+        if (std::erase(windows.of<VideoPopouts>().untitled, label)) show_main_if_hidden(windows);
+    });
     windows.desktop.change_window(label, {.title = lookup_translation(title_key)});
 }
 
@@ -56,8 +59,6 @@ void follow_popout(Windows& windows, const WindowEvent& event) {
     if (event.kind == Kind::popout_opened) add_popout(windows, event.window);
     if (event.kind == Kind::title_changed) name_popout(windows, event.window, event.text);
     if (event.kind == Kind::resized) tell_popout_state(windows, event.window);
-    if (event.kind == Kind::destroyed && std::erase(windows.of<VideoPopouts>().untitled, event.window))
-        show_main_if_hidden(windows);
 }
 
 // Carries out the action and answers what the newest pop-out looks like.

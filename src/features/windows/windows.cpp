@@ -24,12 +24,18 @@ void forget_window(Windows& windows, const std::string& label) {
     windows.open.erase(label);
     windows.connections.erase(label);
     windows.title_keys.erase(label);
+    if (auto scopes = windows.scopes_of_open.extract(label)) {
+        scopes.mapped().page.end();
+        scopes.mapped().window.end();
+    }
 }
 
 }  // namespace
 
 void handle_window_event(Windows& windows, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::destroyed) forget_window(windows, event.window);
+    if (event.kind == WindowEvent::Kind::page_died && windows.open.contains(event.window))
+        std::exchange(windows.scopes(event.window).page, Scope()).end();
     for (const auto& hook : windows.followers) hook(event);
 }
 
@@ -94,9 +100,12 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     remember_title(windows, request);
     auto background = options.background;
     auto opened = co_await windows.desktop.open_window(std::move(options));
-    if (!opened)
+    if (!opened) {
         forget_window(windows, label);
-    else if (windows.theme_menus)
+        co_return opened;
+    }
+    if (request.at_end) windows.scopes(label).window.at_end(std::move(request.at_end));
+    if (windows.theme_menus)
         windows.desktop.change_window(label, {.background = background, .menus = windows.theme_menus});
     co_return opened;
 }
@@ -127,6 +136,7 @@ std::string connection_for_window(const Windows& windows, const IpcRequest& requ
 void retitle_windows(Windows& windows) {
     for (const auto& [label, key] : windows.title_keys)
         windows.desktop.change_window(label, {.title = lookup_translation(key)});
+    windows.language.tell();
 }
 
 std::string scheme_background(const Windows& windows, std::string_view usual) {

@@ -12,6 +12,7 @@
 #include "desktop/desktop.h"
 #include "features/windows/window_kinds.h"
 #include "ipc/router.h"
+#include "runtime/changes.h"
 #include "runtime/runtime.h"
 
 namespace kq {
@@ -53,10 +54,16 @@ struct Windows {
     }
     std::vector<std::function<void(const TrayEvent&)>> tray_followers;
 
-    // Requests that are made in the name of every page that has ever asked something and now closes or dies,
-    // since it can no longer say so.
-    std::vector<std::string> farewells;
-    std::set<std::string> askers;  // labels
+    // The time that a window is open, and that of its page: it ends earlier when the page dies, which is then
+    // loaded again. Both have ended when there is no such window.
+    struct Scopes {
+        Scope window, page;
+    };
+    Scopes& scopes(const std::string& label) { return open.contains(label) ? scopes_of_open[label] : ended; }
+    std::map<std::string, Scopes> scopes_of_open;
+    Scopes ended = {Scope::ended(), Scope::ended()};
+
+    Changes language;  // of the texts in windows, menus and the panel
 
     // What the feature behind a window keeps, in a type of its own.
     template <class State>
@@ -80,8 +87,9 @@ struct WindowRequest {
     bool retitle_if_open = false;
     bool owned_by_main = false;
     bool hidden = false;
-    bool takes_focus = true;     // when it comes up
-    bool only_closable = false;  // neither to be minimised nor to be maximised
+    bool takes_focus = true;            // when it comes up
+    bool only_closable = false;         // neither to be minimised nor to be maximised
+    std::function<void()> at_end = {};  // when a window that was opened for this has gone
 };
 
 // The request as it is for most windows: titled by its kind, and the label is the route.

@@ -50,7 +50,7 @@ TEST_F(ActivityTest, IsToldToEveryServerOnceAndTakenBackAtOnce) {
     EXPECT_EQ(looks, 0) << "there is nobody to tell";
 
     auto a = join("a"), b = join("b"), c = join("c");
-    c->session.state = "connecting";
+    c->session.state = TabState::connecting;
     windows = {{"/x/factorio", "Factorio"}};
     runtime.run_for(minutes(1));
     EXPECT_THAT(sent(), ElementsAre(factorio, factorio));

@@ -102,7 +102,7 @@ TEST_F(AdminTest, RequestsBecomeCommands) {
         EXPECT_EQ(commands, expected) << channel;
     }
 
-    tab->session.state = "reconnecting";
+    tab->session.state = TabState::reconnecting;
     commands.clear();
     for (auto& [channel, payload, expected] : cases)
         if (!expected.empty())

@@ -76,7 +76,7 @@ TEST_F(AvatarsTest, OthersAreFetchedOnce) {
     EXPECT_EQ(asked_for_files.size(), 2u);
     host->files.put(0, file, "");
     EXPECT_EQ(resolve(unique_id, "new hash"), Json({{"status", "empty"}}));
-    tab->session.state = "disconnected";
+    tab->session.state = TabState::disconnected;
     EXPECT_EQ(resolve(unique_id, hash), loaded);
     for (auto [who, which] : {std::pair(unique_id, "third"), {unique_id, " "}, {"", "hash"}, {"!", "hash"}})
         EXPECT_EQ(resolve(who, which), Json({{"status", "empty"}}));
@@ -86,7 +86,7 @@ TEST_F(AvatarsTest, NoServerGivesAFaceToPeopleOfAnother) {
     const std::string unique_id = "QmVuIEJlbiBCZW4gQmVuIEI=", hash = avatar_hash("GIF89a");
     host->files.put(0, "/avatar_" + *avatar_key_from_uid(unique_id), "GIF89a of somebody else");
     EXPECT_EQ(resolve(unique_id, hash)["status"], "loaded");
-    tab->session.state = "disconnected";
+    tab->session.state = TabState::disconnected;
     EXPECT_EQ(resolve(unique_id, hash), Json({{"status", "empty"}}));
 }
 

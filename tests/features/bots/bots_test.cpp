@@ -66,7 +66,7 @@ TEST_F(BotsTest, PagesSeeWhatTheServerToldPieceByPiece) {
               {"bufferedIndex", 0},
               {"maxIndex", 90},
               {"seekable", true},
-              {"playlistVersion", "5.2"},
+              {"playlistVersion", bot()["playlistVersion"]},
               {"currentTrack", "One"},
               {"currentTrackId", 1},
               {"currentTrackUrl", "http://a"},
@@ -227,7 +227,7 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
     server = [&](const Request& request) -> CommandReply {
         if (request.command != "playlistsonglist") return std::vector<PropertyMap>();
         hear("notifyplaylistsonglist playlist_id=5 song_id=2 song_title=Two");
-        for (auto& song : build_bot_state(tab->of<BotCache>(), bot_client(*tab, 17), "17")["playlist"])
+        for (auto& song : build_bot_state(tab->of_login<BotCache>(), bot_client(*tab, 17), "17")["playlist"])
             meanwhile.push_back(song["title"]);
         return std::unexpected(Error{"insufficient client permissions", 2568});
     };
@@ -256,7 +256,7 @@ TEST_F(BotsTest, AListOfSongsIsLoadedOnceAndTheOldOneStaysUntilItIsThere) {
 }
 
 TEST_F(BotsTest, AServerThatNeverStopsTellingDoesNotFillTheMemory) {
-    auto& cache = tab->of<BotCache>();
+    auto& cache = tab->of_login<BotCache>();
     for (int i = 0; i < 1000; ++i) {
         auto key = "x" + std::to_string(i);
         hear("notifymusicplayerinfo bot_id=70 " + key);

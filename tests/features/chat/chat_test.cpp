@@ -80,7 +80,7 @@ TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi"));
     EXPECT_THAT(commands, ElementsAre("conversationhistory cid=1 message_count=80"));
     EXPECT_EQ(tab->of<ChatState>().messages.front()["own"], true);
-    tab->of<ChatState>().read.clear();  // two windows ask at the same time
+    tab->of_login<ReadHistories>().conversations.clear();  // two windows ask at the same time
     std::vector<std::size_t> sizes;
     for (int i = 0; i < 2; ++i)
         runtime.spawn([&]() -> Task<> {
@@ -137,7 +137,7 @@ TEST_F(ChatTest, APageThatHasLostItsPrivateConversationsFindsThoseThatWereOpen) 
 TEST_F(ChatTest, ADeletedMessageIsGoneWhenTheServerAgrees) {
     handle(*tab, "notifytextmessage targetmode=2 msg=one timestamp=5000 invokerid=11");
     handle(*tab, "notifytextmessage targetmode=2 msg=two timestamp=5001 invokerid=11");
-    tab->of<ChatState>().read.insert("ch-1");
+    tab->of_login<ReadHistories>().conversations.insert("ch-1");
     const Json message{{"channelId", "ch-1"}, {"timestamp", 5000}, {"password", "secret"}};
     server = [](auto&) { return fail("no right"); };
     EXPECT_EQ(ask("chat:delete-channel-message", message), fail("no right"));

@@ -34,7 +34,7 @@ TEST_F(ChatPicturesTest, LieAmongTheFilesOfTheChannel) {
 }
 
 TEST_F(ChatPicturesTest, NothingElseIsSentOrShown) {
-    tab->session.state = "disconnected";
+    tab->session.state = TabState::disconnected;
     for (auto [bytes, reason] : {std::pair(std::string(), "Bild ist leer"),
                                  {std::string((8 << 20) + 1, 'x'), "Bild ist größer als 8 MB"},
                                  {"text", "Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)"},
@@ -42,7 +42,7 @@ TEST_F(ChatPicturesTest, NothingElseIsSentOrShown) {
         EXPECT_EQ(upload(bytes).error().text, reason);
     EXPECT_EQ(upload("GIF89a", -1).error().text, "Ungültiger Channel");
     EXPECT_EQ(ask("chat:upload-image", {{"data", "text"}}).error().text, "Kein Bild");
-    tab->session.state = "connected";
+    tab->session.state = TabState::connected;
 
     for (auto name : {"", "a/b", "a\\b"})
         EXPECT_EQ(ask("chat:fetch-image", {{"cid", 1}, {"name", name}}).error().text, "Ungültige Anfrage");

@@ -58,7 +58,7 @@ TEST_F(IconsTest, ComeOneByOneAndNeverTwice) {
     EXPECT_EQ(icon(2001), loaded);
 
     // The next start of the program, before it is connected. A torn file counts as none.
-    tab->session.state = "disconnected";
+    tab->session.state = TabState::disconnected;
     write_file(registry.data_dir / "icons" / fs::path("v2-broken-2000.bin"), "").value();
     TestProgram next;
     fs::copy(registry.data_dir / "icons", next.registry.data_dir / "icons", fs::copy_options::recursive);

@@ -96,7 +96,7 @@ TEST_F(InfoTest, RequestsBecomeCommands) {
     EXPECT_EQ(tab->session.server_name, "Home");
     EXPECT_EQ(ask("connection:get-channel-info", "ch-2")->at("topic"), "Tea");
 
-    tab->session.state = "reconnecting";
+    tab->session.state = TabState::reconnecting;
     commands.clear();
     for (const auto& [channel, payload, expected] : cases)
         if (!expected.empty())

@@ -37,7 +37,7 @@ struct Together : testing::Test, TestProgram {
         start_connection(connections, tab,
                          {.address = "voice.example.org", .nickname = name, .identity = make_identity()});
         runtime.run_for(2s);
-        EXPECT_EQ(tab->session.state, "connected") << tab->session.error.text;
+        EXPECT_EQ(tab->session.state, TabState::connected) << tab->session.error.text;
         return tab;
     }
     Result<Json> ask_as(const std::shared_ptr<Tab>& tab, std::string channel, Json payload = Json::object()) {
@@ -113,7 +113,7 @@ TEST_F(Together, TheHistoryIsThereAfterAReconnectAndNothingIsDoubled) {
     host->leave(ClientId(ann->session.own_clid), 3, "lost");
     say("ch-1", "missed");
     runtime.run_for(1min);
-    ASSERT_EQ(ann->session.state, "connected");
+    ASSERT_EQ(ann->session.state, TabState::connected);
     say("ch-1", "two");
     EXPECT_THAT(texts("ch-1"), ElementsAre("one", "missed", "two"));
     EXPECT_THAT(texts("server-root"), ElementsAre("all"));

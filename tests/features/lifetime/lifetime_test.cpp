@@ -35,7 +35,7 @@ struct LifetimeTest : testing::Test, TestProgram {
         return count;
     }
     void add_live_tab() {
-        add_tab(registry, "tab", "example.org", "me", false)->session.state = "reconnecting";
+        add_tab(registry, "tab", "example.org", "me", false)->session.state = TabState::reconnecting;
     }
 };
 

@@ -13,6 +13,7 @@ struct PageToolsTest : testing::Test, TestProgram {
         program.keep<ConnectLinks>(windows);
         add_page_tools(program);
         desktop.states["main"] = {.visible = true};
+        windows.open = {"main", "settings"};
     }
     Result<Json> command(std::string name, Json arguments = nullptr, std::string window = "main") {
         Result<Json> answer = fail("no answer");
@@ -77,6 +78,7 @@ TEST_F(PageToolsTest, PagesMakeMenusAndPanelIconsOfTheirOwn) {
 }
 
 TEST_F(PageToolsTest, PagesTalkToEachOtherButNotInTheProgramsName) {
+    windows.open.insert("settings");
     Json id = *command("event|listen", {{"event", "app:on-quit-confirm"}}, "settings");
     command("event|emit", {{"event", "app:on-quit-confirm"}, {"payload", 5}});
     ASSERT_EQ(emitted.size(), 1u);

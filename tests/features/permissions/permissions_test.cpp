@@ -221,12 +221,12 @@ TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {
     EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}, {"i_z", 2}}));
 
     // The next server calls them otherwise. Until it has told so, we only have the catalog of the last one.
-    tab->session.state = "connecting";
+    tab->session.state = TabState::connecting;
     hear("initserver virtualserver_name=Other aclid=1");
     hear("notifyclientneededpermissions permid=7 permvalue=1");
     replies["permissionlist"] = rows("permid=7 permname=b_other");
     EXPECT_EQ(own(), (Json{{"b_serverinstance_modify_templates", 1}}));
-    tab->session.state = "connected";
+    tab->session.state = TabState::connected;
     emitted.clear();
     own();
     EXPECT_EQ(events_named("permissions:on-own-changed").size(), 1u);

@@ -72,7 +72,7 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     server.world.password = hash_password("secret");
     EXPECT_EQ(connect("one", {{"password", "wrong"}}), wrong_password);
     auto id = *registry.active;
-    EXPECT_EQ(registry.find(id)->session.state, "error");
+    EXPECT_EQ(registry.find(id)->session.state, TabState::error);
     EXPECT_EQ(connect("one", {{"password", "secret"}}), "connected");
     EXPECT_EQ(registry.active, id);
 
@@ -114,7 +114,7 @@ TEST_F(ConnectRequest, FindsTheWayBackWithoutAskingAgain) {
     servers["one:9987"]->world.password = hash_password("secret");
     EXPECT_EQ(connect("one", {{"password", "secret"}, {"nickname", "Mira"}}), "connected");
     auto lost = *registry.active;
-    registry.find(lost)->session.state = "disconnected";
+    registry.find(lost)->session.state = TabState::disconnected;
     EXPECT_EQ(connect("two", {{"newTab", true}}), "connected");
     auto other = *registry.active;
 
@@ -139,7 +139,7 @@ TEST_F(ConnectRequest, ForgetsThePasswordsOfTabsThatWereClosedLongAgo) {
     servers["one:9987"]->world.password = hash_password("secret");
     EXPECT_EQ(connect("one", {{"password", "secret"}}), "connected");
     auto open = *registry.active;
-    registry.find(open)->session.state = "disconnected";
+    registry.find(open)->session.state = TabState::disconnected;
     std::vector<std::string> closed;
     for (int i = 0; i < 20; ++i) {
         ASSERT_EQ(connect("one", {{"password", "secret"}, {"newTab", true}}), "connected");
@@ -167,10 +167,10 @@ TEST_F(ConnectRequest, TheWayBackTakesNothingFromAnotherConnection) {
     auto alive = registry.active_tab();
     EXPECT_EQ(connect("one", {{"newTab", true}}), "connected");
     auto lost = *registry.active;
-    registry.find(lost)->session.state = "disconnected";
+    registry.find(lost)->session.state = TabState::disconnected;
     EXPECT_EQ(connect("one", {{"reconnect", lost}}), "connected");
     EXPECT_EQ(registry.active, lost);
-    EXPECT_FALSE(alive->closed);
+    EXPECT_FALSE(alive->is_closed());
 }
 
 TEST_F(ConnectRequest, UsesWhatIsStored) {

@@ -22,6 +22,9 @@ struct TrayTest : testing::Test, TestProgram {
         add_lifetime(program);
         add_windows(program);
         windows.add({"connect", {660, 150}, {560, 140}, "connect.title"});
+        desktop.report = [this](WindowEvent event) {
+            runtime.post([this, event] { callbacks.window_event(event); });
+        };
         for (auto channel : {"voice:set-muted", "voice:set-deafened", "connection:disconnect"})
             router.add(channel, [this](IpcRequest& request) -> Task<Json> {
                 orders.push_back(request.channel + " " + request.payload.dump());
@@ -76,6 +79,7 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
         front.output_muted = now.deafened;
         front.away = now.away;
         other->session.input_muted = !now.open_elsewhere;
+        registry.changes.tell();
         runtime.run_for(milliseconds(300));
         EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nConnected: The lobby\n" + now.line);
         auto voice = (now.microphone.empty() ? "" : now.microphone + "|") +
@@ -87,11 +91,13 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     EXPECT_EQ(pictures.size(), 4);
 
     front.output_muted = front.input_muted = false;
+    registry.changes.tell();
     runtime.run_for(milliseconds(300));
     EXPECT_EQ(ask("app:sync-talk-glow-color", {{"color", " #FF0000"}}),
               Json({{"ok", true}, {"color", "#ff0000"}}));
     EXPECT_FALSE(pictures.contains(desktop.tray->icon_png));
     set_locale("de");
+    retitle_windows(windows);
     runtime.run_for(milliseconds(300));
     EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: The lobby\nSpricht");
 }
@@ -101,9 +107,11 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
     auto tab = open_tab("first");
     open_tab("second");
     for (auto& each : registry.tabs) each->session.input_muted = each->session.output_muted = true;
+    registry.changes.tell();
     runtime.run_for(seconds(1));
     auto closed = desktop.tray->menu;
     for (auto& each : registry.tabs) each->session.input_muted = each->session.output_muted = false;
+    registry.changes.tell();
     runtime.run_for(seconds(1));
     auto open = desktop.tray->menu;
 

@@ -222,6 +222,13 @@ TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
     EXPECT_FALSE(state("whisperHeld"));
     ask("set-held-keys", nullptr, "settings");
     EXPECT_FALSE(state("pttHeld"));
+
+    Scope page;
+    router.set_page_scope([&](auto&) { return page; });
+    ask("set-held-keys", {{"held", {"push-to-talk"}}}, "main");
+    EXPECT_TRUE(state("pttHeld"));
+    page.end();  // it has died
+    EXPECT_FALSE(state("pttHeld"));
 }
 
 TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {

@@ -436,22 +436,6 @@ TEST_F(WindowsTest, PageErrorsCannotForgeLogLines) {
               (std::vector<std::string>{"[ui] settings (settings) error: boom [main] fine at a | at b"}));
 }
 
-TEST_F(WindowsTest, SaysFarewellForPagesThatAreGone) {
-    std::vector<std::string> gone;
-    router.add("stop", [&](IpcRequest& request) -> Task<Json> {
-        gone.push_back(request.window);
-        co_return nullptr;
-    });
-    windows.farewells = {"stop"};
-    for (auto window : {"connect", "settings", "profiles"})
-        windows.door->request({.channel = "app:get-version", .window = window}, [](auto) {});
-    tell(Kind::destroyed, "url-preview");  // which cannot have begun anything
-    tell(Kind::focused, "connect");
-    tell(Kind::page_died, "settings");
-    tell(Kind::destroyed, "profiles");
-    EXPECT_EQ(gone, (std::vector{"settings"s, "profiles"s}));
-}
-
 TEST_F(WindowsTest, FilesComeFromWhoServesTheirScheme) {
     router.serve("fnm-soundpack", [](FileRequest asked) -> Task<PageFile> {
         if (asked.address.ends_with("/gone.wav")) co_return fail("gone");
@@ -476,6 +460,25 @@ TEST_F(WindowsTest, LanguageFollowsThePage) {
     EXPECT_EQ(ask("app:get-system-locale"), "en_US.UTF-8");
     EXPECT_EQ((*ask("app:sync-application-language", {{"language", 5}}))["language"], "en");
     EXPECT_EQ(emitted.size(), 2u);
+}
+
+TEST_F(WindowsTest, WhatWorksForAPageEndsWhenItDies) {
+    std::string course;
+    auto begin_work = [&] {
+        windows.scopes("main").window.at_end([&] { course += "window "; });
+        windows.scopes("main").page.at_end([&] { course += "page "; });
+    };
+    run(open_main_window(windows));
+    begin_work();
+    tell(Kind::page_died, "main");
+    EXPECT_EQ(course, "page ");
+    windows.scopes("main").page.at_end([&] { course += "next page "; });
+    destroy("main");
+    EXPECT_EQ(course, "page next page window ");
+    begin_work();  // too late
+    EXPECT_EQ(course, "page next page window window page ");
+    run(open_main_window(windows));
+    EXPECT_FALSE(windows.scopes("main").window.has_ended());
 }
 
 }  // namespace

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+
+#include "runtime/scope.h"
+
+namespace kq {
+
+// Tells all who follow that something has changed; what, they see for themselves. Runtime thread only.
+class Changes {
+  public:
+    // Until the scope ends. Called often: who has much to do notes it and does it later.
+    void follow(Scope scope, std::function<void()> hook) const {
+        if (scope.has_ended()) return;
+        auto number = ++state->last_number;
+        state->hooks.emplace(number, std::move(hook));
+        scope.at_end([weak = std::weak_ptr(state), number] {
+            if (auto kept = weak.lock()) kept->hooks.erase(number);
+        });
+    }
+
+    // Hooks may follow and leave meanwhile.
+    void tell() const {
+        auto kept = state;
+        for (auto next = kept->hooks.begin(); next != kept->hooks.end();) {
+            auto [number, hook] = *next;
+            hook();
+            next = kept->hooks.upper_bound(number);
+        }
+    }
+
+  private:
+    struct State {
+        std::map<std::uint64_t, std::function<void()>> hooks;
+        std::uint64_t last_number = 0;
+    };
+    std::shared_ptr<State> state = std::make_shared<State>();
+};
+
+}  // namespace kq
