@@ -121,6 +121,7 @@ async function start(): Promise<void> {
   theme.subscribe(showColorScheme);
   await loadLanguage(await startLanguage());
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
+  document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
   startTips();
   startSelectAll();
   startHotkeys(window.kq.label === 'main');

@@ -9,6 +9,7 @@ export interface EventRecord {
 // The page's door to the backend, put there by the program before any script of ours runs.
 export interface Door {
   label: string;
+  hasGraphicsCard?: boolean; // without one, each picture of a movement costs as much as drawing the window
   ipc(channel: string, payload: unknown): Promise<unknown>;
   on(listener: (event: EventRecord) => void): () => void;
   shell(command: string, args: unknown): Promise<unknown>;

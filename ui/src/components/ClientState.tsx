@@ -2,7 +2,7 @@ import {
   AudioLines,
   BellRing,
   Camera,
-  Circle,
+  Dot,
   CircleSlash,
   Clock,
   Disc,
@@ -22,7 +22,7 @@ import { settings } from '../stores/settings';
 import { useStore } from '../stores/store';
 import { plainName, t, type TextKey } from '../texts';
 
-type Icon = typeof Circle;
+type Icon = typeof Dot;
 interface Mark {
   flag: ClientFlag;
   Icon: Icon;
@@ -53,10 +53,20 @@ const leadingMark = ({ flags }: ClientNode) => leading.find(({ flag }) => flags.
 export const useMutedForMe = (client: ClientNode | null): boolean =>
   useStore(settings, ({ people }) => people[client?.meta.uid ?? '']?.muted === true);
 
+// Large enough to be seen, and filled: a ring looks like something to choose.
+export const dot = { strokeWidth: 6, fill: 'currentColor' };
+
 export function ClientLight({ client }: { client: ClientNode }) {
   const mark = leadingMark(client);
-  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : client.meta.canTalk ? Circle : CircleSlash);
-  return <Icon size={14} className={`client-light ${mark?.flag ?? 'quiet'}`} aria-hidden />;
+  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : client.meta.canTalk ? Dot : CircleSlash);
+  return (
+    <Icon
+      size={14}
+      {...(Icon === Dot && dot)}
+      className={`client-light ${mark?.flag ?? 'quiet'}`}
+      aria-hidden
+    />
+  );
 }
 
 export function ClientBadges({ client, isMutedForMe }: { client: ClientNode; isMutedForMe: boolean }) {

@@ -1,6 +1,6 @@
 import './dataTable.css';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { ArrowDown, ArrowUp, type LucideIcon, RefreshCw, Search } from 'lucide-react';
+import { ArrowDown, ArrowUp, Clock, Inbox, type LucideIcon, RefreshCw, Search, SearchX } from 'lucide-react';
 import {
   type KeyboardEvent,
   type MouseEvent,
@@ -16,6 +16,7 @@ import { showMenu } from '../actions/systemMenu';
 import type { MenuEntries } from '../stores/menuEntries';
 import { t } from '../texts';
 import { Failure } from './Failure';
+import { EmptyState } from './EmptyState';
 import { type Column, found, rowsBetween, searchTexts, sorted, type Sorting } from './tableRows';
 
 export interface TableAction<Row> {
@@ -317,13 +318,15 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         )}
       </div>
       {shown.length === 0 && !failure && (
-        <p className="table-empty hint">
-          {rows === null
-            ? t('table.reading')
-            : rows.length === 0
-              ? empty
-              : t('table.notFound', { text: wanted })}
-        </p>
+        <div className="table-empty">
+          <EmptyState Icon={rows === null ? Clock : rows.length === 0 ? Inbox : SearchX}>
+            {rows === null
+              ? t('table.reading')
+              : rows.length === 0
+                ? empty
+                : t('table.notFound', { text: wanted })}
+          </EmptyState>
+        </div>
       )}
       {!isBare && (
         <p className="table-note hint">

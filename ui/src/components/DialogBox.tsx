@@ -29,6 +29,12 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
   const proposal = useRef<HTMLInputElement>(null);
   useEffect(() => proposal.current?.select(), []);
 
+  // What Enter does in a question: never what cannot be undone.
+  const harmless =
+    buttons.find(({ kind }) => kind === 'primary') ??
+    buttons.find(({ kind }) => kind === undefined) ??
+    buttons[0];
+
   async function press(button: DialogButton): Promise<void> {
     if (button.kind && !form.current!.reportValidity()) return;
     if (!(await work(() => button.run?.(value)))) return;
@@ -94,7 +100,7 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
                   type={button.kind ? 'submit' : 'button'}
                   className={`kq-btn ${button.kind ? `kq-btn-${button.kind}` : ''}`}
                   disabled={busy || (button.kind !== undefined && input?.required === true && !value)}
-                  autoFocus={!input && !content && !isUnasked && button.kind !== undefined}
+                  autoFocus={!input && !content && !isUnasked && button === harmless}
                   onClick={(event) => {
                     event.preventDefault();
                     void press(button);

@@ -22,12 +22,25 @@ export function Avatar({ connectionId, name, uniqueId, avatarHash, size = 32 }: 
     <span
       ref={box}
       className="avatar"
-      style={{ width: size, height: size, fontSize: size * 0.4 }}
+      style={{
+        width: size,
+        height: size,
+        fontSize: size * 0.4,
+        background: url ? undefined : faceColor(uniqueId || name),
+      }}
       aria-hidden
     >
       {url ? <img src={url} alt="" /> : initials(name)}
     </span>
   );
+}
+
+const faceColors = 6;
+
+// The same for one person wherever he is met.
+function faceColor(person: string): string {
+  const sum = [...person].reduce((so, letter) => (so * 31 + letter.codePointAt(0)!) % 65_521, 7);
+  return `var(--kq-face-${sum % faceColors})`;
 }
 
 // Of the first and the last word.

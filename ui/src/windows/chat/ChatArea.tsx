@@ -65,7 +65,7 @@ export function ChatArea({ server }: { server: Server }) {
           />
         ))}
       </div>
-      <Greeting server={server} />
+      {!isPrivate(active) && <Greeting server={server} />}
       {search !== null && <Find chat={server.chat} text={search} conversation={chat.conversations[active]} />}
       <Lines
         key={`${server.id} ${active}`}

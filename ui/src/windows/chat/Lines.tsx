@@ -1,4 +1,4 @@
-import { ArrowDown, Trash2 } from 'lucide-react';
+import { ArrowDown, MessageSquare, ScrollText, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { showNodeMenu } from '../menus';
 import { askDeleteMessage, sendMessage } from '../../actions/messages';
@@ -12,6 +12,7 @@ import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { formatDate, isMoment, t } from '../../texts';
+import { EmptyState } from '../../components/EmptyState';
 import { Guarded } from '../../components/Guarded';
 import { firstLink, LinkCard } from './LinkCard';
 import { linkedPerson } from './linkedPerson';
@@ -52,7 +53,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
       if (box.dataset.end === 'true') box.scrollTop = box.scrollHeight;
     });
     observer.observe(box);
-    observer.observe(box.firstElementChild!);
+    observer.observe(box.lastElementChild!);
     return () => observer.disconnect();
   }, []);
 
@@ -108,10 +109,12 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         onKeyDown={onKeyDown}
         onContextMenu={onContextMenu}
       >
+        {lines.length + unsent.length === 0 && (
+          <EmptyState Icon={id === logId ? ScrollText : MessageSquare}>
+            {t(id === logId ? 'chat.emptyLog' : 'chat.empty')}
+          </EmptyState>
+        )}
         <div>
-          {lines.length + unsent.length === 0 && (
-            <p className="empty">{t(id === logId ? 'chat.emptyLog' : 'chat.empty')}</p>
-          )}
           {lines.map((line, i) => (
             <Guarded key={line.key}>
               <LineView

@@ -79,7 +79,8 @@ function Facts({ facts }: { facts: Fact[] }) {
 }
 
 function ServerDetails({ server }: { server: Server }) {
-  const { info } = useStore(server.status);
+  const { info, state } = useStore(server.status);
+  const isConnected = state === 'connected';
   const people = useStore(server.tree.shape, () => server.tree.clients().length);
   const channels = useStore(
     server.tree.shape,
@@ -102,9 +103,10 @@ function ServerDetails({ server }: { server: Server }) {
       </h2>
       <Facts
         facts={[
-          [t('info.people'), t('info.peopleOf', { count: people, max: info.maxClients })],
-          [t('info.channels'), channels],
-          [t('info.online'), uptime(info.onlineSince)],
+          // Nobody counts them while the server is out of reach.
+          [t('info.people'), isConnected && t('info.peopleOf', { count: people, max: info.maxClients })],
+          [t('info.channels'), isConnected && channels],
+          [t('info.online'), isConnected && uptime(info.onlineSince)],
           [t('info.address'), info.address],
           [t('info.version'), [shortVersion(info.version), info.platform].filter(Boolean).join(' · ')],
         ]}
@@ -273,7 +275,7 @@ function Person({ server, client, place }: PersonProps) {
   const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
   return (
     <>
-      <div className="person">
+      <div className={client.flags.includes('talking') ? 'person talking' : 'person'}>
         {isSelf ? (
           <OwnAvatar server={server} self={client} size={40} />
         ) : (

@@ -6,9 +6,9 @@ import { Guarded } from '../../components/Guarded';
 import { TreePane } from '../tree/TreePane';
 import { VoiceDock } from '../voice/VoiceDock';
 import { InfoPanel } from '../info/InfoPanel';
-import { connections, startServers } from '../../stores/servers';
+import { connections, type ServerStatus, startServers } from '../../stores/servers';
 import { settings } from '../../stores/settings';
-import { useStore } from '../../stores/store';
+import { Store, useStore } from '../../stores/store';
 import { startView, view } from '../../stores/view';
 import { startVoice } from '../../stores/voice';
 import { Added } from '../Added';
@@ -30,6 +30,8 @@ startMainPageTasks();
 // No value of its own: the style sheet knows the usual one.
 const pixels = (width: number) => (width > 0 ? `${width}px` : undefined);
 
+const noStatus = new Store<ServerStatus | null>(null);
+
 const Jump = lazy(() => import('./Jump'));
 
 export default function MainWindow() {
@@ -38,16 +40,20 @@ export default function MainWindow() {
   const shown = useStore(view);
   const jumping = useStore(isJumping);
   const info = shown.showInfoPanel && active;
+  const hasTabs = shown.showServerTabs && list.length > 0;
+  const isLost = useStore(active?.status ?? noStatus, (status) => status?.state !== 'connected');
   useOwnPlace(active);
   const widths = { '--tree-width': pixels(treeWidth), '--info-width': pixels(infoWidth) };
   return (
     <div className="app-shell">
       <MenuBar />
-      <Guarded>{shown.showToolbar && <Toolbar />}</Guarded>
-      <Guarded>{shown.showServerTabs && list.length > 0 && <ServerTabs />}</Guarded>
+      <div className="head-row">
+        <Guarded>{hasTabs && <ServerTabs />}</Guarded>
+        <Guarded>{shown.showToolbar && <Toolbar hasTabs={hasTabs} />}</Guarded>
+      </div>
       <main
         style={widths as CSSProperties}
-        className={`workspace ${info ? 'with-info' : ''} ${shown.channelTreePoppedOut || !active ? 'without-tree' : ''}`}
+        className={`workspace ${info ? 'with-info' : ''} ${shown.channelTreePoppedOut || !active ? 'without-tree' : ''} ${active && isLost ? 'lost' : ''}`}
       >
         {active ? (
           <>

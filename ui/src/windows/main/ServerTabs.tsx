@@ -1,8 +1,9 @@
-import { CircleAlert, CircleCheck, CircleDashed, Clock, Mic, Plus, X } from 'lucide-react';
+import { CircleAlert, CircleDashed, Clock, Dot, Mic, Plus, X } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/connection';
+import { dot } from '../../components/ClientState';
 import { neighbour, UnreadCount } from '../../components/tabs';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById } from '../../stores/servers';
@@ -11,7 +12,7 @@ import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
 const icons: Record<ConnectionState, typeof Clock> = {
-  connected: CircleCheck,
+  connected: Dot,
   connecting: CircleDashed,
   reconnecting: CircleDashed,
   disconnected: CircleAlert,
@@ -71,7 +72,7 @@ function ServerTab({ summary, isActive }: ServerTabProps) {
         title={`${label}: ${status}`}
         onClick={() => run(activateServer(id))}
       >
-        <Icon size={14} role="img" aria-label={status} />
+        <Icon size={14} role="img" aria-label={status} {...(Icon === Dot && dot)} />
         <span dir="auto">{label}</span>
         {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
         <UnreadCount count={isActive ? 0 : unread} />

@@ -24,7 +24,8 @@ import { useStore } from '../../stores/store';
 import { popTreeOut, view } from '../../stores/view';
 import { percent, t } from '../../texts';
 
-export function Toolbar() {
+// Beside the tabs of the servers, whose last button is the one that connects.
+export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
   const { active } = useStore(connections);
   const { showMasterVolume, channelTreePoppedOut } = useStore(view);
   const button = (label: string, Icon: typeof Plug, onClick: () => void, disabled = false) => (
@@ -35,10 +36,12 @@ export function Toolbar() {
   return (
     <div className="toolbar">
       <AriaToolbar className="toolbar-buttons" aria-label={t('toolbar.label')}>
-        <button className="kq-btn" onClick={() => run(request('app:open-connect-window'))}>
-          <Plug size={15} />
-          {t('toolbar.connect')}
-        </button>
+        {!hasTabs && (
+          <button className="kq-btn" onClick={() => run(request('app:open-connect-window'))}>
+            <Plug size={15} />
+            {t('toolbar.connect')}
+          </button>
+        )}
         {button(t('toolbar.disconnect'), Unplug, () => disconnect(active!.id), !active)}
         <span className="toolbar-line" />
         {button(t('toolbar.favorites'), Star, () => openDialogWindow('favorites'))}
@@ -59,7 +62,6 @@ export function Toolbar() {
           <PictureInPicture2 size={17} />
         </button>
       </AriaToolbar>
-      <span className="toolbar-space" />
       {showMasterVolume && <MasterVolume />}
     </div>
   );

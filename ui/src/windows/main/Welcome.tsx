@@ -37,6 +37,7 @@ export function Welcome() {
             <Surroundings />
           </section>
         )}
+        {isFirst && <FirstShareCard />}
         <section className="kq-card">
           <div className="welcome-where">
             <h2>{t('welcome.connect')}</h2>
@@ -48,7 +49,6 @@ export function Welcome() {
           </div>
           <ConnectForm connect={connect} />
         </section>
-        {isFirst && <FirstShareCard />}
         {saved.length > 0 && (
           <section className="kq-card">
             <h2>{t('welcome.favorites')}</h2>
