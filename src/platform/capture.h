@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <vector>
 
 #include "base/result.h"
+#include "platform/program_sound.h"
 
 namespace kq {
 
@@ -64,16 +66,19 @@ class Capture {
 // Called with a whole picture, says what is kept of it.
 using Shrink = std::function<Image(Pixels)>;
 
-// What this desktop shows. Any thread; may take a moment.
+// What this desktop shows, and plays. Any thread; may take a moment.
 class CaptureSystem {
   public:
     virtual ~CaptureSystem() = default;
     // The screens, the main one first, then the windows of other programs, the topmost first. Without
     // `shrink` no pictures are taken, which is faster.
     virtual std::vector<CaptureSource> sources(const Shrink& shrink) = 0;
-    virtual Result<std::unique_ptr<Capture>> open(CaptureTarget target) = 0;
+    // Where the desktop itself asks the user what he wants to show, that lasts until he has decided.
+    virtual Result<std::unique_ptr<Capture>> open(CaptureTarget target, std::stop_token stop = {}) = 0;
+    virtual Result<std::unique_ptr<ProgramSound>> open_sound() { return open_program_sound(); }
 };
 
 std::unique_ptr<CaptureSystem> make_capture_system();
+std::unique_ptr<CaptureSystem> make_desktop_capture_system();  // the desktop asks: on Wayland
 
 }  // namespace kq

@@ -51,8 +51,7 @@ bool is_ours(std::int64_t process) {
 // in it, and they would hear themselves.
 class ProgramRecordings : public ProgramSound {
   public:
-    explicit ProgramRecordings(SoundBlock to_take)
-        : take(std::move(to_take)), loop(pa_threaded_mainloop_new()) {}
+    ProgramRecordings() : loop(pa_threaded_mainloop_new()) {}
     ~ProgramRecordings() override {
         pa_threaded_mainloop_stop(loop);
         programs.clear();
@@ -63,7 +62,7 @@ class ProgramRecordings : public ProgramSound {
         pa_threaded_mainloop_free(loop);
     }
 
-    Result<> start() {
+    Result<> connect() {
         auto api = pa_threaded_mainloop_get_api(loop);
         context = pa_context_new(api, "Talvori KQ");
         pa_context_set_state_callback(
@@ -88,6 +87,14 @@ class ProgramRecordings : public ProgramSound {
         pa_threaded_mainloop_unlock(loop);
         if (!works) return fail(is_late ? "Systemton: keine Antwort" : reason());
         return {};
+    }
+
+    void start(SoundBlock to_take) override {
+        pa_threaded_mainloop_lock(loop);
+        take = std::move(to_take);
+        next_block = Clock::now() + block_time;
+        wait_for_block();
+        pa_threaded_mainloop_unlock(loop);
     }
 
   private:
@@ -154,8 +161,6 @@ class ProgramRecordings : public ProgramSound {
             this);
         done(pa_context_subscribe(context, PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
         look();
-        next_block = Clock::now() + block_time;
-        wait_for_block();
     }
 
     // Which programs play now.
@@ -242,11 +247,11 @@ class ProgramRecordings : public ProgramSound {
 
 }  // namespace
 
-Result<std::unique_ptr<ProgramSound>> record_programs(SoundBlock take) {
-    auto recordings = std::make_unique<ProgramRecordings>(std::move(take));
-    if (auto started = recordings->start(); !started) {
-        log_warning("[capture] system sound unavailable: " + started.error().text);
-        return std::unexpected(started.error());
+Result<std::unique_ptr<ProgramSound>> open_program_sound() {
+    auto recordings = std::make_unique<ProgramRecordings>();
+    if (auto connected = recordings->connect(); !connected) {
+        log_warning("[capture] system sound unavailable: " + connected.error().text);
+        return std::unexpected(connected.error());
     }
     return recordings;
 }

@@ -503,12 +503,17 @@ class X11CaptureSystem : public CaptureSystem {
             if (auto picture = pictures[i]->read()) windows[i].picture = shrink(*picture);
     }
 
-    Result<std::unique_ptr<Capture>> open(CaptureTarget target) override { return X11Capture::open(target); }
+    Result<std::unique_ptr<Capture>> open(CaptureTarget target, std::stop_token) override {
+        return X11Capture::open(target);
+    }
 };
 
 }  // namespace
 
 std::unique_ptr<CaptureSystem> make_capture_system() {
+    // Qt may run through the X server there, which shows nothing of the screen.
+    if (const char* wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland)
+        return make_desktop_capture_system();
     return std::make_unique<X11CaptureSystem>();
 }
 

@@ -41,11 +41,12 @@ TEST(ProgramSound, HasWhatOthersPlayAndNothingOfOurs) {
 
     std::mutex lock;
     std::vector<float> heard;
-    auto recording = record_programs([&](std::span<const float> samples, auto) {
+    auto recording = open_program_sound();
+    ASSERT_TRUE(recording) << recording.error().text;
+    (*recording)->start([&](std::span<const float> samples, auto) {
         std::lock_guard guard(lock);
         heard.insert(heard.end(), samples.begin(), samples.end());
     });
-    ASSERT_TRUE(recording) << recording.error().text;
     auto listen = [&] {
         (std::lock_guard(lock), heard.clear());
         std::this_thread::sleep_for(1s);

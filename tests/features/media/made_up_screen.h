@@ -36,7 +36,7 @@ class MadeUpScreen : public CaptureSystem {
             for (auto& source : found) source.picture = {};
         return found;
     }
-    Result<std::unique_ptr<Capture>> open(CaptureTarget target) override {
+    Result<std::unique_ptr<Capture>> open(CaptureTarget target, std::stop_token = {}) override {
         if (target.number == 9) return fail("Bildschirm nicht gefunden");
         return std::make_unique<Open>(*this);
     }
