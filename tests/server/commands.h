@@ -19,6 +19,7 @@ using Actions = std::unordered_map<std::string_view, Action>;
 
 extern const Actions administration_commands;  // privilege keys, complaints, messages, query logins
 extern const Actions answers;                  // commands that only ask, see answers.cpp
+extern const Actions broadcast_commands;       // screens, cameras and who watches them
 extern const Actions change_commands;          // commands that change something, see change_commands.cpp
 extern const Actions entrance_commands;        // bans, temporary passwords
 extern const Actions file_commands;

@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "base/numbers.h"
+#include "server/broadcasts.h"
 #include "server/made_up_people.h"
 #include "server/music.h"
 #include "server/permission_values.h"
@@ -15,7 +16,8 @@ namespace {
 using namespace kq;
 
 constexpr const char* usage =
-    "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--music] [--loss PERCENT] [--jitter "
+    "usage: test-server [--port N] [--people N] [--talkers N] [--echo] [--music] [--video] [--loss PERCENT] "
+    "[--jitter "
     "MS] "
     "[--permissions N] [--key FILE] [FILE]\n";
 
@@ -24,7 +26,7 @@ constexpr const char* key_file = "test-server.key";
 
 struct Options {
     int port = 9987, people = 0, talkers = 0, loss = 0, jitter = 0, permissions = 0;
-    bool echo = false, music = false;
+    bool echo = false, music = false, video = false;
     std::string key, file;
 };
 
@@ -46,6 +48,8 @@ Result<Options> read_options(std::vector<std::string_view> arguments) {
             options.echo = true;
         } else if (arguments[i] == "--music") {
             options.music = true;
+        } else if (arguments[i] == "--video") {
+            options.video = true;
         } else if (arguments[i].starts_with("-") || !options.file.empty()) {
             return fail(usage);
         } else {
@@ -94,6 +98,7 @@ Result<> serve(const Options& options) {
     add_talkers(runtime, server, options.talkers);
     take_orders(runtime, server);
     if (options.music) add_jukebox(*server);
+    if (options.video) forward_media(*server, KQ_FORWARDING);
     auto echo = options.echo ? add_echo(runtime, *server) : nullptr;
     std::printf("listening on 127.0.0.1:%d\n", int(port));
     std::fflush(stdout);

@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "protocol/identity.h"
 #include "protocol/password.h"
+#include "server/broadcasts.h"
 #include "server/entrance.h"
 #include "server/permission_values.h"
 #include "server/rights.h"
@@ -31,9 +32,9 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     return_code = text_of(entries[0].params, "return_code");
     CommandCall call{*this, client, entries, entries[0].params};
     if (auto refusal = may_ask(call); refusal.id) return refusal;
-    for (auto* actions : {&administration_commands, &answers, &change_commands, &entrance_commands,
-                          &file_commands, &group_commands, &log_commands, &music_commands, &people_commands,
-                          &permission_commands, &playlist_commands})
+    for (auto* actions : {&administration_commands, &answers, &broadcast_commands, &change_commands,
+                          &entrance_commands, &file_commands, &group_commands, &log_commands, &music_commands,
+                          &people_commands, &permission_commands, &playlist_commands})
         if (auto action = actions->find(name); action != actions->end()) {
             auto refusal = action->second(call);
             if (!refusal.id) note_command(*this, client, entries);
@@ -274,6 +275,7 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
     auto found = world.clients.find(id);
     if (found == world.clients.end()) return;
     auto channel = found->second.channel;
+    end_broadcasts_of(*this, id);
     note(*this,
          reason == 5   ? "Client Kicked"
          : reason == 6 ? "Client Banned"
@@ -310,6 +312,7 @@ void TestServer::move(ClientId id, ChannelId channel, int reason, const std::str
     auto& client = world.clients[id];
     auto from = std::exchange(client.channel, channel);
     if (from == channel) return;
+    end_broadcasts_of(*this, id);
     client.properties["cid"] = std::to_string(channel);
     auto group = std::to_string(channel_group_of(*this, database_id(*this, id), channel));
     bool other_group = std::exchange(client.properties["client_channel_group_id"], group) != group;

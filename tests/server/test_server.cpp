@@ -1,5 +1,6 @@
 #include "server/test_server.h"
 
+#include "server/broadcasts.h"
 #include "server/permission_values.h"
 
 namespace kq {
@@ -161,6 +162,7 @@ void TestServer::restart() {
     std::erase_if(world.clients,
                   [](auto& client) { return client.second.properties.contains("client_version"); });
     of<Permissions>().told.clear();
+    of<Broadcasts>().all.clear();
     door = LinkServer(lasting_key);
     password_keys.clear();
 }
