@@ -27,6 +27,7 @@
 #include "features/windows/windows.h"
 #include "ipc/router.h"
 #include "platform/audio.h"
+#include "platform/capture.h"
 #include "platform/keyboard.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
@@ -98,6 +99,7 @@ int main(int argc, char** argv) {
     Windows windows{runtime, *desktop, events, tabs, data, router};
     auto audio = make_audio_system();
     auto keyboard = make_keyboard();
+    auto screens = make_capture_system();
 
     Program program{.runtime = runtime,
                     .events = events,
@@ -109,6 +111,7 @@ int main(int argc, char** argv) {
                     .windows = windows,
                     .audio = *audio,
                     .keyboard = *keyboard,
+                    .screens = *screens,
                     .data = data,
                     .folder = QCoreApplication::applicationDirPath().toStdString(),
                     .http = std::ref(http),

@@ -111,7 +111,8 @@ Services read_services(const Json& settings) {
             .licence = address("licence"),
             .reports = address("reports"),
             .games = address("games"),
-            .nicknames = address("nicknames")};
+            .nicknames = address("nicknames"),
+            .videos = address("videos")};
 }
 
 Result<std::string> service_url(const std::string& service, std::string_view path) {

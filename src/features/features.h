@@ -19,6 +19,7 @@ Feature add_icons;          // of servers, channels, groups and people
 Feature add_info;           // what is known of servers, channels and people
 Feature add_lifetime;       // start, second start and end of the program
 Feature add_link_previews;  // the card below a message with a link
+Feature add_media;          // screens, cameras, and videos that people watch together
 Feature add_news;           // in the status bar
 Feature add_page_tools;     // what pages ask of the desktop: menus, dialogs, files, their windows
 Feature add_permissions;    // groups and permissions

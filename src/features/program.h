@@ -14,6 +14,7 @@
 namespace kq {
 
 class AudioSystem;
+class CaptureSystem;
 struct Connections;
 class Desktop;
 struct DesktopCallbacks;
@@ -36,6 +37,7 @@ struct Program {
     Windows& windows;
     AudioSystem& audio;
     Keyboard& keyboard;
+    CaptureSystem& screens;
 
     fs::path data;    // the folder of the user's files
     fs::path folder;  // the one that the program lies in

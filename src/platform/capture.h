@@ -41,6 +41,10 @@ struct CaptureSource {
     Image icon;         // of a window, in any size
 };
 
+namespace failure {
+constexpr std::string_view capture_source_gone = "native-capture-source-gone";  // the window was closed
+}
+
 enum class CaptureEnd { source_closed, failed };
 
 // These functions run on the thread of the capture and must not end it there.

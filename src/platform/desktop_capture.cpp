@@ -29,7 +29,7 @@ using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) {
 using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_flush_close_unref(bus); })>;
 
 std::unexpected<Error> unavailable(const std::string& reason) {
-    return fail("Quelle nicht verfügbar: " + reason);
+    return fail("failure.captureUnavailable", {{"reason", reason}});
 }
 
 // What the user has chosen in the desktop's own dialog. It is watched as long as this lives.
@@ -84,8 +84,7 @@ class Question {
     }
 
   private:
-    static constexpr const char* unsupported =
-        "Windows-Bildschirmaufnahme wird auf diesem System nicht unterstützt";
+    static constexpr const char* unsupported = "failure.captureUnsupported";
 
     Result<> send(const char* method, auto write) {
         request = "kq" + std::to_string(++requests);
@@ -101,14 +100,14 @@ class Question {
             return unavailable(reason);
         }
         while (!refusal) {
-            if (stop.stop_requested()) return fail("Keine Bildschirmquelle ausgewählt");
+            if (stop.stop_requested()) return fail("failure.captureNone");
             int done = sd_bus_process(choice.bus.get(), nullptr);
             if (done < 0) return unavailable(method);
             if (done == 0) sd_bus_wait(choice.bus.get(), std::chrono::microseconds(200ms).count());
         }
         if (*refusal == 0) return {};
         constexpr std::uint32_t cancelled = 1;
-        return *refusal == cancelled ? fail("Keine Bildschirmquelle ausgewählt") : unavailable(method);
+        return *refusal == cancelled ? fail("failure.captureNone") : unavailable(method);
     }
 
     static int answered(sd_bus_message* message, void* data, sd_bus_error*) {

@@ -177,21 +177,22 @@ class X11Capture : public Capture {
   public:
     static Result<std::unique_ptr<Capture>> open(CaptureTarget target) {
         auto screen = X11Pictures::open();
-        if (!screen) return fail("Windows-Bildschirmaufnahme wird auf diesem System nicht unterstützt");
+        if (!screen) return fail("failure.captureUnsupported");
         auto capture = std::unique_ptr<X11Capture>(new X11Capture(std::move(screen)));
         if (target.kind == CaptureTarget::screen) {
             auto monitors = capture->screen->monitors();
             if (target.number < 0 || target.number >= std::int64_t(monitors.size()))
-                return fail("Bildschirm nicht gefunden");
+                return fail("failure.screenMissing");
             capture->monitor = monitors[std::size_t(target.number)];
         } else {
-            if (target.number != xcb_window_t(target.number)) return fail("native-capture-source-gone");
+            if (target.number != xcb_window_t(target.number))
+                return fail("native-capture-source-gone", failure::capture_source_gone);
             capture->client = xcb_window_t(target.number);
             capture->window.emplace(*capture->screen, capture->client);
         }
         capture->first = capture->area();
         if (capture->first.width <= 0 || capture->first.height <= 0)
-            return fail("native-capture-source-gone");
+            return fail("native-capture-source-gone", failure::capture_source_gone);
         return capture;
     }
     ~X11Capture() override {

@@ -23,6 +23,9 @@ constexpr std::size_t between_words = 7200;    // 150 ms
 constexpr std::size_t most_talkers = 128;      // at once; a server can make up any number
 constexpr std::size_t fade = 120;              // 2.5 ms, so that speech begins and ends without a click
 constexpr std::size_t enough_to_wait = 2880;   // 60 ms
+constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
+constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
+constexpr int chunks_until_forgotten = 500;  // 5 s
 
 // How many packets later; the counter begins anew after 65535.
 int distance(std::uint16_t from, std::uint16_t to) {
@@ -195,6 +198,12 @@ bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
             sounds_follow |= client.talker->talking || !client.talker->queue.empty();
             mix_talker(client, left, right, client.muted || connection.deafened ? 0 : gain * client.volume);
         }
+    for (auto& [number, video] : videos) {
+        auto connection = connections.find(video.connection_id);
+        bool deafened = connection != connections.end() && connection->second.deafened;
+        mix_video(video, left, right, deafened ? 0 : gain);
+        sounds_follow |= !video.buffering;
+    }
     speaking -= std::min(speaking, chunk);
     for (Sound& sound : sounds) {
         if (sound.wait > 0) {
@@ -240,6 +249,8 @@ void Mixer::forget_unused() {
     std::erase_if(connections,
                   [](const auto& each) { return each.second.clients.empty() && !each.second.deafened; });
     std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
+    std::erase_if(videos,
+                  [](const auto& each) { return each.second.silent_chunks > chunks_until_forgotten; });
 }
 
 std::vector<TalkUpdate> Mixer::remove_connection(const std::string& connection_id) {
@@ -275,6 +286,27 @@ void Mixer::set_client_audio(const std::string& connection_id, std::uint16_t cli
 void Mixer::set_deafened(const std::vector<std::string>& connection_ids) {
     for (auto& [id, connection] : connections) connection.deafened = false;
     for (const std::string& id : connection_ids) connections[id].deafened = true;
+}
+
+void Mixer::play_video(const std::string& connection_id, std::uint64_t number, std::span<const float> pairs) {
+    auto known = videos.find(number);
+    if (known == videos.end()) {
+        if (videos.size() >= most_videos) return;
+        known = videos.emplace(number, Video{connection_id, SampleQueue(most_of_a_video)}).first;
+    }
+    known->second.queue.push(pairs.first(pairs.size() & ~std::size_t(1)));
+}
+
+void Mixer::mix_video(Video& video, std::span<float, 480> left, std::span<float, 480> right, float gain) {
+    video.buffering = video.queue.size() < (video.buffering ? video_store : 2 * chunk);
+    video.silent_chunks = video.buffering ? video.silent_chunks + 1 : 0;
+    if (video.buffering) return;
+    std::array<float, 2 * chunk> pairs;
+    video.queue.pop(pairs);
+    for (std::size_t i = 0; i < chunk; ++i) {
+        left[i] += pairs[2 * i] * gain;
+        right[i] += pairs[2 * i + 1] * gain;
+    }
 }
 
 void Mixer::play(std::vector<float> samples, float gain, SoundTurn turn) {

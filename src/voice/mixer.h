@@ -59,7 +59,17 @@ class Mixer {
     // A sound that only the user hears: mono, 48 kHz. At most 16 at once; the oldest makes way.
     void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside);
 
+    // The sound of a video that a page shows, 48,000 pairs of left and right in a second. Deafened with its
+    // connection. Ends when nothing comes any more.
+    void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
+
   private:
+    struct Video {
+        std::string connection_id;
+        SampleQueue queue;
+        bool buffering = true;
+        int silent_chunks = 0;
+    };
     struct Talker {
         Talker();
         SampleQueue queue;
@@ -107,9 +117,11 @@ class Mixer {
     bool prepare_decoder(Talker& talker, Codec codec);
     bool decode(Talker& talker, std::string_view payload, bool lost);
     bool has_chunk(Client& client);
+    void mix_video(Video& video, std::span<float, 480> left, std::span<float, 480> right, float gain);
     void mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right, float gain);
 
     std::map<std::string, Connection> connections;
+    std::map<std::uint64_t, Video> videos;
     std::deque<Sound> sounds;
     std::size_t speaking = 0;  // samples until the last word is said
     std::vector<std::int16_t> decoded = std::vector<std::int16_t>(11520);

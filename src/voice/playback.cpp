@@ -46,6 +46,15 @@ void Playback::play(std::vector<float> samples, float gain, SoundTurn turn) {
     wake_resting();
 }
 
+void Playback::play_video(const std::string& connection_id, std::uint64_t video,
+                          std::span<const float> pairs) {
+    {
+        std::lock_guard guard(mixer_lock);
+        mixer.play_video(connection_id, video, pairs);
+    }
+    wake_resting();
+}
+
 void Playback::wake_resting() {
     if (silent_chunks >= long_silence) wake();
 }

@@ -29,6 +29,8 @@ class Playback {
 
     void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside);  // see Mixer
 
+    void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
+
     // The next 10 ms. false = silence, for long already, and nobody `needs` what comes.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain, bool needs_silence);
     void woken() { silent_chunks = 0; }  // the loudspeakers do not rest any more

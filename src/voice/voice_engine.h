@@ -60,6 +60,10 @@ class VoiceEngine {
     // What the user hears. Reads the file; the volume is in percent.
     Result<> play_local_sound(const std::filesystem::path& file, double volume = 100,
                               SoundTurn turn = SoundTurn::beside);
+    // See Mixer::play_video.
+    void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs) {
+        playback.play_video(connection_id, video, pairs);
+    }
     void play_test_sound();  // two soft notes, so that the user hears where his sound goes
 
     // What the others hear: a sound that goes out with the microphone, or in its place. Reads the file.

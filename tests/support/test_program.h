@@ -11,6 +11,7 @@
 #include "ipc/router.h"
 #include "platform/fake_audio.h"
 #include "platform/fake_keyboard.h"
+#include "platform/made_up_screen.h"
 #include "session/tabs.h"
 #include "support/temporary_folder.h"
 
@@ -31,6 +32,7 @@ struct TestProgram {
     Connections connections{registry};
     FakeAudio audio;
     FakeKeyboard keyboard;
+    MadeUpScreen screen;
     Program program{.runtime = runtime,
                     .events = events,
                     .router = router,
@@ -41,6 +43,7 @@ struct TestProgram {
                     .windows = windows,
                     .audio = audio,
                     .keyboard = keyboard,
+                    .screens = screen,
                     .data = folder.path,
                     .folder = folder.path / "program",
                     .http = [](auto) -> Task<HttpAnswer> { co_return fail("no network"); }};

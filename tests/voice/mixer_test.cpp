@@ -162,6 +162,26 @@ TEST(Mixer, PlaysSixteenSoundsAndClipsSoftly) {
     EXPECT_NEAR(listener.left, 0.8 + 0.2 * std::tanh(2), 1e-5);
 }
 
+TEST(Mixer, PlaysTheSoundOfVideosWithTheirConnection) {
+    Listener listener;
+    std::vector<float> pairs;
+    for (int i = 0; i < 960; ++i) pairs.insert(pairs.end(), {0.5f, 0.1f});
+    auto play = [&] { listener.mixer.play_video("tab", 1, pairs); };
+    play();
+    listener.hear();
+    EXPECT_EQ(listener.left, 0) << "a little is kept in store";
+    play();
+    listener.hear(1, 0.5);
+    EXPECT_NEAR(listener.left, 0.25, 0.01);
+    EXPECT_NEAR(listener.right, 0.05, 0.01);
+    listener.mixer.set_deafened({"tab"});
+    listener.hear();
+    EXPECT_EQ(listener.left, 0);
+    listener.mixer.set_deafened({});
+    for (int i = 0; i < 1000; ++i) play();
+    EXPECT_LE(listener.store(), 20) << "what is late is never heard later and later";
+}
+
 TEST(Mixer, NeverSaysTwoWordsAtOnce) {
     Listener listener;
     auto say = [&](float word, std::size_t seconds, SoundTurn turn) {

@@ -11,7 +11,7 @@ namespace kq {
 
 namespace capture_end {
 constexpr std::string_view stopped = "stopped", window_closed = "window-closed", stalled = "stalled",
-                           failed = "failed", source_closed = "source-closed";
+                           failed = "failed", source_closed = "source-closed", disconnected = "disconnected";
 }
 
 // One capture on its way to a page. The page confirms each message once it has copied it; a few are under way

@@ -1,6 +1,6 @@
 #include "features/media/capture_sources.h"
 
-#include "features/media/made_up_screen.h"
+#include "platform/made_up_screen.h"
 
 namespace kq {
 namespace {

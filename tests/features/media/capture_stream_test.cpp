@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "features/media/made_up_screen.h"
+#include "platform/made_up_screen.h"
 
 namespace kq {
 namespace {

@@ -41,7 +41,27 @@ class MadeUpScreen : public CaptureSystem {
         return std::make_unique<Open>(*this);
     }
 
+    // As if a program played 20 ms of that loudness.
+    void play(float loudness) {
+        std::vector<float> block(2 * 960, loudness);
+        std::lock_guard guard(lock);
+        for (auto& [sound, take] : listeners) take(block, std::chrono::steady_clock::now());
+    }
+    Result<std::unique_ptr<ProgramSound>> open_sound() override { return std::make_unique<Sound>(*this); }
+
   private:
+    struct Sound : ProgramSound {
+        explicit Sound(MadeUpScreen& made_up) : screen(made_up) {}
+        ~Sound() override {
+            std::lock_guard guard(screen.lock);
+            screen.listeners.erase(this);
+        }
+        void start(SoundBlock take) override {
+            std::lock_guard guard(screen.lock);
+            screen.listeners[this] = std::move(take);
+        }
+        MadeUpScreen& screen;
+    };
     struct Open : Capture {
         explicit Open(MadeUpScreen& made_up) : screen(made_up) {}
         ~Open() override {
@@ -69,6 +89,7 @@ class MadeUpScreen : public CaptureSystem {
     }
     std::mutex lock;
     std::map<Capture*, CaptureEvents> events;
+    std::map<ProgramSound*, SoundBlock> listeners;
 };
 
 }  // namespace kq

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <map>
+#include <stop_token>
+
+#include "features/media/capture_server.h"
+#include "ipc/events.h"
+#include "runtime/reply.h"
+
+namespace kq {
+
+// The captures of this program, by number, and the windows that have asked for them. Runtime thread only.
+class Captures {
+  public:
+    Captures(Runtime& runtime, Events& events, std::shared_ptr<CaptureSystem> system, std::string page_origin)
+        : runtime(runtime), events(events), system(std::move(system)), page_origin(std::move(page_origin)) {}
+    Captures(const Captures&) = delete;
+
+    // "id", "width", "height", "audio", and the "address" where the page fetches it: it begins then.
+    Task<Json> start(Json payload, std::string window);
+    // Done when nothing is captured any more. A capture that has ended already is all right.
+    Task<> end(std::uint64_t id, std::string_view reason);
+    void end_sound(std::uint64_t id);  // the pictures go on
+    // The address to which a page sends the sound of a video, see CaptureServer.
+    Result<std::string> receive_sound(CaptureServer::Sound take);
+    void end_all_of(const std::string& window, std::string_view reason);
+
+  private:
+    struct Session {
+        std::string window;
+        bool is_offered = false;
+        std::vector<ReplySender<bool>> waiting;  // for the end
+        std::stop_source opening;                // the user may be asked then
+    };
+
+    Result<> open_server();
+    void tell(std::uint64_t id, const char* event, Json what);
+    void ended(std::uint64_t id, std::string_view reason);
+
+    Runtime& runtime;
+    Events& events;
+    std::shared_ptr<CaptureSystem> system;
+    const std::string page_origin;
+    std::map<std::uint64_t, Session> sessions;
+    std::uint64_t last_id = 0;
+    std::shared_ptr<Captures*> self = std::make_shared<Captures*>(this);
+    std::unique_ptr<CaptureServer> server;  // from its first use on
+};
+
+}  // namespace kq

@@ -1,0 +1,185 @@
+#include "base/log.h"
+#include "base/translations.h"
+#include "desktop/page_world.h"
+#include "features/features.h"
+#include "features/media/capture_sources.h"
+#include "features/media/captures.h"
+#include "features/media/own_videos.h"
+#include "features/media/rtc_session.h"
+#include "features/media/watch_together.h"
+#include "features/program.h"
+#include "features/voice/voice.h"
+#include "features/windows/windows.h"
+#include "session/current_tab.h"
+
+namespace kq {
+namespace {
+
+// Gives the voice engine what a page plays. Any thread.
+using PlayVideo =
+    std::function<void(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs)>;
+
+struct Media {
+    Runtime& runtime;
+    TabRegistry& tabs;
+    std::shared_ptr<CaptureSystem> screens;
+    Http http;
+    std::string video_search;
+    PlayVideo play_video;
+    std::uint64_t last_video = 0;
+    Captures captures{runtime, tabs.events, screens, std::string(own_origin)};
+};
+
+using Tabs = std::shared_ptr<Tab>;  // may be none
+using Answer = Task<Json> (*)(Media&, IpcRequest&, Tabs tab);
+
+// For requests whose page only wants to know that they are done.
+Task<Json> done(Task<> work) {
+    CO_TRY(co_await std::move(work));
+    co_return Json();
+}
+
+Task<Json> stop_stream(Media&, IpcRequest& request, Tabs tab) {
+    auto one = video_named(request.text("mode"));
+    if (!tab) co_return Json();
+    auto videos = one ? std::vector{*one} : std::vector{Video::screen, Video::camera};
+    co_return co_await done(stop_videos(tab, videos));
+}
+
+Task<Json> list_sources(Media& media, IpcRequest& request, Tabs) {
+    auto with_thumbnails = flag_at(request.payload, "thumbnails", true);
+    co_return co_await media.runtime.on_pool([screens = media.screens, with_thumbnails] {
+        return list_capture_sources(*screens, with_thumbnails, system_locale());
+    });
+}
+
+template <Video video>
+Task<Json> start(Media&, IpcRequest& request, Tabs tab) {
+    return start_video(tab, request.window, video, request.payload);
+}
+
+Task<Json> configure(Media&, IpcRequest& request, Tabs tab) {
+    auto video = video_named(request.text("mode"));
+    if (!video) co_return fail("Ungültiger Modus");
+    auto wanted = lenient_integer_at(request.payload, "bitrate").value_or(0);
+    co_return co_await configure_video(tab, *video, wanted);
+}
+
+Task<Json> describe(Media&, IpcRequest& request, Tabs tab) {
+    return done(describe_rtc_session(tab, request.window, request.text("mode"), request.text("sdp")));
+}
+Task<Json> send_candidate(Media&, IpcRequest& request, Tabs tab) {
+    return done(send_rtc_candidate(tab, request.window, request.payload));
+}
+Task<Json> reset(Media&, IpcRequest& request, Tabs tab) {
+    return done(reset_rtc_session(tab, request.window));
+}
+
+Task<Json> join(Media&, IpcRequest& request, Tabs tab) {
+    auto broadcast = CO_TRY(broadcast_in(request.payload));
+    co_return co_await done(join_broadcast(tab, request.window, broadcast));
+}
+Task<Json> leave(Media&, IpcRequest& request, Tabs tab) {
+    auto broadcast = CO_TRY(broadcast_in(request.payload));
+    co_return co_await done(leave_broadcast(tab, request.window, broadcast));
+}
+
+Task<Json> list(Media&, IpcRequest&, Tabs tab) {
+    co_return tab ? broadcast_list(*tab) : Json::array();
+}
+
+// The answer comes as news.
+Task<Json> ask_for_broadcasts(Media&, IpcRequest&, Tabs tab) {
+    if (tab && tab->session.is_connected()) (void)co_await send_request(tab, "requeststreaminfo");
+    co_return Json();
+}
+
+Task<Json> permissions(Media&, IpcRequest&, Tabs tab) {
+    return video_permissions(tab);
+}
+
+// Sound goes along with the screen.
+Task<Json> share_sound(Media&, IpcRequest& request, Tabs) {
+    auto ssrc = std::max<std::int64_t>(lenient_integer_at(request.payload, "ssrc").value_or(0), 0);
+    log_warning("[rtc] broadcastaudio ssrc=" + std::to_string(ssrc) +
+                " ignored — share audio uses audio_ssrc of broadcastvideo");
+    co_return Json{{"ok", false}, {"ssrc", ssrc}, {"reason", "unsupported"}};
+}
+
+Task<Json> start_capture(Media& media, IpcRequest& request, Tabs) {
+    return media.captures.start(request.payload, request.window);
+}
+Task<Json> stop_capture(Media& media, IpcRequest& request, Tabs) {
+    auto id = std::uint64_t(std::max<std::int64_t>(integer_at(request.payload, "id").value_or(0), 0));
+    if (request.flag("audioOnly"))
+        media.captures.end_sound(id);
+    else
+        CO_TRY(co_await media.captures.end(id, capture_end::stopped));
+    co_return Json{{"ok", true}};
+}
+
+// The user hears a video as he hears people: deafen, volume and device hold for it.
+Task<Json> play_sound(Media& media, IpcRequest&, Tabs tab) {
+    if (!tab) co_return fail("failure.notConnected");
+    auto take = [play = media.play_video, number = ++media.last_video, connection = tab->session.id](
+                    std::span<const float> pairs) { play(connection, number, pairs); };
+    co_return Json{{"address", CO_TRY(media.captures.receive_sound(std::move(take)))}};
+}
+Task<Json> prefer_desktop(Media&, IpcRequest&, Tabs) {
+    co_return Json{{"ok", true}};
+}
+
+Task<Json> send_message(Media&, IpcRequest& request, Tabs tab) {
+    return done(send_watch_together(tab, request.payload));
+}
+Task<Json> search(Media& media, IpcRequest& request, Tabs) {
+    return search_videos(media.http, media.video_search, text_or_member(request.payload, "query"),
+                         system_locale());
+}
+
+constexpr std::pair<const char*, Answer> channels[] = {
+    {"media:stop-stream", stop_stream},
+    {"media:list-sources", list_sources},
+    {"media:start-screen-share", start<Video::screen>},
+    {"media:start-camera", start<Video::camera>},
+    {"media:configure-broadcast", configure},
+    {"media:rtc-description", describe},
+    {"media:rtc-ice-candidate", send_candidate},
+    {"media:rtc-session-reset", reset},
+    {"media:join-broadcast", join},
+    {"media:leave-broadcast", leave},
+    {"media:list-broadcasts", list},
+    {"media:request-broadcasts", ask_for_broadcasts},
+    {"media:get-video-permissions", permissions},
+    {"media:start-audio-share", share_sound},
+    {"media:native-capture-start", start_capture},
+    {"media:native-capture-stop", stop_capture},
+    {"media:play-video-sound", play_sound},
+    {"media:prefer-desktop-source", prefer_desktop},
+    {"media:watch-together-send", send_message},
+    {"media:watch-together-search", search},
+};
+
+}  // namespace
+
+void add_media(Program& program) {
+    // Lives as long as the program.
+    std::shared_ptr<CaptureSystem> screens(std::shared_ptr<void>(), &program.screens);
+    auto& media = program.keep<Media>(
+        program.runtime, program.tabs, std::move(screens), program.http, program.services.videos,
+        std::bind_front(&VoiceEngine::play_video, &program.get<Voice>().engine));
+    for (auto [channel, answer] : channels)
+        program.router.add(channel, [&media, answer](IpcRequest& request) {
+            return answer(media, request, find_current_tab(media.tabs, request));
+        });
+    program.tabs.follow("notify*", follow_media_news);
+    program.tabs.follow("initserver", [](Tab& tab, const Command&) { begin_media_anew(tab); });
+    program.windows.follow([&media](const WindowEvent& event) {
+        using Kind = WindowEvent::Kind;
+        if (event.kind != Kind::destroyed && event.kind != Kind::page_died) return;
+        media.captures.end_all_of(event.window, capture_end::window_closed);
+        release_rtc_sessions(media.tabs, event.window);
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,222 @@
+#include "features/media/media_state.h"
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "features/media/own_videos.h"
+#include "features/media/watch_together.h"
+#include "session/publication.h"
+
+namespace kq {
+namespace {
+
+// No honest server has more.
+constexpr std::size_t most_entries = 5000;
+
+std::optional<std::int64_t> number(const Command& news, const std::string& key) {
+    auto found = news.params.find(key);
+    return found == news.params.end() ? std::nullopt : parse_integer(trim(found->second));
+}
+
+// 0 = none: the server's clients have numbers of 16 bits.
+std::int64_t client_in(const Command& news, const std::string& key) {
+    auto client = number(news, key).value_or(0);
+    return client >= 1 && client <= 0xffff ? client : 0;
+}
+
+void publish_viewers(Tab& tab) {
+    emit_tab_event(tab, "connection:on-own-stream-viewers-changed",
+                   {{"viewers", own_viewers(tab.of<MediaState>())}});
+}
+
+void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goes_on) {
+    if (!goes_on) media.broadcasts.clear();
+    auto client = client_in(news, "sclid"), type = number(news, "bt").value_or(-1);
+    auto id = number(news, "bid");
+    if (!id) id = number(news, "streamid");
+    if (client && (type == 0 || type == 1) && id.value_or(0) >= 1) media.broadcasts[{client, type}] = *id;
+
+    std::set<std::string> ours;
+    for (auto& [key, broadcast] : media.broadcasts)
+        if (key.first == tab.session.own_clid) ours.insert(std::to_string(broadcast));
+    if (ours.empty()) media.own_streams.clear();
+    std::erase_if(media.viewers, [&](auto& stream) { return !ours.contains(stream.first); });
+    publish_viewers(tab);
+    publish_broadcasts(tab);
+}
+
+void viewer_changed(Tab& tab, MediaState& media, const Command& news) {
+    std::string stream(trim(prop_text(news.params, "streamid")));
+    auto client = client_in(news, "clid");
+    if (stream.empty() || client < 1) return;
+    if (news.name == "notifystreamjoined") {
+        if (!media.viewers.contains(stream) && media.viewers.size() >= most_entries) return;
+        auto& watching = media.viewers[stream];
+        auto name = limited_text(prop_text(news.params, "clname"));
+        watching[client] = news.params.contains("clname") ? name : "Client " + std::to_string(client);
+    } else if (auto found = media.viewers.find(stream); found != media.viewers.end()) {
+        found->second.erase(client);
+        if (found->second.empty()) media.viewers.erase(found);
+    }
+    publish_viewers(tab);
+}
+
+std::size_t forget_broadcasts_of(MediaState& media, std::int64_t client) {
+    return std::erase_if(media.broadcasts, [&](auto& each) { return each.first.first == client; });
+}
+
+void client_moved(Tab& tab, MediaState& media, const Command& news) {
+    auto client = client_in(news, "clid"), channel = number(news, "ctid").value_or(0);
+    if (client < 1 || channel < 1) return;
+    auto& known = media.client_channels[client];
+    auto before = number(news, "cfid").value_or(0);
+    if (before < 1) before = known;
+    known = channel;
+    if (before == channel) return;
+
+    if (client != tab.session.own_clid) {
+        if (forget_broadcasts_of(media, client)) publish_broadcasts(tab);
+        return;
+    }
+    ++media.own_moves;
+    media.limit = {};
+    if (!std::exchange(media.broadcasts, {}).empty()) publish_broadcasts(tab);
+    send_command(tab, "requeststreaminfo");
+    if (media.own[0].running || media.own[1].running) announce_videos_again(tab.shared_from_this());
+}
+
+void relay(Tab& tab, const char* event, const Command& news) {
+    Json payload = Json::object();
+    for (auto& [key, value] : news.params) payload[key] = value;
+    emit_tab_event(tab, event, std::move(payload));
+}
+
+void stream_assigned(Tab& tab, MediaState& media, const Command& news) {
+    std::string stream(trim(prop_text(news.params, "streamid")));
+    if (!stream.empty() && client_in(news, "sclid") && client_in(news, "sclid") == tab.session.own_clid &&
+        media.own_streams.size() < most_entries) {
+        media.own_streams.insert(stream);
+        publish_viewers(tab);
+    }
+    relay(tab, "media:on-rtc-stream-assignment", news);
+}
+
+void permission_told(MediaState& media, const Command& news) {
+    auto id = number(news, "permid").value_or(0);
+    auto value = number(news, news.params.contains("permvalue") ? "permvalue" : "value");
+    if (id >= 1 && value && media.permission_values.size() < most_entries)
+        media.permission_values[id] = *value;
+}
+
+}  // namespace
+
+std::optional<Video> video_named(std::string_view name) {
+    for (auto video : {Video::screen, Video::camera})
+        if (name == video_name(video)) return video;
+    return {};
+}
+
+std::optional<std::int64_t> MediaState::permission(const std::string& name) const {
+    auto id = permission_ids.find(name);
+    if (id == permission_ids.end()) return {};
+    auto value = permission_values.find(id->second);
+    return value == permission_values.end() ? std::nullopt : std::optional(value->second);
+}
+
+std::optional<std::int64_t> MediaState::max_kbps() const {
+    auto told = permission("i_video_max_kbps");
+    return told ? told : limit.kbps;
+}
+
+Json broadcast_list(Tab& tab) {
+    Json list = Json::array();
+    for (auto& [key, id] : tab.of<MediaState>().broadcasts) {
+        Json entry{{"clientId", key.first}, {"broadcastId", id}, {"type", key.second}};
+        if (auto client = tab.session.clients.find(key.first))
+            if (auto name = prop_text(*client, "client_nickname"); !name.empty()) entry["nickname"] = name;
+        list.push_back(std::move(entry));
+    }
+    return list;
+}
+
+Json own_viewers(const MediaState& media) {
+    std::map<std::int64_t, std::string> names;
+    for (auto& stream : media.own_streams)
+        if (auto watching = media.viewers.find(stream); watching != media.viewers.end())
+            names.insert(watching->second.begin(), watching->second.end());
+    Json list = Json::array();
+    for (auto& [client, name] : names) list.push_back({{"clientId", client}, {"nickname", name}});
+    return list;
+}
+
+void publish_broadcasts(Tab& tab) {
+    std::set<std::int64_t> screens, cameras;
+    for (auto& [key, id] : tab.of<MediaState>().broadcasts)
+        (key.second == video_number(Video::screen) ? screens : cameras).insert(key.first);
+    auto& session = tab.session;
+    if (session.screen_live != screens || session.camera_live != cameras) {
+        session.screen_live = std::move(screens);
+        session.camera_live = std::move(cameras);
+        publish_session_state(tab);
+    }
+    emit_tab_event(tab, "media:on-broadcasts", {{"broadcasts", broadcast_list(tab)}});
+}
+
+void begin_media_anew(Tab& tab) {
+    auto& media = tab.of<MediaState>();
+    auto before = std::exchange(media, {});
+    for (auto video : {Video::screen, Video::camera}) {
+        auto& own = before.of(video);
+        bool was_running = own.running.has_value();
+        own.end();
+        media.of(video).turn = own.turn;
+        if (was_running)
+            emit_tab_event(tab, "media:on-local-broadcast-ended",
+                           {{"mode", video_name(video)}, {"reason", "disconnected"}, {"message", ""}});
+    }
+    publish_viewers(tab);
+    publish_broadcasts(tab);
+}
+
+void follow_media_news(Tab& tab, const Command& news) {
+    auto& media = tab.of<MediaState>();
+    if (tab.session.is_connected() && !std::exchange(media.has_begun, true)) {
+        for (auto& client : tab.session.clients)
+            media.client_channels[client.id] = prop_int(client.properties, "cid");
+        send_command(tab, "requeststreaminfo");
+    }
+    bool goes_on = std::exchange(media.list_goes_on, news.name == "notifybroadcastvideo");
+
+    auto& name = news.name;
+    if (name == "notifybroadcastvideo") {
+        broadcast_listed(tab, media, news, goes_on);
+    } else if (name == "notifystreamjoined" || name == "notifystreamleft") {
+        viewer_changed(tab, media, news);
+    } else if (name == "notifyclientmoved") {
+        client_moved(tab, media, news);
+    } else if (name == "notifycliententerview") {
+        auto client = client_in(news, "clid");
+        auto channel = number(news, news.params.contains("ctid") ? "ctid" : "cid").value_or(0);
+        if (client >= 1) media.client_channels[client] = channel;
+    } else if (name == "notifyclientleftview") {
+        auto client = client_in(news, "clid");
+        media.client_channels.erase(client);
+        if (forget_broadcasts_of(media, client)) publish_broadcasts(tab);
+    } else if (name == "notifyrtcstreamstate") {
+        relay(tab, "media:on-rtc-stream-state", news);
+    } else if (name == "notifyrtcicecandidate") {
+        relay(tab, "media:on-rtc-ice-candidate", news);
+    } else if (name == "notifyrtcstreamassignment") {
+        stream_assigned(tab, media, news);
+    } else if (name == "notifyrtcsessiondescription") {
+        log_info("[rtc] ← " + prop_text(news.params, "mode") + " SDP (" +
+                 std::to_string(prop_text(news.params, "sdp").size()) + " bytes)");
+        relay(tab, "media:on-rtc-description", news);
+    } else if (name == "notifyclientneededpermissions") {
+        permission_told(media, news);
+    } else if (name == "notifyplugincmd") {
+        receive_watch_together(tab, news);
+    }
+}
+
+}  // namespace kq

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "session/session.h"
+
+namespace kq {
+
+enum class Video { screen, camera };
+constexpr const char* video_name(Video video) {
+    return video == Video::screen ? "screen" : "camera";
+}
+constexpr std::int64_t video_number(Video video) {  // the server's
+    return video == Video::screen ? 1 : 0;
+}
+std::optional<Video> video_named(std::string_view name);
+
+// What we have told the server about a video of ours.
+struct OwnVideo {
+    std::int64_t ssrc = 0;
+    std::int64_t bitrate = 0;      // as the server has accepted it
+    std::int64_t max_bitrate = 0;  // as the page has asked for it
+    std::int64_t keyframe_interval = 0;
+    std::int64_t audio_ssrc = 0;  // 0 = without sound
+};
+
+// Videos on one connection: Tab::of<MediaState>(), begun anew with each login.
+struct MediaState {
+    // Those in our channel, as the server lists them: the ids by client and number of the kind.
+    std::map<std::pair<std::int64_t, std::int64_t>, std::int64_t> broadcasts;
+    bool list_goes_on = false;  // the last news was an entry of that list
+    std::map<std::int64_t, std::int64_t> client_channels;
+    bool has_begun = false;
+
+    std::set<std::string> own_streams;                                   // as the server calls them
+    std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // names by client, by stream
+
+    struct Own {
+        std::optional<OwnVideo> running;
+        std::uint64_t turn = 0;  // another one whenever it begins or ends: older tasks then leave it alone
+        void end() {
+            running.reset();
+            ++turn;
+        }
+    };
+    Own own[2];
+    Own& of(Video video) { return own[int(video)]; }
+
+    // The window whose page exchanges media with the server, and the broadcasts that it watches: id and type.
+    std::string owner;
+    std::set<std::pair<std::int64_t, std::int64_t>> watched;
+
+    std::map<std::string, std::int64_t> permission_ids;      // by name
+    std::map<std::int64_t, std::int64_t> permission_values;  // by id
+    bool asked_for_ids = false;
+    // Of the channel, where the values above do not say it.
+    struct Limit {
+        bool asked = false;
+        std::optional<std::int64_t> kbps;
+    } limit;
+    std::uint64_t own_moves = 0;
+
+    std::optional<std::int64_t> permission(const std::string& name) const;
+    std::optional<std::int64_t> max_kbps() const;  // negative = unlimited
+};
+
+Json broadcast_list(Tab& tab);
+Json own_viewers(const MediaState& media);
+
+// What the server says, in order; every notification comes by here.
+void follow_media_news(Tab& tab, const Command& news);
+// The list has changed by other means.
+void publish_broadcasts(Tab& tab);
+// The connection is lost: nothing is sent or seen any more, and nothing begins again by itself.
+void begin_media_anew(Tab& tab);
+
+}  // namespace kq

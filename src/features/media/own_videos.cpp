@@ -1,0 +1,232 @@
+#include "features/media/own_videos.h"
+
+#include <cmath>
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "session/refusals.h"
+
+namespace kq {
+namespace {
+
+constexpr std::int64_t usual_max_bitrate = 4'000'000, usual_keyframe_interval = 5000;
+constexpr std::int64_t careful_bitrate = 2'500'000;  // when nobody says what is allowed
+constexpr std::int64_t lowest_second_try = 100'000;
+constexpr const char* permissions[] = {"b_video_screen", "b_video_camera", "i_video_max_kbps"};
+
+// Once for each login.
+Task<> learn_permission_ids(std::shared_ptr<Tab> tab) {
+    if (std::exchange(tab->of<MediaState>().asked_for_ids, true)) co_return Result<>();
+    Parameters all;
+    for (auto name : permissions) {
+        if (!all.empty()) all.emplace_back("|", "");
+        all.emplace_back("permsid", name);
+    }
+    auto rows = (co_await send_request(tab, "permidgetbyname", all)).value_or(std::vector<PropertyMap>());
+    // Some servers know none as soon as they do not know one of them.
+    if (rows.empty())
+        for (auto name : permissions)
+            if (auto row = co_await send_request(tab, "permidgetbyname", {{"permsid", name}}))
+                rows.insert(rows.end(), row->begin(), row->end());
+    for (auto& row : rows)
+        if (auto id = prop_int(row, "permid"); id >= 1 && row.contains("permsid"))
+            tab->of<MediaState>().permission_ids[row.at("permsid")] = id;
+    co_return Result<>();
+}
+
+std::optional<std::int64_t> limit_in(const std::vector<PropertyMap>& rows) {
+    for (auto& row : rows) {
+        auto name = row.contains("permsid") ? "permsid" : "permname";
+        if (row.empty() || (row.contains(name) && row.at(name) != "i_video_max_kbps")) continue;
+        auto value = row.find(row.contains("permvalue") ? "permvalue" : "value");
+        if (value == row.end()) continue;
+        if (auto kbps = parse_integer(trim(value->second)); kbps && *kbps >= -1) return kbps;
+    }
+    return {};
+}
+
+// Once for each channel, and only when the server has not told it by itself.
+Task<> learn_limit(std::shared_ptr<Tab> tab) {
+    auto& media = tab->of<MediaState>();
+    if (media.max_kbps() || std::exchange(media.limit.asked, true)) co_return Result<>();
+    auto channel = media.own_moves;
+    auto rows = co_await send_request(tab, "permget", {{"permsid", "i_video_max_kbps"}}, {}, seconds(2));
+    if (!rows) log_info("[rtc] permget i_video_max_kbps failed: " + rows.error().text);
+    if (rows && channel == media.own_moves) media.limit.kbps = limit_in(*rows);
+    co_return Result<>();
+}
+
+// Announces the video; when the server refuses so high a bitrate, once more with a lower one. `is_wanted`
+// says whether it is still to be announced at all. Gives the bitrate that the server has accepted.
+Task<std::int64_t> announce(std::shared_ptr<Tab> tab, Video video, OwnVideo wish,
+                            std::function<bool()> is_wanted) {
+    auto& media = tab->of<MediaState>();
+    auto send = [&](std::int64_t bitrate) {
+        Parameters params{{"type", std::to_string(video_number(video))}, {"ssrc", std::to_string(wish.ssrc)}};
+        if (wish.audio_ssrc > 0) params.emplace_back("audio_ssrc", std::to_string(wish.audio_ssrc));
+        params.emplace_back("broadcast_bitrate_max", std::to_string(bitrate));
+        params.emplace_back("broadcast_keyframe_interval", std::to_string(wish.keyframe_interval));
+        return send_request(tab, "broadcastvideo", std::move(params));
+    };
+    auto bitrate = choose_bitrate(wish.max_bitrate, media.max_kbps());
+    auto answer = co_await send(bitrate);
+    if (answer) co_return bitrate;
+    bool can_be_too_high = wish.ssrc >= 1 && refusal_kind(answer.error()) == refusal::not_allowed;
+    auto lower = saturate<std::int64_t>(std::floor(double(bitrate) * 0.6));
+    if (!can_be_too_high || lower < lowest_second_try) co_return std::unexpected(answer.error());
+    if (auto allowed = choose_bitrate(wish.max_bitrate, media.max_kbps()); allowed < bitrate) lower = allowed;
+    if (lower < lowest_second_try || !tab->session.is_connected() || !is_wanted())
+        co_return std::unexpected(answer.error());
+    log_warning("[rtc] broadcastvideo type=" + std::to_string(video_number(video)) + " bitrate=" +
+                std::to_string(bitrate) + " rejected (2568) — retrying with " + std::to_string(lower));
+    CO_TRY(co_await send(lower));
+    co_return lower;
+}
+
+Error refused(Error error, Video video, std::optional<std::int64_t> max_kbps) {
+    auto words = [](const char* key) { return Words(make_error(key)); };
+    auto limit = !max_kbps       ? words("failure.limitUnknown")
+                 : *max_kbps < 0 ? words("failure.limitNone")
+                                 : Words(std::to_string(*max_kbps) + " kbps");
+    return reworded(std::move(error), "failure.videoRefused",
+                    {{"video", words(video == Video::screen ? "failure.videoScreen" : "failure.videoCamera")},
+                     {"limit", limit}});
+}
+
+// Whether nothing has begun or ended this video since.
+std::function<bool()> same_turn(MediaState::Own& own) {
+    return [&own, turn = own.turn] { return own.turn == turn; };
+}
+
+}  // namespace
+
+std::int64_t choose_bitrate(std::int64_t wanted, std::optional<std::int64_t> max_kbps) {
+    wanted = std::max<std::int64_t>(wanted, 0);
+    if (max_kbps && *max_kbps < 0) return wanted;
+    std::int64_t most = careful_bitrate;
+    if (max_kbps && __builtin_mul_overflow(*max_kbps, 1000, &most))
+        most = std::numeric_limits<std::int64_t>::max();
+    return wanted > 0 ? std::min(wanted, most) : most;
+}
+
+Task<Json> start_video(std::shared_ptr<Tab> tab, std::string window, Video video, Json payload) {
+    auto number = [&](const char* key, std::int64_t usual) {
+        return std::max<std::int64_t>(lenient_integer_at(payload, key).value_or(usual), 0);
+    };
+    OwnVideo wish{.max_bitrate = number("maxBitrate", usual_max_bitrate),
+                  .keyframe_interval = number("keyframeInterval", usual_keyframe_interval)};
+    wish.ssrc = lenient_integer_at(payload, "ssrc").value_or(-1);
+    if (wish.ssrc < 0) co_return fail("Ungültige SSRC");
+    if (!tab || !tab->session.is_connected()) co_return fail("failure.notConnected");
+    CO_TRY(claim_rtc_session(*tab, window, std::string("broadcastvideo ") + video_name(video)));
+    if (auto sound = number("audioSsrc", 0); video == Video::screen && wish.ssrc >= 1 && sound != wish.ssrc)
+        wish.audio_ssrc = sound;
+
+    auto& own = tab->of<MediaState>().of(video);
+    if (wish.ssrc == 0)
+        own.end();
+    else
+        ++own.turn;
+    auto is_wanted = same_turn(own);
+    co_await learn_permission_ids(tab);
+    // Meanwhile the user may have stopped it.
+    if (!is_wanted()) co_return fail("failure.videoEnded");
+    auto bitrate = co_await announce(tab, video, wish, is_wanted);
+    if (!bitrate) {
+        if (refusal_kind(bitrate.error()) == refusal::not_allowed)
+            bitrate = std::unexpected(refused(bitrate.error(), video, tab->of<MediaState>().max_kbps()));
+        co_return std::unexpected(bitrate.error());
+    }
+    wish.bitrate = *bitrate;
+    if (wish.ssrc >= 1 && tab->session.is_connected() && is_wanted()) own.running = wish;
+    log_info("[rtc] ✓ broadcastvideo " + std::string(video_name(video)) +
+             " ssrc=" + std::to_string(wish.ssrc) + " bitrate=" + std::to_string(*bitrate) +
+             " audio_ssrc=" + std::to_string(wish.audio_ssrc));
+    co_return Json{{"ok", true}, {"ssrc", wish.ssrc}, {"bitrate", *bitrate}};
+}
+
+Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted) {
+    bool is_connected = tab && tab->session.is_connected();
+    auto bitrate = choose_bitrate(wanted, is_connected ? tab->of<MediaState>().max_kbps() : std::nullopt);
+    Json answer{{"ok", true}, {"mode", video_name(video)}, {"bitrate", bitrate}};
+    auto refuse = [&](const char* reason) {
+        answer["ok"] = false;
+        answer["reason"] = reason;
+        return answer;
+    };
+    if (!is_connected) co_return refuse("not-connected");
+    Parameters params{{"bt", std::to_string(video_number(video))},
+                      {"broadcast_bitrate_max", std::to_string(bitrate)}};
+    auto done = co_await send_request(tab, "broadcastvideoconfigure", std::move(params));
+    if (!done) {
+        log_warning("[rtc] broadcastvideoconfigure failed: " + done.error().text);
+        answer["message"] = done.error().text;
+        answer["words"] = words_json(done.error());
+        co_return refuse(refusal_kind(done.error()) == refusal::not_allowed ? "permission" : "failed");
+    }
+    if (auto& running = tab->of<MediaState>().of(video).running) {
+        running->bitrate = bitrate;
+        running->max_bitrate = wanted;
+    }
+    co_return answer;
+}
+
+void announce_videos_again(std::shared_ptr<Tab> tab) {
+    tab->registry.runtime.spawn([tab]() -> Task<> {
+        auto& media = tab->of<MediaState>();
+        co_await tab->registry.runtime.sleep_for(milliseconds(200));  // the server first has to seat us there
+        if (!tab->session.is_connected()) co_return Result<>();
+        co_await learn_permission_ids(tab);
+        co_await learn_limit(tab);
+        std::vector<Json> ended;
+        for (auto video : {Video::screen, Video::camera}) {
+            auto& own = media.of(video);
+            if (!tab->session.is_connected()) break;
+            if (!own.running) continue;
+            auto is_wanted = same_turn(own);
+            log_info("[rtc] → re-broadcast " + std::string(video_name(video)) + " after own channel move");
+            auto bitrate = co_await announce(tab, video, *own.running, is_wanted);
+            if (!is_wanted() || !tab->session.is_connected()) continue;
+            if (bitrate) {
+                own.running->bitrate = *bitrate;
+                continue;
+            }
+            own.end();
+            bool refused = refusal_kind(bitrate.error()) == refusal::not_allowed;
+            ended.push_back({{"mode", video_name(video)},
+                             {"reason", refused ? "permission" : "failed"},
+                             {"message", bitrate.error().text},
+                             {"words", words_json(bitrate.error())}});
+        }
+        for (auto& each : ended) emit_tab_event(*tab, "media:on-local-broadcast-ended", std::move(each));
+        co_return Result<>();
+    });
+}
+
+Task<> stop_videos(std::shared_ptr<Tab> tab, std::vector<Video> videos) {
+    for (auto video : videos) tab->of<MediaState>().of(video).end();
+    for (auto video : videos)
+        if (tab->session.is_connected())
+            (void)co_await send_request(tab, "broadcastvideo",
+                                        {{"type", std::to_string(video_number(video))}, {"ssrc", "0"}});
+    co_return Result<>();
+}
+
+Task<Json> video_permissions(std::shared_ptr<Tab> tab) {
+    if (!tab || !tab->session.is_connected())
+        co_return Json{{"screen", true}, {"camera", true}, {"maxKbps", nullptr}};
+    co_await learn_permission_ids(tab);
+    co_await learn_limit(tab);
+    auto& media = tab->of<MediaState>();
+    auto allowed = [&](const char* name) {
+        auto value = media.permission(name).value_or(1);
+        return value > 0 || value == -1;
+    };
+    auto limit = media.max_kbps();
+    co_return Json{{"screen", allowed("b_video_screen")},
+                   {"camera", allowed("b_video_camera")},
+                   {"maxKbps", limit ? Json(std::max<std::int64_t>(*limit, -1)) : Json()}};
+}
+
+}  // namespace kq

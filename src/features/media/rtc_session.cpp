@@ -1,0 +1,128 @@
+#include "features/media/rtc_session.h"
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+bool is_connected(const std::shared_ptr<Tab>& tab) {
+    return tab && tab->session.is_connected();
+}
+
+Result<> check_rtc_owner(Tab& tab, const std::string& window, const std::string& operation) {
+    auto& owner = tab.of<MediaState>().owner;
+    if (owner.empty() || owner == window) return {};
+    return fail("rtc-not-owner: " + operation + " rejected — the RTC session of connection " +
+                    tab.session.id + " is owned by another window",
+                "rtc-not-owner");
+}
+
+Parameters parameters_of(BroadcastRef broadcast) {
+    return {{"bt", std::to_string(broadcast.type)}, {"bid", std::to_string(broadcast.id)}};
+}
+
+// The server has no number of its own for it.
+bool says_broadcast_has_gone(const Error& error) {
+    return ascii_lower(error.text).contains("broadcast does not exist");
+}
+
+void release_rtc_session(Tab& tab, const std::string& window) {
+    auto& media = tab.of<MediaState>();
+    if (media.owner != window) return;
+    log_info("[rtc] window " + window + " gone — leaving " + std::to_string(media.watched.size()) +
+             " broadcast(s)");
+    media.owner.clear();
+    for (auto& own : media.own) own.end();
+    auto watched = std::exchange(media.watched, {});
+    if (!tab.session.is_connected()) return;
+    for (auto [id, type] : watched) send_command(tab, "broadcastvideoleave", parameters_of({id, type}));
+    send_command(tab, "rtcsessionreset");
+}
+
+}  // namespace
+
+Result<> claim_rtc_session(Tab& tab, const std::string& window, const std::string& operation) {
+    TRY(check_rtc_owner(tab, window, operation));
+    tab.of<MediaState>().owner = window;
+    return {};
+}
+
+void release_rtc_sessions(TabRegistry& tabs, const std::string& window) {
+    for (auto& tab : tabs.tabs) release_rtc_session(*tab, window);
+}
+
+Task<> describe_rtc_session(std::shared_ptr<Tab> tab, std::string window, std::string mode, std::string sdp) {
+    if ((mode != "offer" && mode != "answer") || sdp.empty())
+        co_return fail("Ungültige Sitzungsbeschreibung");
+    if (!is_connected(tab)) co_return fail("failure.notConnected");
+    auto operation = "rtcsessiondescribe " + mode;
+    CO_TRY(mode == "offer" ? claim_rtc_session(*tab, window, operation)
+                           : check_rtc_owner(*tab, window, operation));
+    log_info("[rtc] → " + mode + " SDP (" + std::to_string(sdp.size()) + " bytes)");
+    auto answer = co_await send_request(tab, "rtcsessiondescribe", {{"mode", mode}, {"sdp", std::move(sdp)}});
+    if (answer) co_return Result<>();
+    log_warning("[rtc] " + mode + " SDP rejected: " + answer.error().text);
+    co_return std::unexpected(answer.error());
+}
+
+Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, std::string window, Json payload) {
+    if (!is_connected(tab)) co_return Result<>();
+    CO_TRY(check_rtc_owner(*tab, window, "rtcicecandidate"));
+    auto candidate = text_at(payload, "candidate");
+    Parameters params;  // none: that was the last one
+    if (!trim(candidate).empty()) {
+        auto line = std::max<std::int64_t>(lenient_integer_at(payload, "mediaLine").value_or(0), 0);
+        params = {{"media_line", std::to_string(line)}, {"candidate", candidate}};
+    }
+    auto answer = co_await send_request(tab, "rtcicecandidate", std::move(params));
+    if (!answer) log_warning("[rtc] ICE candidate ignored: " + answer.error().text);
+    co_return Result<>();
+}
+
+Task<> reset_rtc_session(std::shared_ptr<Tab> tab, std::string window) {
+    if (!is_connected(tab)) co_return Result<>();
+    CO_TRY(check_rtc_owner(*tab, window, "rtcsessionreset"));
+    log_info("[rtc] → reset session");
+    auto& media = tab->of<MediaState>();
+    for (auto& own : media.own) own.end();
+    media.owner.clear();
+    media.watched.clear();
+    CO_TRY(co_await send_request(tab, "rtcsessionreset"));
+    co_return Result<>();
+}
+
+Result<BroadcastRef> broadcast_in(const Json& payload) {
+    auto id = lenient_integer_at(payload, "broadcastId"), type = lenient_integer_at(payload, "type");
+    if (id.value_or(-1) < 0) return fail("Ungültige Übertragung");
+    if (type != 0 && type != 1) return fail("Ungültiger Übertragungstyp");
+    return BroadcastRef{*id, *type};
+}
+
+Task<> join_broadcast(std::shared_ptr<Tab> tab, std::string window, BroadcastRef broadcast) {
+    if (!is_connected(tab)) co_return fail("failure.notConnected");
+    CO_TRY(claim_rtc_session(*tab, window, "broadcastvideojoin"));
+    auto answer = co_await send_request(tab, "broadcastvideojoin", parameters_of(broadcast));
+    auto& media = tab->of<MediaState>();
+    if (answer) {
+        media.watched.insert({broadcast.id, broadcast.type});
+        co_return Result<>();
+    }
+    log_warning("[rtc] join broadcast rejected: " + answer.error().text);
+    if (!says_broadcast_has_gone(answer.error())) co_return std::unexpected(answer.error());
+    auto gone = std::erase_if(media.broadcasts, [&](auto& each) {
+        return each.first.second == broadcast.type && each.second == broadcast.id;
+    });
+    if (gone) publish_broadcasts(*tab);
+    co_return fail("video-broadcast-gone", "video-broadcast-gone");
+}
+
+Task<> leave_broadcast(std::shared_ptr<Tab> tab, std::string window, BroadcastRef broadcast) {
+    if (!is_connected(tab)) co_return Result<>();
+    CO_TRY(check_rtc_owner(*tab, window, "broadcastvideoleave"));
+    tab->of<MediaState>().watched.erase({broadcast.id, broadcast.type});
+    (void)co_await send_request(tab, "broadcastvideoleave", parameters_of(broadcast));
+    co_return Result<>();
+}
+
+}  // namespace kq

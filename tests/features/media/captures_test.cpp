@@ -1,0 +1,161 @@
+#include "features/media/captures.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/websocket/stream.hpp>
+
+#include "platform/made_up_screen.h"
+
+namespace kq {
+namespace {
+
+namespace asio = boost::asio;
+using testing::ElementsAre;
+
+// A page that fetches what is captured.
+struct CapturesTest : testing::Test {
+    Runtime runtime;
+    Events events;
+    std::vector<IpcEvent> told;
+    std::shared_ptr<MadeUpScreen> screen = std::make_shared<MadeUpScreen>();
+    Captures captures{runtime, events, screen, "kq://app"};
+    using Socket = boost::beast::websocket::stream<asio::ip::tcp::socket>;
+
+    CapturesTest() {
+        events.connect([this](IpcEvent event) { told.push_back(std::move(event)); });
+    }
+    void run(std::function<Task<>()> course) {
+        runtime.spawn([&]() -> Task<> {
+            EXPECT_EQ(co_await course(), Result<>());
+            runtime.stop();
+            co_return Result<>();
+        });
+        runtime.run();
+    }
+    boost::asio::awaitable<void> until(std::function<bool()> condition) {
+        auto end = runtime.now() + seconds(10);
+        while (!condition() && runtime.now() < end) co_await runtime.sleep_for(milliseconds(5));
+        EXPECT_TRUE(condition());
+    }
+    // None when the server refuses.
+    Task<std::unique_ptr<Socket>> fetch(std::string address, std::string origin = "kq://app") {
+        auto colon = address.rfind(':'), slash = address.find('/', colon);
+        auto port = std::uint16_t(std::stoi(address.substr(colon + 1, slash - colon)));
+        auto socket = std::make_unique<Socket>(runtime.io());
+        co_await socket->next_layer().async_connect({asio::ip::address_v4::loopback(), port},
+                                                    asio::use_awaitable);
+        socket->set_option(boost::beast::websocket::stream_base::decorator(
+            [&](auto& request) { request.set("Origin", origin); }));
+        auto [error] = co_await socket->async_handshake(address.substr(5, slash - 5), address.substr(slash),
+                                                        asio::as_tuple(asio::use_awaitable));
+        if (error) co_return fail(error.message());
+        co_return socket;
+    }
+    // The size of the next message; 0 = the server has closed.
+    asio::awaitable<std::size_t> next(Socket& socket) {
+        boost::beast::flat_buffer bytes;
+        auto [error, size] = co_await socket.async_read(bytes, asio::as_tuple(asio::use_awaitable));
+        co_return error ? 0 : size;
+    }
+};
+
+TEST_F(CapturesTest, BeginWithTheirPageAndEndWithIt) {
+    run([&]() -> Task<> {
+        auto forgotten = CO_TRY(co_await captures.start({{"sourceId", "screen:0:0"}}, "other"));
+        auto started = CO_TRY(co_await captures.start({{"sourceId", "screen:0:0"},
+                                                       {"maxWidth", 32.9},
+                                                       {"maxHeight", "800"},
+                                                       {"fps", 500},
+                                                       {"audio", true}},
+                                                      "main"));
+        EXPECT_EQ(started["audio"], true);
+        EXPECT_EQ(started["id"], 2);
+        EXPECT_EQ(started["width"], 32);
+        EXPECT_EQ(started["height"], 16);
+        auto address = text_at(started, "address");
+        EXPECT_FALSE(co_await fetch(address, "https://example.org"));
+        EXPECT_FALSE(co_await fetch(address + "0"));
+        EXPECT_EQ(screen->running, 0);
+        auto page = CO_TRY(co_await fetch(address));
+        EXPECT_FALSE(co_await fetch(address)) << "one page only";
+        co_await until([&] { return screen->running == 1; });
+        EXPECT_EQ(screen->pictures_per_second, 120);
+        screen->show(7);
+        EXPECT_EQ(co_await next(*page), 24 + 32 * 16 * 3 / 2);
+        screen->play(0.5);
+        EXPECT_EQ(co_await next(*page), 24 + 2 * 960 * 4);
+        captures.end_sound(started["id"]);
+        co_await runtime.sleep_for(milliseconds(50));
+        screen->play(0.5);
+        screen->show(8);
+        EXPECT_EQ(co_await next(*page), 24 + 32 * 16 * 3 / 2);
+        screen->hide(true);
+        co_await until([&] { return !told.empty(); });
+        EXPECT_EQ(told[0].channel, "media:on-native-capture-hidden");
+
+        page.reset();
+        co_await until([&] { return screen->running == 0; });
+        EXPECT_EQ(told.size(), 1u) << "it knows that itself";
+        co_await until([&] { return told.size() == 2; });
+        EXPECT_EQ(told[1].window, "other");
+        EXPECT_EQ(told[1].args, Json::array({{{"id", 1}, {"reason", "stalled"}}})) << "nobody has fetched it";
+        co_return Result<>();
+    });
+}
+
+TEST_F(CapturesTest, EndWhenTheyAreToldTo) {
+    run([&]() -> Task<> {
+        EXPECT_EQ((co_await captures.start({{"sourceId", ""}}, "main")).error().text,
+                  "Keine Bildschirmquelle ausgewählt");
+        EXPECT_EQ((co_await captures.start({{"sourceId", "screen:9:0"}}, "main")).error().text,
+                  "Bildschirm nicht gefunden");
+        std::vector<std::unique_ptr<Socket>> pages;
+        std::vector<std::uint64_t> ids;
+        for (auto window : {"main", "closing", "main"}) {
+            auto started = CO_TRY(co_await captures.start({{"sourceId", "window:5:0"}}, window));
+            ids.push_back(started["id"]);
+            pages.push_back(CO_TRY(co_await fetch(text_at(started, "address"))));
+            co_await until([&] { return screen->running == int(pages.size()); });
+        }
+        CO_TRY(co_await captures.end(ids[0], capture_end::stopped));
+        EXPECT_EQ(screen->running, 2) << "it has ended when the answer is there";
+        EXPECT_EQ(co_await next(*pages[0]), 0u);
+        CO_TRY(co_await captures.end(ids[0], capture_end::stopped));
+        EXPECT_TRUE(told.empty());
+
+        captures.end_all_of("closing", capture_end::window_closed);
+        co_await until([&] { return !told.empty(); });
+        EXPECT_EQ(told[0].args[0]["reason"], "window-closed");
+        EXPECT_EQ(co_await next(*pages[1]), 0u);
+        screen->close(CaptureEnd::source_closed);
+        co_await until([&] { return told.size() == 2; });
+        EXPECT_EQ(told[1].args, Json::array({{{"id", ids[2]}, {"reason", "source-closed"}}}));
+        EXPECT_EQ(screen->running, 0);
+        co_return Result<>();
+    });
+}
+
+TEST_F(CapturesTest, HearsWhatAPagePlays) {
+    run([&]() -> Task<> {
+        std::mutex lock;
+        std::vector<float> heard;
+        auto address = CO_TRY(captures.receive_sound([&](std::span<const float> pairs) {
+            std::lock_guard guard(lock);
+            heard.assign(pairs.begin(), pairs.end());
+        }));
+        EXPECT_FALSE(co_await fetch(address, "https://example.org"));
+        auto page = CO_TRY(co_await fetch(address));
+        EXPECT_FALSE(co_await fetch(address));
+        std::vector<float> sound{1, -1, 0.5, 0.25, 9};  // the last one has no other side
+        page->binary(true);
+        co_await page->async_write(asio::buffer(sound), asio::use_awaitable);
+        co_await until([&] { return std::lock_guard(lock), !heard.empty(); });
+        EXPECT_THAT(heard, ElementsAre(1, -1, 0.5, 0.25));
+        co_return Result<>();
+    });
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,247 @@
+#include "features/media/own_videos.h"
+#include "features/media/watch_together.h"
+#include "session/notifications.h"
+#include "session/refusals.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct MediaTest : testing::Test {
+    TestProgram program;
+    HttpRequest searched;
+    HttpAnswer found{.status = 200, .body = "{}"};
+    std::shared_ptr<Tab> tab = program.open_tab("1");
+
+    MediaTest() {
+        program.windows.open = {"main", "other"};
+        program.program.http = [this](HttpRequest request) -> Task<HttpAnswer> {
+            searched = std::move(request);
+            co_return found;
+        };
+        program.program.services.videos = "https://videos.example.org";
+        add_voice(program.program);
+        add_media(program.program);
+        tab->session.own_clid = 1;
+        tab->session.clients.merge({{"clid", "1"}, {"cid", "10"}, {"client_nickname", "Ann"}});
+        tab->session.clients.merge({{"clid", "2"}, {"cid", "10"}, {"client_nickname", "Bob"}});
+    }
+    void hear(const std::string& text) {
+        for (auto& command : parse_commands(text)) handle_notification(*tab, command);
+        program.runtime.run_for(milliseconds(10));
+    }
+    Json ask(const std::string& channel, Json payload = nullptr, const std::string& window = "main") {
+        auto answer = program.ask("media:" + channel, std::move(payload), window);
+        return answer ? *answer : Json(answer.error().text);
+    }
+    Json last(const std::string& event) {
+        auto all = program.events_named(event);
+        return all.empty() ? Json() : all.back();
+    }
+    std::vector<std::string> sent() { return std::exchange(program.commands, {}); }
+};
+
+TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
+    hear(
+        "notifybroadcastvideo sclid=2 bt=1 bid=7|sclid=2 bt=0 streamid=8|sclid=0 bt=1 bid=9|sclid=3 bt=2 "
+        "bid=9");
+    EXPECT_THAT(sent(), ElementsAre("requeststreaminfo"));
+    Json both{{{"clientId", 2}, {"broadcastId", 8}, {"type", 0}, {"nickname", "Bob"}},
+              {{"clientId", 2}, {"broadcastId", 7}, {"type", 1}, {"nickname", "Bob"}}};
+    EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], both);
+    EXPECT_EQ(ask("list-broadcasts"), both);
+    EXPECT_THAT(tab->session.screen_live, ElementsAre(2));
+
+    hear("notifyclientmoved clid=2 ctid=10");  // not away from here
+    EXPECT_EQ(ask("list-broadcasts").size(), 2u);
+    hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
+    EXPECT_EQ(ask("list-broadcasts").size(), 1u) << "after other news the list begins anew";
+
+    hear("notifyrtcstreamassignment sclid=1 streamid=5");
+    hear("notifystreamjoined streamid=5 clid=2 clname=Bob");
+    EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["viewers"],
+              Json::array({{{"clientId", 2}, {"nickname", "Bob"}}}));
+    EXPECT_EQ(last("media:on-rtc-stream-assignment")["streamid"], "5");
+    hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
+    EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["viewers"], Json::array());
+    hear("notifyclientleftview clid=2");
+    EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], Json::array());
+    EXPECT_TRUE(tab->session.screen_live.empty());
+}
+
+TEST(Bitrate, KeepsToWhatIsAllowed) {
+    struct {
+        std::int64_t wanted;
+        std::optional<std::int64_t> max_kbps;
+        std::int64_t bitrate;
+    } cases[] = {{4'000'000, {}, 2'500'000},
+                 {900'000, {}, 900'000},
+                 {0, {}, 2'500'000},
+                 {4'000'000, -1, 4'000'000},
+                 {0, -1, 0},
+                 {3'000'000, 1500, 1'500'000},
+                 {0, 1500, 1'500'000},
+                 {4'000'000, 0, 0},
+                 {5, INT64_MAX, 5},
+                 {0, INT64_MAX, INT64_MAX}};
+    for (auto& each : cases)
+        EXPECT_EQ(choose_bitrate(each.wanted, each.max_kbps), each.bitrate) << each.wanted;
+}
+
+TEST_F(MediaTest, AnnouncesAScreenWithinTheLimits) {
+    EXPECT_EQ(ask("start-screen-share", {{"ssrc", -1}}), "Ungültige SSRC");
+    int refusals = 1;
+    program.server = [&](const Request& request) -> CommandReply {
+        if (request.command == "broadcastvideo" && refusals-- > 0)
+            return std::unexpected(refusal_error("refused", 2568));
+        if (request.command == "permidgetbyname")
+            return std::vector<PropertyMap>{{{"permsid", "i_video_max_kbps"}, {"permid", "9"}}};
+        return std::vector<PropertyMap>();
+    };
+    EXPECT_EQ(ask("start-screen-share", {{"ssrc", "5"}, {"audioSsrc", 6}}),
+              (Json{{"ok", true}, {"ssrc", 5}, {"bitrate", 1'500'000}}));
+    EXPECT_THAT(
+        sent(),
+        ElementsAre("permidgetbyname permsid=b_video_screen|permsid=b_video_camera|permsid=i_video_max_kbps",
+                    "broadcastvideo type=1 ssrc=5 audio_ssrc=6 broadcast_bitrate_max=2500000 "
+                    "broadcast_keyframe_interval=5000",
+                    "broadcastvideo type=1 ssrc=5 audio_ssrc=6 broadcast_bitrate_max=1500000 "
+                    "broadcast_keyframe_interval=5000"));
+
+    // It goes along into the next channel, where less may be allowed, or nothing.
+    hear("notifyclientneededpermissions permid=9 permvalue=800");
+    sent();
+    hear("notifyclientmoved clid=1 ctid=11");
+    program.runtime.run_for(seconds(1));
+    EXPECT_THAT(sent(), ElementsAre("requeststreaminfo", HasSubstr("broadcast_bitrate_max=800000")));
+    refusals = 2;
+    hear("notifyclientmoved clid=1 ctid=12");
+    program.runtime.run_for(seconds(1));
+    auto ended = last("media:on-local-broadcast-ended");
+    EXPECT_EQ(ended["reason"], "permission");
+    EXPECT_EQ(ended["message"], "refused");
+    sent();
+    hear("notifyclientmoved clid=1 ctid=13");
+    program.runtime.run_for(seconds(1));
+    EXPECT_THAT(sent(), ElementsAre("requeststreaminfo"));
+
+    refusals = 9;
+    EXPECT_THAT(std::string(ask("start-camera", {{"ssrc", 5}, {"audioSsrc", 6}})),
+                HasSubstr("Kamera-Stream abgelehnt (fehlende Rechte)"));
+    EXPECT_THAT(sent(), ElementsAre(testing::Not(HasSubstr("audio_ssrc")), HasSubstr("max=480000")));
+    EXPECT_EQ(ask("get-video-permissions"), (Json{{"screen", true}, {"camera", true}, {"maxKbps", 800}}));
+}
+
+TEST_F(MediaTest, WhatWasStoppedMeanwhileIsNotAnnounced) {
+    program.server = [&](const Request& request) {
+        if (request.command == "permidgetbyname") tab->of<MediaState>().of(Video::screen).end();
+        return std::vector<PropertyMap>();
+    };
+    EXPECT_EQ(ask("start-screen-share", {{"ssrc", 5}}), "Die Übertragung wurde schon beendet");
+    for (auto& command : sent()) EXPECT_FALSE(command.starts_with("broadcastvideo")) << command;
+}
+
+TEST_F(MediaTest, BeginsNothingAgainAfterTheConnectionWasLost) {
+    hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
+    ask("start-screen-share", {{"ssrc", 5}});
+    auto connected = tab->session.state;
+    hear("initserver acn=Ann");
+    EXPECT_EQ(last("media:on-local-broadcast-ended")["reason"], "disconnected");
+    EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], Json::array());
+    tab->session.state = connected;
+    tab->session.own_clid = 1;
+    sent();
+    hear("notifyclientmoved clid=1 ctid=12");
+    program.runtime.run_for(seconds(1));
+    for (auto& command : sent()) EXPECT_EQ(command, "requeststreaminfo");
+}
+
+TEST_F(MediaTest, OneWindowAtATimeTalksMediaWithTheServer) {
+    Json offer{{"mode", "offer"}, {"sdp", "v=0"}};
+    EXPECT_EQ(ask("rtc-description", offer), Json());
+    EXPECT_THAT(std::string(ask("rtc-description", offer, "other")),
+                HasSubstr("rtc-not-owner: rtcsessiondescribe offer"));
+    EXPECT_EQ(ask("rtc-description", {{"mode", "offer"}}), "Ungültige Sitzungsbeschreibung");
+    ask("rtc-ice-candidate", {{"candidate", "a b"}, {"mediaLine", "3"}});
+    ask("rtc-ice-candidate", {{"candidate", " "}});
+    EXPECT_EQ(ask("join-broadcast", {{"broadcastId", 7}, {"type", 2}}), "Ungültiger Übertragungstyp");
+    EXPECT_EQ(ask("join-broadcast", {{"broadcastId", "7"}, {"type", 1}}), Json());
+    EXPECT_THAT(sent(), ElementsAre("rtcsessiondescribe mode=offer sdp=v=0",
+                                    R"(rtcicecandidate media_line=3 candidate=a\sb)", "rtcicecandidate",
+                                    "broadcastvideojoin bt=1 bid=7"));
+
+    handle_window_event(program.windows, {WindowEvent::Kind::destroyed, "main", ""});
+    program.runtime.run_for(seconds(1));
+    EXPECT_THAT(sent(), ElementsAre("broadcastvideoleave bt=1 bid=7", "rtcsessionreset"));
+    EXPECT_EQ(ask("rtc-description", offer, "other"), Json());
+    EXPECT_EQ(ask("rtc-session-reset", nullptr, "other"), Json());
+
+    hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
+    program.server = [](auto&) -> CommandReply { return fail("Broadcast does not exist"); };
+    EXPECT_EQ(ask("join-broadcast", {{"broadcastId", 7}, {"type", 1}}, "other"), "video-broadcast-gone");
+    EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], Json::array());
+}
+
+TEST(WatchTogether, CarriesNothingButWhatBelongsToIt) {
+    auto clean = [](const char* text) { return clean_watch_message(*parse_json(text)).value_or(Json()); };
+    EXPECT_EQ(json_text(clean(R"({"type": "control", "payload": {"followingId": 7.0, "x": 1,
+                                  "status": {"status": "paused", "time": 12, "y": 2}}})")),
+              R"({"payload":{"followingId":7,"status":{"status":"paused","time":12.0}},"type":"control"})");
+    EXPECT_EQ(clean(R"({"type": "player-closed", "payload": null})")["payload"], Json::object());
+    for (auto text : {R"(7)", R"({"type": "other"})", R"({"type": "control", "payload": "x"})",
+                      R"({"type": "control", "payload": {"followingId": 2.5}})",
+                      R"({"type": "control", "payload": {"followingId": -1}})",
+                      R"({"type": "control", "payload": {"videoUrl": 1}})",
+                      R"({"type": "control", "payload": {"guestControl": "yes"}})",
+                      R"({"type": "control", "payload": {"status": "paused"}})",
+                      R"({"type": "control", "payload": {"status": {"status": "paused", "time": -1}}})"})
+        EXPECT_EQ(clean(text), Json()) << text;
+    std::string longest;
+    for (int i = 0; i < 2048; ++i) longest += "ä";
+    EXPECT_NE(clean_watch_message({{"type", "control"}, {"payload", {{"videoUrl", longest}}}}), std::nullopt);
+    EXPECT_EQ(clean_watch_message({{"type", "control"}, {"payload", {{"videoUrl", longest + "x"}}}}),
+              std::nullopt);
+}
+
+TEST_F(MediaTest, PeopleWatchTogether) {
+    ask("watch-together-send", {{"type", "control"}});
+    EXPECT_THAT(
+        sent(),
+        ElementsAre(R"(plugincmd name=ostrel-w2g data={"payload":{},"type":"control"} targetmode=1)"));
+    hear(
+        R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=2 invokername=Bob invokeruid=u)");
+    auto event = last("media:on-watch-together");
+    EXPECT_EQ(event["clientName"], "Bob");
+    EXPECT_EQ(event["message"]["type"], "control");
+    hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=0)");
+    hear(R"(notifyplugincmd name=other data={"type":"control"} invokerid=2)");
+    EXPECT_EQ(program.events_named("media:on-watch-together").size(), 1u);
+}
+
+TEST_F(MediaTest, FindsVideos) {
+    EXPECT_EQ(ask("watch-together-search", "  "), Json::array());
+    EXPECT_EQ(searched.url, "");
+    Json video{{"videoId", "abcdefghi-_"},
+               {"title", {{"runs", {{{"text", "One "}}, {{"text", "song"}}}}}},
+               {"ownerText", {{"simpleText", "Somebody"}}}};
+    Json bad = video;
+    bad["videoId"] = "../../../..";
+    found.body = json_text(
+        {{"a", {{{"videoRenderer", bad}}, {{"videoRenderer", video}}, {{"videoRenderer", video}}}}});
+    EXPECT_EQ(ask("watch-together-search", {{"query", " song "}}), Json::array({{{"videoId", "abcdefghi-_"},
+                                                                                 {"title", "One song"},
+                                                                                 {"channel", "Somebody"},
+                                                                                 {"duration", ""},
+                                                                                 {"views", ""},
+                                                                                 {"published", ""}}}));
+    EXPECT_EQ(searched.url, "https://videos.example.org/youtubei/v1/search?prettyPrint=false");
+    EXPECT_EQ(parse_json(*searched.body)->at("query"), "song");
+    found.status = 500;
+    EXPECT_EQ(ask("watch-together-search", "song"), "YouTube search failed (HTTP 500)");
+}
+
+}  // namespace
+}  // namespace kq
