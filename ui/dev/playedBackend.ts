@@ -7,6 +7,7 @@ import type { UpdateStatus } from '../src/features/updates/channels';
 import type { Answers, PlayedBackend } from './played';
 import { playBots } from './playedBots';
 import { playFiles } from './playedFiles';
+import { playMedia } from './playedMedia';
 import { playAdministration } from './administration';
 import { playPermissions } from './playedPermissions';
 import * as world from './world';
@@ -71,6 +72,7 @@ export function playBackend({
     ...playPermissions(isEmpty ? 0 : groups, emit),
     ...playFiles(emit),
     ...playBots(isEmpty),
+    ...playMedia(),
     ...playAdministration(isEmpty),
     'app:sync-application-language': (payload) => ({ ok: true, language: payload.language ?? language }),
     'app:get-view-preferences': () => view,

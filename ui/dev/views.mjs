@@ -316,6 +316,16 @@ export const views = [
     },
   }),
   main('news', { act: click('.news-count') }),
+  main('show', { act: click('.share') }),
+  main('stage', {
+    act: emit('media:on-broadcasts', {
+      connectionId: 'c1',
+      broadcasts: [
+        { clientId: 2, broadcastId: 7, type: 1, nickname: 'Jonas Weidenfeller' },
+        { clientId: 3, broadcastId: 8, type: 0, nickname: 'Ida' },
+      ],
+    }),
+  }),
   main('person', { act: click('#row-u-2') }),
   main('person-asks', { act: click('#row-u-9') }),
   main('one-channel', { act: click('#row-ch-2') }),

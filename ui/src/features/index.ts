@@ -8,6 +8,7 @@ import type { Feature } from './feature';
 import { files } from './files';
 import { icons } from './icons';
 import { info } from './info';
+import { media } from './media';
 import { newsFeature } from './news';
 import { permissions } from './permissions';
 import { pokes } from './pokes';
@@ -21,6 +22,7 @@ import { updates } from './updates';
 // Their lines stand in the menus in this order.
 export const features: Feature[] = [
   pokes,
+  media,
   info,
   files,
   bots,

@@ -33,6 +33,10 @@ export interface Settings {
   eventVolume: number; // percent
   treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
   infoWidth: number;
+  shareHeight: number; // of a screen that the user shows, at most
+  shareRate: number; // pictures a second
+  shareSound: boolean; // what other programs play goes along
+  shareKeeps: string; // "size" or "motion", when the way is too narrow for both
 }
 
 const defaults: Settings = {
@@ -53,6 +57,10 @@ const defaults: Settings = {
   eventVolume: 70,
   treeWidth: 0,
   infoWidth: 0,
+  shareHeight: 1080,
+  shareRate: 30,
+  shareSound: true,
+  shareKeeps: 'size',
 };
 
 export const settings = new Store<Settings>(defaults);

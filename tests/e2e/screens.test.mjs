@@ -1,0 +1,66 @@
+// Somebody shows his screen, and somebody else watches it, in two real programs.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+// The largest video on the page: its size, and how many pictures it has shown.
+const watching = (page) =>
+  page.evaluate(() => {
+    const video = document.querySelector('.stage-large video');
+    return video && { width: video.videoWidth, frames: video.getVideoPlaybackQuality().totalVideoFrames };
+  });
+const moves = (page) =>
+  until('pictures', async () => {
+    const before = (await watching(page))?.frames ?? 0;
+    await sleep(500);
+    return ((await watching(page))?.frames ?? 0) > before + 1;
+  });
+
+test('a screen is shown, watched and stopped', async (t) => {
+  const server = await startServer(t, '--video');
+  const [mira, ana] = await Promise.all(
+    ['Mira', 'Ana'].map(async (nickname) => {
+      const program = await startProgram(t, english);
+      const page = await program.page('main');
+      await ipc(page, 'connection:connect', { address: server.address, nickname });
+      await shows(page, '.voice-dock', `${nickname} · Lobby`);
+      // Something moves on the screen, whichever window is in front.
+      await page.evaluate(() => {
+        const clock = document.body.appendChild(document.createElement('p'));
+        clock.style.cssText = 'position: fixed; inset: auto 0 0 auto';
+        setInterval(() => (clock.textContent = Math.round(performance.now())), 100);
+      });
+      return page;
+    }),
+  );
+
+  await t.test('two clicks show it', async () => {
+    await press(mira, 'Show your screen or camera');
+    await mira.locator('.pick-source li button').click();
+    await shows(mira, '.sharing', 'Viewers: 0');
+  });
+
+  await t.test('who watches gets moving pictures in full size', async () => {
+    await shows(ana, '.stage', 'Mira: screen');
+    await press(ana, 'Watch');
+    await moves(ana);
+    await until('the full size', async () => (await watching(ana)).width >= 1400);
+    await shows(mira, '.sharing', 'Viewers: 1');
+  });
+
+  await t.test('who leaves can come back', async () => {
+    await press(ana, 'Stop watching');
+    await shows(mira, '.sharing', 'Viewers: 0');
+    await press(ana, 'Watch');
+    await moves(ana);
+  });
+
+  await t.test('one click ends it, here and there', async () => {
+    await mira.click('.sharing button');
+    await until('the end', () => ana.evaluate(() => !document.querySelector('.stage')));
+    assert.equal(await mira.evaluate(() => document.querySelector('.sharing')), null);
+  });
+});

@@ -1,0 +1,156 @@
+import { Camera, Monitor } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { request } from '../../backend/backend';
+import { Choice } from '../../components/Choice';
+import { Failure } from '../../components/Failure';
+import { Switch } from '../../components/Setting';
+import { useWork } from '../../components/useWork';
+import { closeDialog, dialogs, openDialog, run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { changeSettings, settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { Source } from './channels';
+import { Picture } from './Picture';
+import { shareCamera, shareScreen } from './shares';
+
+// The second click, on a picture, begins.
+export function askWhatToShow(server: Server): void {
+  const content = <PickSource server={server} done={() => closeThis()} />;
+  const closeThis = () => {
+    const dialog = dialogs.get().find((each) => each.content === content);
+    if (dialog) closeDialog(dialog);
+  };
+  openDialog({ title: t('media.show'), content, buttons: [{ label: t('common.cancel') }] });
+}
+
+const heights = [720, 1080, 1440, 2160];
+const rates = [10, 30, 60];
+
+function PickSource({ server, done }: { server: Server; done: () => void }) {
+  const [sources, setSources] = useState<Source[] | null>(null);
+  const [may, setMay] = useState({ screen: true, camera: true });
+  const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
+  const { busy, error, work } = useWork();
+
+  useEffect(() => {
+    let isOpen = true;
+    const take = (list: Source[]) => void (isOpen && setSources(list));
+    // Their names at once, their pictures as soon as they are taken.
+    const listing = async () => {
+      take(await request('media:list-sources', { thumbnails: false }));
+      take(await request('media:list-sources', { thumbnails: true }));
+    };
+    run(listing());
+    run(request('media:get-video-permissions', { connectionId: server.id }).then(setMay));
+    return () => void (isOpen = false);
+  }, [server]);
+
+  const begin = async (source: Source) => {
+    if (await work(() => shareScreen(server, source))) done();
+  };
+
+  return (
+    <div className="pick-source">
+      {may.screen ? (
+        <ul aria-busy={!sources}>
+          {sources?.map((source) => (
+            <li key={source.id}>
+              <button type="button" disabled={busy} title={source.label} onClick={() => void begin(source)}>
+                {source.thumbnail ? <img src={source.thumbnail} alt="" /> : <Monitor size={32} aria-hidden />}
+                <span>
+                  {source.icon && <img src={source.icon} alt="" width={16} height={16} />}
+                  <bdi>{source.label}</bdi>
+                </span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="hint">{t('media.screenForbidden')}</p>
+      )}
+      {may.screen && (
+        <div className="pick-source-options">
+          <Choice
+            label={t('media.size')}
+            value={String(shareHeight)}
+            options={heights.map((height) => ({ value: String(height), label: `${height}p` }))}
+            onChange={(height) => changeSettings({ shareHeight: Number(height) })}
+          />
+          <Choice
+            label={t('media.rate')}
+            value={String(shareRate)}
+            options={rates.map((rate) => ({
+              value: String(rate),
+              label: t('media.perSecond', { count: rate }),
+            }))}
+            onChange={(rate) => changeSettings({ shareRate: Number(rate) })}
+          />
+          <Choice
+            label={t('media.keeps')}
+            value={shareKeeps === 'motion' ? 'motion' : 'size'}
+            options={[
+              { value: 'size', label: t('media.forText') },
+              { value: 'motion', label: t('media.forFilm') },
+            ]}
+            onChange={(keeps) => changeSettings({ shareKeeps: keeps })}
+          />
+          <Switch
+            title={t('media.withSound')}
+            isOn={shareSound}
+            onChange={(on) => changeSettings({ shareSound: on })}
+          />
+        </div>
+      )}
+      {may.camera && <PickCamera server={server} done={done} />}
+      <Failure text={error} />
+    </div>
+  );
+}
+
+// The user sees himself before anybody else does.
+function PickCamera({ server, done }: { server: Server; done: () => void }) {
+  const [picture, setPicture] = useState<MediaStream | null>(null);
+  const { busy, error, work } = useWork();
+  useEffect(() => {
+    if (!picture) return;
+    // Unless it goes out by now, it ends with the question.
+    return () => {
+      if (!picture.isTaken) picture.getTracks().forEach((track) => track.stop());
+    };
+  }, [picture]);
+
+  const look = () =>
+    work(async () =>
+      setPicture(
+        await navigator.mediaDevices.getUserMedia({
+          video: { width: { ideal: 1280 }, height: { ideal: 720 } },
+        }),
+      ),
+    );
+  const begin = async () => {
+    picture!.isTaken = true;
+    if (await work(() => shareCamera(server, picture!))) done();
+  };
+
+  return (
+    <div className="pick-camera">
+      {picture && <Picture stream={picture} label={t('media.preview')} isMirrored />}
+      <button
+        type="button"
+        className="kq-btn"
+        disabled={busy}
+        onClick={() => void (picture ? begin() : look())}
+      >
+        <Camera size={15} aria-hidden /> {t(picture ? 'media.showCamera' : 'media.tryCamera')}
+      </button>
+      <Failure text={error} />
+    </div>
+  );
+}
+
+declare global {
+  interface MediaStream {
+    isTaken?: boolean;
+  }
+}

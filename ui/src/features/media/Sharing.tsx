@@ -1,0 +1,50 @@
+import { MonitorUp } from 'lucide-react';
+import { useNode } from '../../stores/channelTree';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { Places } from '../feature';
+import { askWhatToShow } from './PickSource';
+import { Picture } from './Picture';
+import { type Share, shares, stop, viewers } from './shares';
+
+export function ShareButton({ server }: Places['voiceButton']) {
+  const { state } = useStore(server.status);
+  return (
+    <button
+      className="voice-switch share"
+      title={t('media.show')}
+      aria-label={t('media.show')}
+      disabled={state !== 'connected'}
+      onClick={() => askWhatToShow(server)}
+    >
+      <MonitorUp size={18} />
+    </button>
+  );
+}
+
+// While anything of the user's goes out, on whatever server, he sees it here and can end it with one click.
+export function Sharing() {
+  return useStore(shares).map((share) => <Sign key={`${share.server.id} ${share.video}`} share={share} />);
+}
+
+function Sign({ share }: { share: Share }) {
+  const { server, name, video, picture, isHidden } = share;
+  const count = useStore(viewers).find((each) => each.server === server)?.list.length ?? 0;
+  const self = useStore(server.tree.self);
+  const channel = useNode(server.tree, self?.parentId ?? '')?.name ?? '';
+  return (
+    <div className="sharing">
+      <Picture stream={picture} label={t('media.preview')} isMirrored={video === 'camera'} />
+      <div>
+        <strong title={name}>{t('media.youShow', { name })}</strong>
+        <span>
+          {channel} · {t('media.viewers', { count })}
+        </span>
+        {isHidden && <span>{t('media.minimised')}</span>}
+      </div>
+      <button className="kq-btn kq-btn-danger" onClick={() => stop(share)}>
+        {t('media.stop')}
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,125 @@
+import './media.css';
+import { Camera, ExternalLink, Maximize, MonitorUp, X } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { run } from '../../stores/dialogs';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { Places } from '../feature';
+import type { Broadcast } from './channels';
+import { Picture } from './Picture';
+import { broadcastsOf, leave, watch, watched } from './watched';
+
+const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
+
+// What others in the channel show: a line for each, and the pictures of those that the user watches, one of them large.
+export function Stage({ server }: Places['aboveChat']) {
+  const all = useStore(broadcastsOf(server));
+  const open = useStore(watched).filter((each) => each.server === server);
+  const [chosen, setChosen] = useState('');
+  const own = useStore(server.tree.self, (self) => self?.id);
+  const others = all.filter(({ clientId }) => `u-${clientId}` !== own);
+  if (others.length === 0) return null;
+  const large = open.find(({ broadcast }) => keyOf(broadcast) === chosen) ?? open[0];
+
+  return (
+    <section className={large ? 'stage open' : 'stage'} aria-label={t('media.stage')}>
+      {large && <Large key={keyOf(large.broadcast)} {...large} />}
+      <ul>
+        {others.map((broadcast) => {
+          const one = open.find((each) => keyOf(each.broadcast) === keyOf(broadcast));
+          const Icon = broadcast.type === 1 ? MonitorUp : Camera;
+          const text = t(broadcast.type === 1 ? 'media.showsScreen' : 'media.showsCamera', {
+            name: broadcast.nickname ?? '',
+          });
+          return (
+            <li key={keyOf(broadcast)}>
+              {one?.picture && one !== large && (
+                <button className="stage-small" title={text} onClick={() => setChosen(keyOf(broadcast))}>
+                  <Picture stream={one.picture} label={text} />
+                </button>
+              )}
+              <Icon size={15} aria-hidden />
+              <span title={text}>{text}</span>
+              {one ? (
+                <button
+                  className="icon-btn"
+                  title={t('media.leave')}
+                  aria-label={t('media.leave')}
+                  onClick={() => run(leave(server, broadcast))}
+                >
+                  <X size={15} />
+                </button>
+              ) : (
+                <button
+                  className="kq-btn"
+                  onClick={() => {
+                    setChosen(keyOf(broadcast));
+                    run(watch(server, broadcast));
+                  }}
+                >
+                  {t('media.watch')}
+                </button>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}
+
+interface LargeProps {
+  broadcast: Broadcast;
+  picture: MediaStream | null;
+}
+
+function Large({ broadcast, picture }: LargeProps) {
+  const frame = useRef<HTMLElement>(null);
+  const name = broadcast.nickname ?? '';
+  return (
+    <figure ref={frame} className="stage-large" onDoubleClick={() => void toggleFullScreen(frame.current!)}>
+      {picture ? (
+        <Picture stream={picture} label={t('media.pictureOf', { name })} />
+      ) : (
+        <p className="hint" role="status">
+          {t('media.coming')}
+        </p>
+      )}
+      {picture && (
+        <figcaption>
+          <button
+            className="icon-btn"
+            title={t('media.ownWindow')}
+            aria-label={t('media.ownWindow')}
+            onClick={() => openInWindow(picture)}
+          >
+            <ExternalLink size={16} />
+          </button>
+          <button
+            className="icon-btn"
+            title={t('media.fullScreen')}
+            aria-label={t('media.fullScreen')}
+            onClick={() => void toggleFullScreen(frame.current!)}
+          >
+            <Maximize size={16} />
+          </button>
+        </figcaption>
+      )}
+    </figure>
+  );
+}
+
+const toggleFullScreen = (frame: HTMLElement) =>
+  document.fullscreenElement ? document.exitFullscreen() : frame.requestFullscreen();
+
+// A window that the program has no page for: this one draws into it. It goes when the picture ends.
+function openInWindow(picture: MediaStream): void {
+  const child = window.open('about:blank', '', 'width=960,height=640');
+  if (!child) return;
+  const video = child.document.createElement('video');
+  video.autoplay = video.muted = true;
+  video.srcObject = picture;
+  video.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; background: #000';
+  child.document.body.append(video);
+  picture.getVideoTracks()[0]?.addEventListener('ended', () => child.close());
+}

@@ -1,0 +1,48 @@
+import { request, send } from '../../backend/backend';
+import type { Source } from './channels';
+
+export interface CaptureOrder {
+  address: string;
+  video: WritableStream<VideoFrame>;
+  audio?: WritableStream<AudioData>;
+}
+
+export interface CaptureWish {
+  height: number; // at most
+  fps: number;
+  sound: boolean;
+}
+
+export interface Capture {
+  id: number;
+  video: MediaStreamTrack;
+  audio: MediaStreamTrack | null;
+  end: () => void;
+}
+
+// The pictures of a screen or window, and what other programs play.
+export async function startCapture(source: Source, { height, fps, sound }: CaptureWish): Promise<Capture> {
+  const { id, address, audio } = await request('media:native-capture-start', {
+    sourceId: source.id,
+    maxWidth: Math.round((height * 16) / 9),
+    maxHeight: height,
+    fps,
+    audio: sound,
+  });
+  const pictures = new MediaStreamTrackGenerator({ kind: 'video' });
+  const sounds = audio ? new MediaStreamTrackGenerator({ kind: 'audio' }) : null;
+  const worker = new Worker(new URL('./captureWorker.ts', import.meta.url), { type: 'module' });
+  const order = { address, video: pictures.writable, audio: sounds?.writable } as CaptureOrder;
+  worker.postMessage(order, [order.video, ...(order.audio ? [order.audio] : [])]);
+  return {
+    id,
+    video: pictures,
+    audio: sounds,
+    end() {
+      worker.terminate(); // with its socket, and that with the capture
+      pictures.stop();
+      sounds?.stop();
+      send('media:native-capture-stop', { id });
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import type { Words } from '../../texts';
+
+export type Video = 'screen' | 'camera';
+
+// What the user can show: a screen or a window.
+export interface Source {
+  id: string;
+  label: string;
+  kind: 'screen' | 'window';
+  thumbnail?: string;
+  icon?: string;
+}
+
+// What somebody in the channel shows.
+export interface Broadcast {
+  clientId: number;
+  broadcastId: number;
+  type: 0 | 1; // a camera, a screen
+  nickname?: string;
+}
+
+export interface Viewer {
+  clientId: number;
+  nickname: string;
+}
+
+export type CaptureEnd = 'source-closed' | 'failed' | 'stalled' | 'window-closed';
+
+type Reference = { broadcastId: number; type: 0 | 1 };
+type Announcement = { ssrc: number; audioSsrc?: number; maxBitrate?: number };
+type Announced = { ok: true; ssrc: number; bitrate: number };
+type Of<T> = T & { connectionId: string };
+
+declare module '../../backend/channels' {
+  interface Requests {
+    'media:list-sources': [{ thumbnails: boolean }, Source[]];
+    'media:native-capture-start': [
+      { sourceId: string; maxWidth: number; maxHeight: number; fps: number; audio: boolean },
+      { id: number; width: number; height: number; audio: boolean; address: string },
+    ];
+    'media:native-capture-stop': [{ id: number }, Ok];
+    'media:get-video-permissions': [
+      OnServer,
+      { screen: boolean; camera: boolean; maxKbps: number | null }, // null = unknown, -1 = as much as you like
+    ];
+    'media:start-screen-share': [OnServer<Announcement>, Announced];
+    'media:start-camera': [OnServer<Announcement>, Announced];
+    'media:stop-stream': [OnServer<{ mode: Video }>, null];
+    'media:list-broadcasts': [OnServer, Broadcast[]];
+    'media:join-broadcast': [OnServer<Reference>, null];
+    'media:leave-broadcast': [OnServer<Reference>, null];
+    'media:rtc-description': [OnServer<{ mode: 'offer' | 'answer'; sdp: string }>, null];
+    'media:rtc-ice-candidate': [OnServer<{ candidate: string; mediaLine: number }>, null];
+    'media:rtc-session-reset': [OnServer, null];
+    'media:play-video-sound': [OnServer, { address: string }];
+  }
+  interface Events {
+    'media:on-broadcasts': Of<{ broadcasts: Broadcast[] }>;
+    'connection:on-own-stream-viewers-changed': Of<{ viewers: Viewer[] }>;
+    'media:on-local-broadcast-ended': Of<{
+      mode: Video;
+      reason: 'permission' | 'failed' | 'disconnected';
+      message: string;
+      words?: Words;
+    }>;
+    'media:on-rtc-description': Of<{ mode: 'offer' | 'answer'; sdp: string }>;
+    'media:on-rtc-ice-candidate': Of<{ media_line?: string; candidate?: string }>;
+    'media:on-native-capture-ended': { id: number; reason: CaptureEnd };
+    'media:on-native-capture-hidden': { id: number; hidden: boolean };
+  }
+}

@@ -1,0 +1,34 @@
+import { quietly } from '../../backend/backend';
+import { numberOf } from '../../actions/people';
+import { run } from '../../stores/dialogs';
+import { t } from '../../texts';
+import type { Feature } from '../feature';
+
+type Watching = typeof import('./watched');
+let watching: Watching | null = null; // only the main window has it
+
+export const media: Feature = {
+  menus: {
+    people(server, [person, ...others]) {
+      if (!watching || !person || others.length > 0) return [];
+      const id = numberOf(server, person);
+      return watching
+        .broadcastsOf(server)
+        .get()
+        .filter(({ clientId }) => clientId === id)
+        .map((broadcast) => ({
+          label: t(broadcast.type === 1 ? 'media.watchScreen' : 'media.watchCamera'),
+          run: () => run(watching!.watch(server, broadcast)),
+        }));
+    },
+  },
+  parts: () => import('./parts'),
+  // All pictures travel through the main window.
+  start() {
+    quietly(
+      import('./start').then(async () => {
+        watching = await import('./watched');
+      }),
+    );
+  },
+};

@@ -1,0 +1,29 @@
+import { request } from '../../backend/backend';
+import { onServer, type Server } from '../../stores/servers';
+
+export interface SoundOrder {
+  address: string;
+  sound: ReadableStream<AudioData>;
+}
+
+// The program plays it, so that deafen, volume and device hold for it. The function ends it.
+export function playSound(server: Server, track: MediaStreamTrack): () => void {
+  // The engine decodes only what somebody listens to.
+  const listener = new Audio();
+  listener.muted = true;
+  listener.srcObject = new MediaStream([track]);
+  void listener.play().catch(() => {});
+
+  const worker = new Worker(new URL('./soundWorker.ts', import.meta.url), { type: 'module' });
+  request('media:play-video-sound', onServer(server)).then(
+    ({ address }) => {
+      const sound = new MediaStreamTrackProcessor({ track }).readable;
+      worker.postMessage({ address, sound } satisfies SoundOrder, [sound]);
+    },
+    () => worker.terminate(),
+  );
+  return () => {
+    listener.srcObject = null;
+    worker.terminate();
+  };
+}

@@ -1,0 +1,184 @@
+import { onEvent, quietly, request } from '../../backend/backend';
+import { onServer, type Server } from '../../stores/servers';
+import { t } from '../../texts';
+
+// What the user sends has lines of its own, which stay when they are not in use.
+export type Line = 'screen' | 'screen-sound' | 'camera';
+
+export interface Quality {
+  bitrate: number;
+  keeps: 'size' | 'motion'; // when the way is too narrow for both
+}
+
+const patience = 10_000; // ms for an answer
+const firstBitrate = 4000; // kbit/s; the engine begins with 300 otherwise, and text stays blurred for long
+
+// The one way between this page and a server for pictures and their sound: it carries what the user shows and what he
+// watches. The page offers, the server answers; an offer of the server is answered, too.
+export class Session {
+  private readonly connection = new RTCPeerConnection();
+  private readonly sending = new Map<Line, RTCRtpTransceiver>();
+  private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
+  private readonly unfollow: (() => void)[];
+  private step: Promise<unknown> = Promise.resolve(); // descriptions change one after the other
+  private offered: Promise<unknown> = Promise.resolve();
+  private answered: ((sdp: string) => void) | null = null;
+  private early: RTCIceCandidateInit[] = []; // candidates that came before the answer
+
+  constructor(
+    private readonly server: Server,
+    private readonly take: (stream: string, track: MediaStreamTrack) => void,
+  ) {
+    const { connection } = this;
+    connection.onicecandidate = ({ candidate }) => {
+      if (!candidate?.candidate) return;
+      const way = { candidate: candidate.candidate, mediaLine: candidate.sdpMLineIndex ?? 0 };
+      quietly(this.offered.then(() => request('media:rtc-ice-candidate', { ...onServer(server), ...way })));
+    };
+    connection.ontrack = ({ track, transceiver, streams: [stream] }) => {
+      if (!stream) return;
+      this.receiving.set(transceiver, stream.id);
+      this.take(stream.id, track);
+    };
+    const isHere = (event: { connectionId: string }) => event.connectionId === server.id;
+    this.unfollow = [
+      onEvent('media:on-rtc-description', (event) => {
+        if (!isHere(event)) return;
+        if (event.mode === 'answer') this.answered?.(event.sdp);
+        else quietly(this.inTurn(() => this.answer(event.sdp)));
+      }),
+      onEvent('media:on-rtc-ice-candidate', (event) => {
+        if (!isHere(event) || !event.candidate) return;
+        this.add({ candidate: event.candidate, sdpMLineIndex: Math.max(0, Number(event.media_line ?? 0)) });
+      }),
+    ];
+  }
+
+  close(): void {
+    this.unfollow.forEach((stop) => stop());
+    this.connection.close();
+  }
+
+  // The numbers under which the tracks travel.
+  show(tracks: Partial<Record<Line, MediaStreamTrack>>): Promise<Partial<Record<Line, number>>> {
+    return this.inTurn(async () => {
+      const lines = Object.entries(tracks) as [Line, MediaStreamTrack][];
+      for (const [name, track] of lines) {
+        const line = this.sending.get(name);
+        if (!line) {
+          this.sending.set(name, this.connection.addTransceiver(track, { direction: 'sendonly' }));
+          continue;
+        }
+        await line.sender.replaceTrack(track);
+        line.direction = 'sendonly';
+      }
+      await this.offer();
+      return Object.fromEntries(lines.map(([name]) => [name, this.numberOf(this.sending.get(name)!)]));
+    });
+  }
+
+  async setQuality(name: Line, { bitrate, keeps }: Quality): Promise<void> {
+    const sender = this.sending.get(name)?.sender;
+    if (!sender) return;
+    const parameters = sender.getParameters();
+    parameters.degradationPreference = keeps === 'size' ? 'maintain-resolution' : 'maintain-framerate';
+    for (const encoding of parameters.encodings) {
+      if (bitrate > 0) encoding.maxBitrate = bitrate;
+      else delete encoding.maxBitrate;
+    }
+    await sender.setParameters(parameters);
+  }
+
+  // Nothing leaves from now on; the server hears of it later.
+  hide(names: Line[]): void {
+    for (const name of names) {
+      const line = this.sending.get(name);
+      if (!line) continue;
+      void line.sender.replaceTrack(null);
+      line.direction = 'inactive';
+    }
+    quietly(this.inTurn(() => this.offer()));
+  }
+
+  watch(kinds: ('video' | 'audio')[]): Promise<void> {
+    return this.inTurn(async () => {
+      for (const kind of kinds) {
+        const free = [...this.receiving].find(([line, of]) => !of && line.receiver.track.kind === kind)?.[0];
+        if (free) free.direction = 'recvonly';
+        else this.receiving.set(this.connection.addTransceiver(kind, { direction: 'recvonly' }), null);
+      }
+      await this.offer();
+    });
+  }
+
+  leave(stream: string): Promise<void> {
+    return this.inTurn(async () => {
+      for (const [line, of] of this.receiving) {
+        if (of !== stream) continue;
+        line.direction = 'inactive';
+        this.receiving.set(line, null);
+      }
+      await this.offer();
+    });
+  }
+
+  private inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const mine = this.step.then(work);
+    this.step = mine.catch(() => {});
+    return mine;
+  }
+
+  private async offer(): Promise<void> {
+    const { connection, server } = this;
+    if (connection.signalingState === 'closed') return;
+    let timer = 0;
+    const answer = new Promise<string>((resolve, reject) => {
+      this.answered = resolve;
+      timer = window.setTimeout(() => reject(new Error(t('media.noAnswer'))), patience);
+    });
+    answer.catch(() => {}); // the request may fail first
+    try {
+      let begun = () => {};
+      this.offered = new Promise<void>((resolve) => (begun = resolve));
+      await connection.setLocalDescription();
+      const { sdp } = connection.localDescription!;
+      await request('media:rtc-description', { ...onServer(server), mode: 'offer', sdp });
+      begun();
+      await connection.setRemoteDescription({ type: 'answer', sdp: withFirstBitrate(await answer) });
+      this.early.splice(0).forEach((candidate) => this.add(candidate));
+    } catch (error) {
+      if (connection.signalingState === 'have-local-offer')
+        await connection.setLocalDescription({ type: 'rollback' });
+      throw error;
+    } finally {
+      clearTimeout(timer);
+      this.answered = null;
+    }
+  }
+
+  private async answer(sdp: string): Promise<void> {
+    const { connection, server } = this;
+    await connection.setRemoteDescription({ type: 'offer', sdp });
+    await connection.setLocalDescription();
+    const own = connection.localDescription!.sdp;
+    await request('media:rtc-description', { ...onServer(server), mode: 'answer', sdp: own });
+  }
+
+  private add(candidate: RTCIceCandidateInit): void {
+    if (!this.connection.remoteDescription) this.early.push(candidate);
+    else quietly(this.connection.addIceCandidate(candidate));
+  }
+
+  private numberOf({ mid }: RTCRtpTransceiver): number {
+    const part = this.connection
+      .localDescription!.sdp.split(/^(?=m=)/m)
+      .find((text) => text.includes(`a=mid:${mid}\r\n`));
+    return Number(/^a=ssrc:(\d+)/m.exec(part ?? '')?.[1] ?? 0);
+  }
+}
+
+export const withFirstBitrate = (sdp: string): string =>
+  sdp.replace(
+    /^a=rtpmap:(\d+) (?:VP8|VP9|H264|AV1)\/90000\r?\n/gm,
+    (line, type: string) => `${line}a=fmtp:${type} x-google-start-bitrate=${firstBitrate}\r\n`,
+  );

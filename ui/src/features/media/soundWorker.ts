@@ -1,0 +1,26 @@
+import type { SoundOrder } from './playSound';
+
+// Hands the sound of a video to the program, which plays it like the voices of people.
+onmessage = async ({ data: { address, sound } }: MessageEvent<SoundOrder>) => {
+  const socket = new WebSocket(address);
+  socket.onclose = () => close();
+  const blocks = sound.getReader();
+  for (;;) {
+    const { value: block, done } = await blocks.read();
+    if (done) break;
+    if (socket.readyState === WebSocket.OPEN) socket.send(pairs(block));
+    block.close();
+  }
+  socket.close();
+};
+
+function pairs(block: AudioData): Float32Array {
+  const { numberOfFrames: count, numberOfChannels: channels } = block;
+  const both = new Float32Array(2 * count);
+  const one = new Float32Array(count);
+  for (const side of [0, 1]) {
+    if (side < channels) block.copyTo(one, { planeIndex: side, format: 'f32-planar' });
+    for (let i = 0; i < count; i++) both[2 * i + side] = one[i]!;
+  }
+  return both;
+}

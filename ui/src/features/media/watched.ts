@@ -1,0 +1,94 @@
+import { onEvent, quietly, request } from '../../backend/backend';
+import { onServer, type Server, serverById } from '../../stores/servers';
+import { Store } from '../../stores/store';
+import type { Broadcast } from './channels';
+import { playSound } from './playSound';
+import { hasSession, onTrack, sessionOf } from './sessions';
+
+// What the user watches, or is about to.
+export interface Watched {
+  server: Server;
+  broadcast: Broadcast;
+  picture: MediaStream | null; // null = it is on its way
+}
+
+export const watched = new Store<Watched[]>([]);
+const sounds = new Map<string, () => void>(); // the ends of those that play
+
+const broadcasts = new WeakMap<Server, Store<Broadcast[]>>();
+
+// What is shown in the user's channel.
+export function broadcastsOf(server: Server): Store<Broadcast[]> {
+  let list = broadcasts.get(server);
+  if (!list) {
+    broadcasts.set(server, (list = new Store<Broadcast[]>([])));
+    const known = list;
+    quietly(request('media:list-broadcasts', onServer(server)).then((now) => known.set(now ?? [])));
+  }
+  return list;
+}
+
+const isSame = (a: Broadcast, b: Broadcast) => a.broadcastId === b.broadcastId && a.type === b.type;
+const keyOf = (server: Server, stream: string) => `${server.id} ${stream}`;
+const find = (server: Server, stream: string) =>
+  watched.get().find((each) => each.server === server && String(each.broadcast.broadcastId) === stream);
+
+export async function watch(server: Server, broadcast: Broadcast): Promise<void> {
+  if (find(server, String(broadcast.broadcastId))) return;
+  watched.set([...watched.get(), { server, broadcast, picture: null }]);
+  const { broadcastId, type } = broadcast;
+  try {
+    await request('media:join-broadcast', { ...onServer(server), broadcastId, type });
+    await sessionOf(server).watch(type === 1 ? ['video', 'audio'] : ['video']);
+  } catch (error) {
+    drop(server, broadcast);
+    throw error;
+  }
+}
+
+export async function leave(server: Server, broadcast: Broadcast): Promise<void> {
+  drop(server, broadcast);
+  const { broadcastId, type } = broadcast;
+  await request('media:leave-broadcast', { ...onServer(server), broadcastId, type });
+  if (hasSession(server)) await sessionOf(server).leave(String(broadcastId));
+}
+
+function drop(server: Server, broadcast: Broadcast): void {
+  watched.set(watched.get().filter((each) => each.server !== server || !isSame(each.broadcast, broadcast)));
+  const key = keyOf(server, String(broadcast.broadcastId));
+  sounds.get(key)?.();
+  sounds.delete(key);
+}
+
+// A track has come for what the user watches.
+function take(server: Server, stream: string, track: MediaStreamTrack): void {
+  const one = find(server, stream);
+  if (!one) return;
+  if (track.kind === 'audio') {
+    const key = keyOf(server, stream);
+    sounds.get(key)?.();
+    sounds.set(key, playSound(server, track));
+    return;
+  }
+  const shown = { ...one, picture: new MediaStream([track]) };
+  watched.set(watched.get().map((each) => (each === one ? shown : each)));
+}
+
+export function startWatching(): void {
+  onTrack(take);
+  onEvent('media:on-broadcasts', ({ connectionId, broadcasts: list }) => {
+    const server = serverById(connectionId);
+    if (!server) return;
+    broadcastsOf(server).set(list);
+    for (const { server: of, broadcast } of watched.get()) {
+      if (of !== server || list.some((each) => isSame(each, broadcast))) continue;
+      drop(server, broadcast);
+      if (hasSession(server)) quietly(sessionOf(server).leave(String(broadcast.broadcastId)));
+    }
+  });
+}
+
+export function stopWatching(server: Server): void {
+  for (const { server: of, broadcast } of watched.get()) if (of === server) drop(server, broadcast);
+  broadcasts.get(server)?.set([]);
+}
