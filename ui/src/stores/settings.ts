@@ -37,6 +37,7 @@ export interface Settings {
   shareRate: number; // pictures a second
   shareSound: boolean; // what other programs play goes along
   shareKeeps: string; // "size" or "motion", when the way is too narrow for both
+  channelLifetime: string; // of the channel that the user made last
 }
 
 const defaults: Settings = {
@@ -61,6 +62,7 @@ const defaults: Settings = {
   shareRate: 30,
   shareSound: true,
   shareKeeps: 'size',
+  channelLifetime: '',
 };
 
 export const settings = new Store<Settings>(defaults);

@@ -22,10 +22,12 @@ interface ChannelFieldGroupsProps {
   form: ChannelFields;
   siblings: { id: string; name: string }[];
   connectionId: string;
+  types?: readonly ChannelFields['channelType'][]; // that the user may make
+  isRestDecided?: boolean; // the server decides what he leaves as it is
   change: (part: Partial<ChannelFields>) => void;
 }
 
-const types = ['temporary', 'semi-permanent', 'permanent'] as const;
+export const channelTypes = ['temporary', 'semi-permanent', 'permanent'] as const;
 const codecs = ['Speex Narrowband', 'Speex Wideband', 'Speex Ultra-Wideband', 'CELT Mono'];
 const powers = [
   'join',
@@ -56,12 +58,13 @@ export const describeField: Describe = ([key = '', part], value) => [
   key === 'channelType' ? t(`channelEdit.type.${value as ChannelFields['channelType']}`) : plainValue(value),
 ];
 
-export function ChannelFieldGroups({ form, siblings, connectionId, change }: ChannelFieldGroupsProps) {
+export function ChannelFieldGroups(props: ChannelFieldGroupsProps) {
+  const { form, connectionId, isRestDecided, change } = props;
   const groups = [
     {
       id: 'common',
       title: t('channelEdit.common'),
-      content: <Common {...{ form, siblings, connectionId, change }} />,
+      content: <Common {...props} />,
     },
     {
       id: 'description',
@@ -76,7 +79,7 @@ export function ChannelFieldGroups({ form, siblings, connectionId, change }: Cha
         />
       ),
     },
-    { id: 'more', title: t('channelEdit.more'), content: <More form={form} change={change} /> },
+    { id: 'more', title: t('channelEdit.more'), content: <More {...{ form, isRestDecided, change }} /> },
   ];
   const rights = {
     id: 'powers',
@@ -91,7 +94,7 @@ export function ChannelFieldGroups({ form, siblings, connectionId, change }: Cha
   );
 }
 
-function Common({ form, siblings, connectionId, change }: ChannelFieldGroupsProps) {
+function Common({ form, siblings, connectionId, types = channelTypes, change }: ChannelFieldGroupsProps) {
   const last = siblings.at(-1)?.id;
   return (
     <>
@@ -163,9 +166,9 @@ function Common({ form, siblings, connectionId, change }: ChannelFieldGroupsProp
   );
 }
 
-type PartProps = Omit<ChannelFieldGroupsProps, 'siblings' | 'connectionId'>;
+type PartProps = Omit<ChannelFieldGroupsProps, 'siblings' | 'connectionId' | 'types'>;
 
-function More({ form, change }: PartProps) {
+function More({ form, isRestDecided, change }: PartProps) {
   const codecOptions = [
     { value: '4', label: t('channelEdit.codecVoice') },
     { value: '5', label: t('channelEdit.codecMusic') },
@@ -176,6 +179,7 @@ function More({ form, change }: PartProps) {
   const hasFamilyLimit = typeof form.maxFamilyClients === 'number';
   return (
     <>
+      {isRestDecided && <p className="hint wide">{t('channelEdit.restDecided')}</p>}
       <div className="field">
         <span>{t('channelEdit.codec')}</span>
         <Choice

@@ -4,10 +4,12 @@ import { FormWindow } from '../../components/FormWindow';
 import type { WindowProps } from '../../features/feature';
 import { rootId } from '../../stores/channelTree';
 import { changesBetween } from '../../stores/editing';
+import { useMay } from '../../stores/rights';
 import { connections, serverById } from '../../stores/servers';
+import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { type ChannelFields, ChannelFieldGroups } from './ChannelFieldGroups';
+import { type ChannelFields, ChannelFieldGroups, channelTypes } from './ChannelFieldGroups';
 
 const still = new Store(0);
 
@@ -29,11 +31,25 @@ const usual: ChannelFields = {
   maxFamilyClients: 'inherited',
 };
 
+const mayMake = {
+  permanent: 'b_channel_create_permanent',
+  'semi-permanent': 'b_channel_create_semi_permanent',
+  temporary: 'b_channel_create_temporary',
+};
+
 export function CreateChannel({ params }: WindowProps) {
   const { active } = useStore(connections);
   const server = serverById(params.get('connectionId') ?? '') ?? active;
+  const may = useMay(server?.id ?? '');
   const parent = (params.get('parentChannelId') ?? '').replace(/^0$/, '');
-  const [form, setForm] = useState(usual);
+  const [changed, setChanged] = useState<Partial<ChannelFields>>({});
+  const { channelLifetime } = useStore(settings);
+  const types = channelTypes.filter((type) => may(mayMake[type]));
+  const channelType =
+    types.find((type) => type === channelLifetime) ?? types.find((type) => type === 'temporary') ?? types[0];
+  const form = { ...usual, ...(channelType && { channelType }), ...changed };
+  // Whoever may not set all of it sends only what he has changed: the server would refuse the whole channel.
+  const isWhole = may('b_channel_modify_settings');
   const [place, setPlace] = useState<string>();
 
   useStore(server?.tree.shape ?? still);
@@ -46,25 +62,31 @@ export function CreateChannel({ params }: WindowProps) {
       title={t('channelEdit.createTitle')}
       action={t('channelEdit.create')}
       isReady={Boolean(form.name && server)}
-      submit={() =>
-        request('connection:create-channel', {
-          channelType: usual.channelType,
-          codecQuality: usual.codecQuality,
+      isChanged={Object.keys(changed).length > 0}
+      submit={async () => {
+        const { codecQuality, codec, encrypted, maxClients, maxFamilyClients } = form;
+        await request('connection:create-channel', {
+          codecQuality,
+          ...(isWhole && { codec, encrypted, maxClients, maxFamilyClients }),
           ...changesBetween(usual, form),
+          channelType: form.channelType,
           orderAfterChannelId,
           parentChannelId: parent || '0',
           connectionId: server?.id,
-        })
-      }
+        });
+        if (changed.channelType) changeSettings({ channelLifetime: changed.channelType });
+      }}
     >
       {parent && above && <p className="hint">{t('channelEdit.below', { name: above.name })}</p>}
       <ChannelFieldGroups
         form={{ ...form, orderAfterChannelId }}
         siblings={siblings}
         connectionId={server?.id ?? ''}
+        types={types}
+        isRestDecided={!isWhole}
         change={({ orderAfterChannelId, ...part }) => {
           if (orderAfterChannelId !== undefined) setPlace(orderAfterChannelId);
-          setForm({ ...form, ...part });
+          setChanged({ ...changed, ...part });
         }}
       />
     </FormWindow>
