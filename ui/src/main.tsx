@@ -14,7 +14,7 @@ import { BrokenWindow } from './components/WindowFrame';
 import { errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './windows/route';
 import { keepFillsReadable } from './stores/colors';
-import { openDialog } from './stores/dialogs';
+import { dismissDialogs, openDialog } from './stores/dialogs';
 import { settings, startSettings } from './stores/settings';
 import { colorScheme, startTheme, theme } from './stores/theme';
 import { currentLanguage, loadLanguage, locale, t } from './texts';
@@ -68,7 +68,11 @@ async function showRoute(): Promise<void> {
 
 // A window is used again for the next thing of its kind. What somebody is writing there does not vanish unasked.
 function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
-  if (!hasUnsaved()) return void showRoute();
+  const showNext = () => {
+    dismissDialogs();
+    return showRoute();
+  };
+  if (!hasUnsaved()) return void showNext();
   history.replaceState(null, '', oldURL);
   openDialog({
     title: t('unsaved.title'),
@@ -81,7 +85,7 @@ function changeRoute({ oldURL, newURL }: HashChangeEvent): void {
         kind: 'danger',
         run() {
           history.replaceState(null, '', newURL);
-          return showRoute();
+          return showNext();
         },
       },
     ],

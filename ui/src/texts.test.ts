@@ -42,6 +42,17 @@ test('what the backend says stands in the language of the user, a failure within
   expect(say('words of a server of its own')).toBe('words of a server of its own');
 });
 
+test('a ban that a server counts in seconds ends in days', () => {
+  const said = (seconds: number) => say(`ban expires in ${seconds} seconds`);
+  expect([said(86388), said(7100), said(604_800), said(240)]).toEqual([
+    'ban expires in 1 day',
+    'ban expires in 2 hours',
+    'ban expires in 7 days',
+    'ban expires in 4 minutes',
+  ]);
+  expect(said(30)).toBe('ban expires in 30 seconds');
+});
+
 // A key is written where the failure is, in C++, where no compiler knows the texts.
 test('every failure of the backend has a text, and every text a failure', () => {
   const files = execFileSync('grep', ['-rhoE', '"(failure|refusal)\\.[A-Za-z]+"', '../src'], {

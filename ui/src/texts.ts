@@ -66,7 +66,19 @@ export function t(key: TextKey, values: Record<string, Words | number> = {}): st
   return fillPlaceholders(tables.find((table) => key in table)?.[key] ?? key, Object.fromEntries(shown));
 }
 
-export const say = (words: Words): string => (typeof words === 'string' ? words : t(words.key, words.values));
+export const say = (words: Words): string =>
+  typeof words === 'string' ? withoutSeconds(words) : t(words.key, words.values);
+
+const spans = { day: 86_400, hour: 3600, minute: 60 };
+
+// Servers say in English that a ban "expires in 86388 seconds". Nobody counts those.
+const withoutSeconds = (text: string): string =>
+  text.replace(/\b(expires in )(\d{3,}) seconds\b/, (_, before: string, digits: string) => {
+    const seconds = Number(digits);
+    const [unit, length] = Object.entries(spans).find(([, each]) => seconds >= each * 0.95) ?? ['minute', 60];
+    const style = { style: 'unit', unit, unitDisplay: 'long', maximumFractionDigits: 0 } as const;
+    return before + new Intl.NumberFormat('en', style).format(seconds / length);
+  });
 
 const dateStyles = {
   time: { timeStyle: 'short' },
@@ -107,6 +119,10 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions): 
 // Below 0 is what nobody has told.
 export const percent = (value: number): string =>
   value < 0 ? '–' : formatNumber(value / 100, { style: 'percent', maximumFractionDigits: 1 });
+
+// "Room 2" comes before "Room 10".
+export const compareNames = (a: string, b: string): number =>
+  a.localeCompare(b, locale(), { numeric: true, sensitivity: 'base' });
 
 const mostNames = 12;
 

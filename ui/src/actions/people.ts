@@ -1,6 +1,7 @@
 import { request, send } from '../backend/backend';
 import type { ClientNode } from '../backend/tree';
 import { privateId } from '../stores/chat';
+import { visibleRows } from '../stores/channelTree';
 import { openDialog, run } from '../stores/dialogs';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
 import { onServer, type Server, serverById } from '../stores/servers';
@@ -138,11 +139,39 @@ export function askNickname(server: Server): void {
   });
 }
 
+// What the panel shows of somebody, for all to read.
+export async function askDescription(server: Server, person: ClientNode): Promise<void> {
+  const known = await request('connection:refresh-user-info', { ...onServer(server), userId: person.id });
+  openDialog({
+    title: t('clientDescription.of', { name: person.meta.nickname }),
+    input: { label: t('client.description'), initial: known?.description ?? '', maxLength: 200 },
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('common.save'),
+        kind: 'primary',
+        run: (description) =>
+          request('connection:edit-client-description', {
+            ...onServer(server),
+            clientId: numberOf(server, person),
+            description,
+          }),
+      },
+    ],
+  });
+}
+
 export function askDeleteChannel(server: Server, channelId: string): void {
   const name = server.tree.get(channelId)?.name ?? '';
+  const below = visibleRows(server.tree, new Set(), channelId).slice(1);
+  const channels = below.filter(({ id }) => server.tree.channel(id)).length;
   openDialog({
     title: t('deleteChannel.title', { name }),
     text: t('deleteChannel.text'),
+    facts: [
+      [t('deleteChannel.channels'), channels],
+      [t('info.people'), below.length - channels],
+    ].flatMap(([label, count]) => (count ? [[String(label), String(count)]] : [])),
     buttons: [
       { label: t('common.cancel') },
       {

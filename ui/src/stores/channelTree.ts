@@ -155,9 +155,9 @@ export interface TreeRow {
 }
 
 // The rows on show, from the top down: what lies below a collapsed node is left out.
-export function visibleRows(tree: ChannelTree, collapsed: ReadonlySet<string>): TreeRow[] {
+export function visibleRows(tree: ChannelTree, collapsed: ReadonlySet<string>, top = rootId): TreeRow[] {
   const rows: TreeRow[] = [];
-  const waiting: TreeRow[] = [{ id: rootId, depth: 0 }];
+  const waiting: TreeRow[] = [{ id: top, depth: 0 }];
   const seen = new Set<string>();
   for (let row = waiting.pop(); row; row = waiting.pop()) {
     const node = tree.get(row.id);

@@ -43,6 +43,13 @@ export function closeDialog(dialog: DialogRequest): void {
   dialogs.set(dialogs.get().filter((each) => each !== dialog));
 }
 
+// They belong to what the window has shown until now.
+export function dismissDialogs(): void {
+  const open = dialogs.get();
+  dialogs.set([]);
+  open.forEach(({ dismissed }) => dismissed?.());
+}
+
 export interface Notice {
   key: number;
   text: string;

@@ -8,7 +8,8 @@ import { isClient } from '../stores/channelTree';
 import { run } from '../stores/dialogs';
 import { type Server } from '../stores/servers';
 import { settings } from '../stores/settings';
-import { percent, t } from '../texts';
+import { namesText, percent, t } from '../texts';
+import { askChannel } from '../features/permissions/ChannelList';
 import { editChannel, editDescription, moveEntries } from '../actions/channels';
 import { disconnect } from '../actions/connect';
 import {
@@ -45,6 +46,17 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
       needs: ['i_client_move_power'],
       disabled: others.every(({ parentId }) => parentId === ownChannel),
       run: () => ownChannel && moveClients(server, others, ownChannel),
+    },
+    {
+      label: t('context.moveTo'),
+      needs: ['i_client_move_power'],
+      run: () =>
+        askChannel(
+          server,
+          t('moveTo.title', { names: namesText(others.map(({ meta }) => meta.nickname)) }),
+          t('context.moveChannel'),
+          (id) => moveClients(server, others, id),
+        ),
     },
     {
       label: t(others.length > 1 ? 'context.speakToPeople' : 'context.speakToPerson'),

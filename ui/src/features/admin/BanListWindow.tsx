@@ -3,6 +3,7 @@ import { ArrowLeft, Ban as BanIcon, History, Pencil, Undo2 } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { errorText, quietly, request } from '../../backend/backend';
 import { DataTable, type TableAction } from '../../components/DataTable';
+import { useEscape } from '../../components/useEscape';
 import type { Column } from '../../components/tableRows';
 import { run, showFailure } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
@@ -264,6 +265,7 @@ function OneBanning({ server, banning, back, undo }: OneBanningProps) {
     ],
     [],
   );
+  useEscape(back);
   const { reason, durationSeconds, invokerName = '', created = 0 } = first(banning);
   return (
     <div className="admin-view">

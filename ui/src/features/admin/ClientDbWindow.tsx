@@ -1,5 +1,5 @@
 import './admin.css';
-import { Ban, Mail, ShieldQuestion, Trash2 } from 'lucide-react';
+import { Ban, Mail, Shield, ShieldQuestion, Trash2 } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { DataTable, type TableAction } from '../../components/DataTable';
@@ -7,7 +7,8 @@ import type { Column } from '../../components/tableRows';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
-import { useMay } from '../../stores/rights';
+import { askChannelGroup } from '../permissions/askChannelGroup';
+import { needed, useMay } from '../../stores/rights';
 import { banKnown } from './askBan';
 import { askRemoval } from './askRemoval';
 import type { KnownClient } from './channels';
@@ -126,6 +127,20 @@ function ClientDb({ server }: { server: Server }) {
       Icon: ShieldQuestion,
       takes: 'one',
       run: (people) => openAbout(server, 'permissionOverview', asPeople(people)),
+    },
+    {
+      label: t('channelGroups.menu'),
+      Icon: Shield,
+      takes: 'some',
+      needs: needed.changeMembers,
+      run: (people) =>
+        askChannelGroup(
+          server,
+          people.map(({ nickname, clientDatabaseId }) => ({
+            name: nickname,
+            databaseId: async () => clientDatabaseId,
+          })),
+        ),
     },
     {
       label: t('ban.menu'),

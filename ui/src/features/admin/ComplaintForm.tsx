@@ -15,6 +15,7 @@ export function ComplaintForm({ server, params }: ToolProps) {
       people={peopleOf(params)}
       about={t('complaint.about')}
       action={t('complaint.send')}
+      thanks={t('complaint.thanks')}
       isReady={message.trim() !== ''}
       send={async ({ uid }) =>
         request('connection:add-complaint', {

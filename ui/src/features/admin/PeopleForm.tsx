@@ -15,11 +15,14 @@ interface PeopleFormProps {
   action: string;
   isReady: boolean;
   send: (person: Person) => Promise<unknown>;
+  thanks?: string; // where nothing else shows that it is done
   children: ReactNode;
 }
 
 // Something that is written to or about people who need not be there.
-export function PeopleForm({ server, people, about, action, isReady, send, children }: PeopleFormProps) {
+export function PeopleForm(props: PeopleFormProps) {
+  const { server, people, about, action, isReady, send, thanks, children } = props;
+  const [isDone, setDone] = useState(false);
   const { busy, error, work } = useWork();
   const [isTouched, setTouched] = useState(false);
   const sendNow = useRef(send);
@@ -31,7 +34,20 @@ export function PeopleForm({ server, people, about, action, isReady, send, child
       (person) => sendNow.current(person),
     ),
   );
-  useUnsaved(isTouched);
+  useUnsaved(isTouched && !isDone);
+  const close = () => tellWindow('plugin:window|close');
+  if (isDone) {
+    return (
+      <div className="small-form">
+        <p role="status">{thanks}</p>
+        <div className="button-row">
+          <button className="kq-btn kq-btn-primary" autoFocus onClick={close}>
+            {t('common.close')}
+          </button>
+        </div>
+      </div>
+    );
+  }
   if (people.length === 0) {
     return (
       <div className="admin-view">
@@ -51,7 +67,7 @@ export function PeopleForm({ server, people, about, action, isReady, send, child
       onSubmit={(event) => {
         event.preventDefault();
         if (!isReady || busy) return;
-        void work(sendAll).then((done) => done && tellWindow('plugin:window|close'));
+        void work(sendAll).then((done) => done && (thanks ? setDone(true) : close()));
       }}
     >
       <p>
@@ -60,7 +76,7 @@ export function PeopleForm({ server, people, about, action, isReady, send, child
       {children}
       <Failure text={error} />
       <div className="button-row">
-        <button type="button" className="kq-btn" onClick={() => tellWindow('plugin:window|close')}>
+        <button type="button" className="kq-btn" onClick={close}>
           {t('common.cancel')}
         </button>
         <button className="kq-btn kq-btn-primary" disabled={busy || !isReady}>

@@ -12,6 +12,7 @@ import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import type { Group } from '../../backend/permissions';
+import { channelNumber, channelPicks } from '../permissions/channelPicks';
 import { useMay } from '../../stores/rights';
 import { askRemoval } from './askRemoval';
 import type { PrivilegeKey } from './channels';
@@ -231,10 +232,7 @@ function NewKeyFields({ server, groups, wish }: { server: Server; groups: Groups
         choice(
           t('privilegeKey.channel'),
           now.channelId,
-          server.tree
-            .channels()
-            .filter(({ flags }) => !flags.includes('spacer'))
-            .map(({ id, name }) => ({ id: Number(id.replace('ch-', '')), name })),
+          channelPicks(server, false).map(({ id, name }) => ({ id: channelNumber(id), name })),
           (channelId) => wish.change({ channelId }),
         )}
       <Field label={t('client.description')}>

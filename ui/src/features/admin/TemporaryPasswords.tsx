@@ -9,6 +9,7 @@ import { openDialog, run, showNotice } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
+import { channelPicks } from '../permissions/channelPicks';
 import type { ToolProps } from './tool';
 import { askRemoval } from './askRemoval';
 import type { TemporaryPassword } from './channels';
@@ -129,7 +130,7 @@ function askPassword(server: Server, reload: () => Promise<void>): void {
 
 function PasswordFields({ server, wish }: { server: Server; wish: Store<NewPassword> }) {
   const now = useStore(wish);
-  const channels = server.tree.channels().filter(({ flags }) => !flags.includes('spacer'));
+  const channels = channelPicks(server, false);
   const text = (name: 'password' | 'description' | 'channelPassword', required = false) => (
     <input
       type="text"

@@ -37,14 +37,21 @@ export function useList<Row>(
   return { rows, failure, reload };
 }
 
-// Other windows change short lists too: who comes back to one sees it as it is now.
+const pause = 30_000; // milliseconds
+
+// Others change short lists, too, and servers do not tell: they are read again when the user comes back, and now and
+// then while he looks.
 export function useFreshList<Row>(...of: Parameters<typeof useList<Row>>): List<Row> {
   const list = useList(...of);
   const { reload } = list;
   useEffect(() => {
     const read = () => void reload();
     window.addEventListener('focus', read);
-    return () => window.removeEventListener('focus', read);
+    const timer = setInterval(() => document.visibilityState === 'visible' && read(), pause);
+    return () => {
+      window.removeEventListener('focus', read);
+      clearInterval(timer);
+    };
   }, [reload]);
   return list;
 }

@@ -1,7 +1,9 @@
 import { request } from '../../backend/backend';
+import type { FlatChannel } from '../../backend/tree';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
+import { askDescription } from '../../actions/people';
 import { letTalk, ownEntries, wantsVoice } from '../../actions/own';
 import { showClientConnection, showServerConnection } from '../../actions/showConnection';
 
@@ -36,7 +38,14 @@ export const info: Feature = {
             ]
           : []),
         ...(person && others.length === 0
-          ? [{ label: t('connInfo.menu'), run: () => showClientConnection(server, person) }]
+          ? [
+              {
+                label: t('clientDescription.menu'),
+                needs: ['b_client_modify_description'],
+                run: () => run(askDescription(server, person)),
+              },
+              { label: t('connInfo.menu'), run: () => showClientConnection(server, person) },
+            ]
           : []),
       ];
     },
@@ -45,26 +54,46 @@ export const info: Feature = {
         run(
           request('connection:subscribe-channel', { connectionId: server.id, channelId: id, subscribe: on }),
         );
-      // Nothing tells which it is, so both are there.
-      return flags.includes('spacer')
+      const isUnseen = flags.includes('unseen');
+      return flags.includes('spacer') || flags.includes('own-channel')
         ? []
         : [
             '-',
-            { label: t('subscribe.channel'), run: () => subscribe(true) },
-            { label: t('subscribe.notChannel'), run: () => subscribe(false) },
+            {
+              label: t(isUnseen ? 'subscribe.channel' : 'subscribe.notChannel'),
+              run: () => subscribe(isUnseen),
+            },
           ];
     },
     server(server) {
       const subscribe = (on: boolean) =>
         run(request('connection:subscribe-all-channels', { connectionId: server.id, subscribe: on }));
+      const channels = server.tree
+        .channels()
+        .filter(({ flags }) => !flags.includes('spacer') && !flags.includes('own-channel'));
+      const isUnseen = ({ flags }: FlatChannel) => flags.includes('unseen');
       return [
         '-',
-        { label: t('subscribe.all'), run: () => subscribe(true) },
-        { label: t('subscribe.none'), run: () => subscribe(false) },
+        ...(channels.some(isUnseen) ? [{ label: t('subscribe.all'), run: () => subscribe(true) }] : []),
+        ...(channels.every(isUnseen) ? [] : [{ label: t('subscribe.none'), run: () => subscribe(false) }]),
         '-',
         { label: t('connInfo.menu'), run: () => showServerConnection(server) },
       ];
     },
-    self: ownEntries,
+    self(server) {
+      const self = server?.tree.self.get();
+      return [
+        ...ownEntries(server),
+        ...(server && self
+          ? [
+              {
+                label: t('clientDescription.menu'),
+                needs: ['b_client_modify_own_description', 'b_client_modify_description'],
+                run: () => run(askDescription(server, self)),
+              },
+            ]
+          : []),
+      ];
+    },
   },
 };

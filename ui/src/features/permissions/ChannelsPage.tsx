@@ -1,24 +1,11 @@
 import { Hash } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { visibleRows } from '../../stores/channelTree';
-import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
+import { channelNumber, channelPicks, foundPicks } from './channelPicks';
 import type { Editing } from './editing';
-import { Gone, type Pick, PickList, SearchField } from './PickList';
+import { Gone, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
-
-const none: ReadonlySet<string> = new Set();
-
-export const channelNumber = (nodeId: string): number => Number(nodeId.replace('ch-', ''));
-
-export const channelPicks = ({ tree }: Server): Pick[] =>
-  visibleRows(tree, none).flatMap(({ id, depth }) => {
-    const channel = tree.channel(id);
-    return channel
-      ? [{ id, name: channel.name, depth: depth - 1, icon: <Hash size={14} aria-hidden /> }]
-      : [];
-  });
 
 export function ChannelsPage({ editing }: { editing: Editing }) {
   const { server, pages, params } = editing;
@@ -45,19 +32,13 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
   const name = useRef('');
   if (chosen) name.current = chosen.name;
 
-  const text = search.trim().toLocaleLowerCase();
-  const found = text
-    ? channels
-        .filter(({ name }) => name.toLocaleLowerCase().includes(text))
-        .map((each) => ({ ...each, depth: 0 }))
-    : channels;
   return (
     <>
       <div className="side-list">
         <SearchField label={t('permissions.findChannel')} value={search} onChange={setSearch} />
         <PickList
           label={t('permissions.page.channel')}
-          picks={found}
+          picks={foundPicks(channels, search)}
           chosen={chosen?.id ?? null}
           onPick={show}
         />

@@ -2,6 +2,7 @@ import { Copy, Pencil, Plus, Shield, Trash2, Users } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { onEvent, quietly, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
+import { useEscape } from '../../components/useEscape';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -10,6 +11,8 @@ import type { Group, GroupTarget } from '../../backend/permissions';
 import type { Editing } from './editing';
 import { GroupIcon } from './GroupIcon';
 import { readGroups, useGroups } from './groups';
+import { IconCell } from './IconCell';
+import { unset } from './values';
 import { needed, useMay } from '../../stores/rights';
 import { Members } from './Members';
 import { Gone, PickList } from './PickList';
@@ -30,6 +33,7 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
     held && 'groupId' in held.subject ? held.subject.groupId : null,
   );
   const [showsMembers, setShowsMembers] = useState(false);
+  useEscape(() => setShowsMembers(false), showsMembers);
   const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
   const group = groups?.find((each) => each.id === id);
   const name = useRef('');
@@ -117,6 +121,8 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   );
 }
 
+const iconPermission = 'i_icon_id';
+
 interface GroupHeadProps extends GroupsPageProps {
   group: Group;
   groups: Group[];
@@ -191,12 +197,29 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
     run(
       request('app:open-permission-group-rename-window', { connectionId: server.id, target, groupId, name }),
     );
+  const changeIcon = async (value: number) => {
+    const values = editing.pages[`${target}-group`];
+    const held = values.held.get();
+    const before = held?.entries?.get(iconPermission) ?? unset;
+    if (held?.entries)
+      await values.change({ holder: held, permission: iconPermission, before, after: { ...before, value } });
+    await readGroups(server.id, target);
+  };
   const others = groups.filter((each) => each !== group);
   const may = useMay(server.id);
   const rights = `b_virtualserver_${target}group`;
   return (
     <header className="permission-head">
-      <GroupIcon connectionId={server.id} iconId={group.iconId} />
+      {may(...needed.changePermissions) ? (
+        <IconCell
+          label={t('permissionGroup.icon')}
+          connectionId={server.id}
+          value={group.iconId}
+          onChange={(value) => void changeIcon(value)}
+        />
+      ) : (
+        <GroupIcon connectionId={server.id} iconId={group.iconId} />
+      )}
       <h2 title={name} dir="auto">
         {name}
       </h2>

@@ -70,7 +70,11 @@ export function Members({ server, group }: MembersProps) {
           label={t('permissions.addMember')}
           value={search}
           onChange={setSearch}
-          onEnter={() => only && others.length === 0 && run(add(only))}
+          onEnter={() => {
+            // Of several the user says which one: another Enter adds the first.
+            if (only && others.length === 0) run(add(only));
+            else box.current?.querySelector<HTMLElement>('li .kq-btn')?.focus();
+          }}
         />
       )}
       <Failure text={failure || found.failure} />

@@ -7,7 +7,8 @@ import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { channelNumber, channelPicks } from './ChannelsPage';
+import { askChannel } from './ChannelList';
+import { channelNumber, channelPicks } from './channelPicks';
 import type { Editing } from './editing';
 import { type Effective, effectiveValues, type Source } from './effective';
 import { useGroups } from './groups';
@@ -62,6 +63,8 @@ export function PeoplePage({ editing }: { editing: Editing }) {
   );
 }
 
+const other = 'other';
+
 interface PersonValuesProps {
   editing: Editing;
   person: Person & { clientDatabaseId: number };
@@ -95,12 +98,19 @@ function PersonValues({ editing, person }: PersonValuesProps) {
           value={scope}
           options={[
             { value: '', label: t('permissions.everywhere') },
-            ...channels.map((channel) => ({
-              value: channel.id,
-              label: t('permissions.onlyIn', { name: channel.name }),
-            })),
+            ...channels
+              .filter(({ id }) => id === scope)
+              .map(({ id, name: channel }) => ({
+                value: id,
+                label: t('permissions.onlyIn', { name: channel }),
+              })),
+            { value: other, label: t('permissions.inChannel') },
           ]}
-          onChange={chooseScope}
+          onChange={(wanted) =>
+            wanted === other
+              ? askChannel(server, t('permissions.inChannelOf', { name }), t('permissions.show'), chooseScope)
+              : chooseScope(wanted)
+          }
         />
       </header>
       <Failure text={failure} />

@@ -12,7 +12,7 @@ export interface Pick {
 interface PickListProps {
   label: string;
   picks: Pick[];
-  chosen: string | null;
+  chosen: string | null | ReadonlySet<string>;
   onPick: (id: string) => void;
 }
 
@@ -23,8 +23,9 @@ export function PickList({ label, picks, chosen, onPick }: PickListProps) {
       {picks.map(({ id, name, icon, detail, depth = 0 }) => (
         <li key={id}>
           <button
+            type="button"
             className="side-item"
-            aria-current={id === chosen}
+            aria-current={chosen instanceof Set ? chosen.has(id) : id === chosen}
             style={{ paddingInlineStart: 12 + depth * 14 }}
             onClick={() => onPick(id)}
           >

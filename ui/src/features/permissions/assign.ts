@@ -116,10 +116,28 @@ export function assignmentEntries(server: Server, people: ClientNode[]): MenuEnt
       label: t('channelGroups.title'),
       needs,
       disabled: channelGroups.length === 0,
-      submenu: channelGroups.map((group) => ({
-        label: group.name,
-        run: () => run(setChannelGroup(server, people, group)),
-      })),
+      submenu: [
+        ...channelGroups.map((group) => ({
+          label: group.name,
+          run: () => run(setChannelGroup(server, people, group)),
+        })),
+        '-',
+        {
+          label: t('channelGroups.elsewhere'),
+          run: () =>
+            quietly(
+              import('./askChannelGroup').then(({ askChannelGroup }) =>
+                askChannelGroup(
+                  server,
+                  people.map((person) => ({
+                    name: person.meta.nickname,
+                    databaseId: () => databaseId(server, person),
+                  })),
+                ),
+              ),
+            ),
+        },
+      ],
     },
   ];
 }

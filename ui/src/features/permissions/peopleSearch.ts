@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { onServer, type Server } from '../../stores/servers';
+import { compareNames } from '../../texts';
 import { useStore } from '../../stores/store';
 
 // Somebody whom the server knows. Its database keeps the same id for him, whether he is there or not.
@@ -30,7 +31,7 @@ const onlinePeople = (server: Server): Person[] =>
   server.tree
     .clients()
     .map(personOf)
-    .sort((a, b) => a.name.localeCompare(b.name));
+    .sort((a, b) => compareNames(a.name, b.name));
 
 // Those who are there at once; those whom the server remembers when the typing pauses.
 export function usePeople(server: Server, search: string) {

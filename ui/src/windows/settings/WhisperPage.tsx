@@ -8,7 +8,7 @@ import { useUnsaved } from '../../components/unsaved';
 import { connections, type Server } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
-import { t } from '../../texts';
+import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 
 // A key that, while it is held, carries the voice to chosen people and channels only.
@@ -162,7 +162,7 @@ function Targets({ server, uids, channels, toggleUid, toggleChannel }: TargetsPr
   const people = server.tree
     .clients()
     .filter(({ meta }) => meta.uid && !meta.isSelf && fits(meta.nickname))
-    .sort((a, b) => a.meta.nickname.localeCompare(b.meta.nickname));
+    .sort((a, b) => compareNames(a.meta.nickname, b.meta.nickname));
   const rooms = server.tree.channels().filter(({ name, flags }) => !flags.includes('spacer') && fits(name));
   return (
     <>

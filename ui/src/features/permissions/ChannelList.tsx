@@ -1,0 +1,68 @@
+import './permissions.css';
+import '../../components/sideList.css';
+import { useMemo, useState } from 'react';
+import { openDialog } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { Store, useStore } from '../../stores/store';
+import { t } from '../../texts';
+import { channelPicks, foundPicks } from './channelPicks';
+import { Nothing, PickList, SearchField } from './PickList';
+
+export type Chosen = Store<ReadonlySet<string>>;
+
+interface ChannelListProps {
+  server: Server;
+  chosen: Chosen;
+  isMany?: boolean;
+}
+
+// The channels as the tree has them, with a search. Of one that is wanted the first found is chosen, so that typing
+// and Enter suffice.
+export function ChannelList({ server, chosen, isMany = false }: ChannelListProps) {
+  const [search, setSearch] = useState('');
+  const shape = useStore(server.tree.shape);
+  const picks = useMemo(() => channelPicks(server, false), [server, shape]);
+  const now = useStore(chosen);
+  const pick = (id: string) => {
+    const next = new Set(isMany ? now : []);
+    if (!next.delete(id)) next.add(id);
+    chosen.set(next);
+  };
+  const find = (text: string) => {
+    setSearch(text);
+    if (isMany) return;
+    const [first] = text.trim() ? foundPicks(picks, text) : [];
+    chosen.set(new Set(first ? [first.id] : []));
+  };
+  const found = foundPicks(picks, search);
+  return (
+    <div className="channel-list">
+      <SearchField label={t('permissions.findChannel')} value={search} isFirst onChange={find} />
+      <PickList label={t('permissions.page.channel')} picks={found} chosen={now} onPick={pick} />
+      {found.length === 0 && <Nothing isLoading={false} />}
+    </div>
+  );
+}
+
+export function chosenIn(chosen: Chosen): string[] {
+  const ids = [...chosen.get()];
+  if (ids.length === 0) throw new Error(t('permissions.chooseChannel'));
+  return ids;
+}
+
+export function askChannel(
+  server: Server,
+  title: string,
+  action: string,
+  choose: (channelId: string) => void,
+): void {
+  const chosen: Chosen = new Store<ReadonlySet<string>>(new Set());
+  openDialog({
+    title,
+    content: <ChannelList server={server} chosen={chosen} />,
+    buttons: [
+      { label: t('common.cancel') },
+      { label: action, kind: 'primary', run: () => choose(chosenIn(chosen)[0]!) },
+    ],
+  });
+}
