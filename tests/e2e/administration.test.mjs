@@ -154,10 +154,14 @@ test('the windows of those who run a server', async (t) => {
     await until('the menu', () => openMenu(ann.program));
     execFileSync('xdotool', ['key', ...(await downTo(ann.page, 'Ban …')), 'Return']);
     await shows(ann.page, '.dialog', 'Ban Bob from the server?');
+    // Both sit at the same machine: she would ban herself.
+    await shows(ann.page, '.dialog', 'Careful, you have the same IP address: Bob.');
     await write(ann.page, 'Reason', 'Too loud');
     await inDialog(ann.page, 'Ban');
     await ann.page.waitForSelector(row('Bob'), { hidden: true });
     assert.match((await bob.connect()).error, /banned|gebannt|gesperrt/);
+    const bans = await ann.ask('connection:list-bans', { connectionId });
+    assert.deepEqual(bans.filter(({ ip }) => ip), []);
   });
 
   await t.test('it is lifted in one step, on its own server, whatever tab is active meanwhile', async () => {

@@ -81,6 +81,29 @@ test('editing together', async (t) => {
     assert.deepEqual([seen.topic, seen.neededPowers.join], ['Ships and tides', 5]);
   });
 
+  await t.test('both change the same: the second one is told before he replaces it', async () => {
+    await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
+    const form = await mira.program.page('channel-edit');
+    await rewrite(form, 'Topic', 'Sails');
+    await ana.ask('connection:edit-channel', { channelId, topic: 'Anchors' });
+    const topic = async () =>
+      (await ana.ask('connection:get-channel-edit-details', { channelId, refresh: true })).topic;
+    await press(form, 'Save');
+    await shows(form, '.failure', 'Topic: now “Anchors”, yours “Sails”');
+    assert.equal(await topic(), 'Anchors');
+
+    // A number that does not fit stays where it was typed, and keeps the form from being sent.
+    await tab(form, 'Sound and limits');
+    await rewrite(form, 'Quality (0 to 10)', '15');
+    await tab(form, 'General');
+    await press(form, 'Save');
+    await until('the wrong number', () => form.evaluate(() => document.activeElement.value === '15'));
+    assert.equal(await topic(), 'Anchors');
+    await rewrite(form, 'Quality (0 to 10)', '9');
+    await save(mira.program, form);
+    assert.equal(await topic(), 'Sails');
+  });
+
   await t.test('its icon, chosen in a window of its own', async () => {
     await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
     const form = await mira.program.page('channel-edit');

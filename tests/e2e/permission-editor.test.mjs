@@ -192,7 +192,35 @@ test('the permission editor', async (t) => {
     await shows(page, '.dialog', 'Delete the group “Captains”?');
     await press(page, 'Delete');
     await until('the loss', async () => !(await named('Captains')));
-    await until('another group', async () => (await shown()).name !== 'Captains');
+    await shows(page, '.permission-page', '“Captains” has been deleted.');
+  });
+
+  await t.test('when somebody else deletes the open group, no other one takes its place', async () => {
+    await choose('Crew 3');
+    await until('the group', async () => (await shown()).name === 'Crew 3');
+    await ask('permissions:delete-group', { target: 'server', groupId: groups[2].id });
+    await shows(page, '.permission-page', '“Crew 3” has been deleted.');
+    assert.deepEqual(await shown(), {});
+  });
+
+  await t.test('nobody takes his own power by a slip', async () => {
+    const power = 'i_permission_modify_power';
+    const admins = (await ask('permissions:list-groups', 'server')).find(({ name }) => name === 'Server Admin');
+    const subject = { kind: 'server-group', groupId: admins.id };
+    const now = async () =>
+      (await ask('permissions:list-values', subject)).find(({ name }) => name === power)?.value;
+    const before = await now();
+    assert.ok(before > 7);
+    await choose('Server Admin');
+    await page.locator(search).fill('power to change permissions');
+    const own = `::-p-aria([name="Power to change permissions: Value"])`;
+    await page.locator(own).fill('7');
+    await page.keyboard.press('Enter');
+    await shows(page, '.dialog', 'Take the power from yourself?');
+    await press(page, 'Cancel');
+    await until('the old value', () => page.$eval(own, ({ value }, old) => value === String(old), before));
+    assert.equal(await now(), before);
+    await page.locator(search).fill('kick from the server');
   });
 
   await t.test('a question about a group never reaches another server', async () => {

@@ -42,6 +42,13 @@ test('a guest gets a group and loses it again', async (t) => {
     await until('a menu without bans', async () => !(await isOfferedBans()));
     const { error } = await guest.ask('permissions:add-group-client', membership);
     assert.match(error, /insufficient client permissions/);
+    // What his pages say names the right.
+    const words = await guest.page.evaluate(
+      (of) => window.kq.ipc('permissions:add-group-client', of).catch(({ words }) => words),
+      membership,
+    );
+    assert.equal(words.key, 'failure.rightMissing');
+    assert.match(words.values.permission.key, /^permission\.i_group_member_add_power$/);
   });
 
   await t.test('with the group he may, without a new login', async () => {
