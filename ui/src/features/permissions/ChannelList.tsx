@@ -6,7 +6,7 @@ import type { Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { channelPicks, foundPicks } from './channelPicks';
-import { Nothing, PickList, SearchField } from './PickList';
+import { PickList, SearchField } from './PickList';
 
 export type Chosen = Store<ReadonlySet<string>>;
 
@@ -39,7 +39,7 @@ export function ChannelList({ server, chosen, isMany = false }: ChannelListProps
     <div className="channel-list">
       <SearchField label={t('permissions.findChannel')} value={search} isFirst onChange={find} />
       <PickList label={t('permissions.page.channel')} picks={found} chosen={now} onPick={pick} />
-      {found.length === 0 && <Nothing isLoading={false} />}
+      {found.length === 0 && <p className="hint">{t('permissions.nothing')}</p>}
     </div>
   );
 }

@@ -88,7 +88,7 @@ function PersonValues({ editing, person }: PersonValuesProps) {
       : values.show({ kind: 'client', clientDatabaseId }, name);
   return (
     <section className="editor" aria-label={name}>
-      <header className="permission-head">
+      <header className="permission-head person">
         <User size={15} aria-hidden />
         <h2 title={name} dir="auto">
           {name}

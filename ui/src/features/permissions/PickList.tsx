@@ -76,7 +76,3 @@ export const Gone = ({ name }: { name: string }) => (
     {t('permissions.deleted', { name })}
   </p>
 );
-
-export const Nothing = ({ isLoading }: { isLoading: boolean }) => (
-  <p className="hint">{t(isLoading ? 'form.loading' : 'permissions.nothing')}</p>
-);

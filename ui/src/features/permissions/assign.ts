@@ -5,7 +5,7 @@ import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { MenuEntries, MenuEntry } from '../../stores/menuEntries';
 import type { Group } from '../../backend/permissions';
-import { groupsOf, readGroups } from './groups';
+import { groupsOf } from './groups';
 import { needed } from '../../stores/rights';
 
 // Groups of people, also of several at once.
@@ -91,8 +91,6 @@ export const assignmentEntry = (server: Server, people: ClientNode[], label: str
 });
 
 export function assignmentEntries(server: Server, people: ClientNode[]): MenuEntries {
-  // Nothing tells that somebody else has renamed one: the next menu knows.
-  for (const target of ['server', 'channel'] as const) quietly(readGroups(server.id, target));
   const serverGroups = (groupsOf(server.id, 'server').get() ?? []).filter(isRegular);
   const channelGroups = (groupsOf(server.id, 'channel').get() ?? []).filter(isRegular);
   return [
