@@ -52,6 +52,7 @@ function askLoss(): Promise<boolean> {
     openDialog({
       title: t('permissions.ownLossTitle'),
       text: t('permissions.ownLossText'),
+      isUnasked: true, // the Enter that ends the number must not answer it, too
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },
