@@ -2,7 +2,8 @@
 
 set(ui ${CMAKE_SOURCE_DIR}/ui)
 set(output ${CMAKE_BINARY_DIR}/frontend)
-file(GLOB_RECURSE ui_sources CONFIGURE_DEPENDS ${ui}/src/* ${ui}/public/* ${CMAKE_SOURCE_DIR}/locales/*)
+file(GLOB_RECURSE ui_sources CONFIGURE_DEPENDS ${ui}/src/* ${ui}/public/* ${CMAKE_SOURCE_DIR}/locales/*
+    ${CMAKE_SOURCE_DIR}/src/features/plugins/pages/*)
 list(APPEND ui_sources ${ui}/index.html ${ui}/vite.config.ts ${ui}/tsconfig.json)
 
 set(installed ${ui}/node_modules/.package-lock.json)
@@ -18,7 +19,7 @@ add_custom_command(OUTPUT ${output}/files.S
     COMMAND npm run build --silent -- --outDir ${output}/dist --emptyOutDir --logLevel warn
     COMMAND node ${CMAKE_SOURCE_DIR}/scripts/speak.mjs ${output}/soundpacks
     COMMAND node ${CMAKE_SOURCE_DIR}/scripts/embed.mjs ${output}/files.S ${output}/dist
-            ${output}/soundpacks=/soundpacks
+            ${output}/soundpacks=/soundpacks ${CMAKE_SOURCE_DIR}/src/features/plugins/pages=/plugin-pages
     VERBATIM)
 
 add_library(kq_frontend OBJECT ${output}/files.S)

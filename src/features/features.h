@@ -24,6 +24,7 @@ Feature add_news;           // in the status bar
 Feature add_page_tools;     // what pages ask of the desktop: menus, dialogs, files, their windows
 Feature add_permissions;    // groups and permissions
 Feature add_pictures;       // pictures from the web
+Feature add_plugins;        // other people's programs within ours
 Feature add_pokes;          // the window with received pokes
 Feature add_profiles;       // identities, favourites, contacts
 Feature add_reports;        // to the maker, and the logs

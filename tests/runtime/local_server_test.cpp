@@ -178,7 +178,7 @@ TEST_F(LocalServerTest, CarriesMessagesBothWaysOverAWebSocket) {
                 EXPECT_TRUE(far.got_text());
                 co_await far.async_close({}, asio::use_awaitable);
             }
-            co_await runtime.sleep_for(milliseconds(50));
+            for (int i = 0; i < 500 && !ended; ++i) co_await runtime.sleep_for(milliseconds(10));
             EXPECT_TRUE(ended);
         }
         EXPECT_EQ(heard, std::vector{WebSocket::Message{.bytes = std::string(100'000, 'm')}});

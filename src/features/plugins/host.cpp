@@ -1,7 +1,5 @@
 #include "features/plugins/host.h"
 
-#include <deque>
-
 #include "base/log.h"
 #include "base/text.h"
 #include "features/plugins/paths.h"
@@ -9,6 +7,7 @@
 #include "features/plugins/web_exchange.h"
 #include "runtime/local_server.h"
 #include "runtime/reply.h"
+#include "runtime/turns.h"
 
 namespace kq {
 namespace {
@@ -81,7 +80,13 @@ struct PluginHost::Page {
     // Only the window that loads the page first has it. What else knows the key, like another browser, finds
     // nothing.
     const std::string pass = random_hex(32);
+    const std::string folder = "/host/" + key + "/";
     std::string host, origin;
+    // Errors name the files in which they were made, and with them what is secret.
+    std::string without_address(std::string text) const {
+        replace_all(text, origin + folder, "");
+        return text;
+    }
     bool is_loaded = false, is_ready = false, is_closed = false;
     Signal changed;  // one of the three
 
@@ -90,13 +95,8 @@ struct PluginHost::Page {
     std::map<std::uint64_t, ReplySender<Result<Json>>> asked;
     std::map<std::uint16_t, LocalServer> servers;
 
-    struct FileCall {
-        std::string op;
-        Json arguments;
-        ReplySender<std::string> done;
-    };
-    std::deque<FileCall> file_calls;  // one after the other; the first one is under way
-    int blocked = 0;                  // calls for which the whole page waits
+    Turns turn_for_files{1};
+    int blocked = 0;  // calls for which the whole page waits
 
     int calls_under_way = 0;
     int calls_now = 0;
@@ -166,7 +166,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             auto value = member(arguments, "value");
             waiting->second.send(value ? *value : Json());
         } else {
-            auto text = trimmed_text_at(arguments, "error");
+            auto text = page->without_address(trimmed_text_at(arguments, "error"));
             waiting->second.send(fail(text.empty() ? "Plugin-Fehler" : text));
         }
         page->asked.erase(waiting);
@@ -197,36 +197,22 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return outcome_text(co_await program.call(page->key, std::move(op), std::move(arguments)));
     }
 
+    // One after the other.
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
-        auto [sender, receiver] = make_reply<std::string>(runtime);
-        page->file_calls.push_back({std::move(op), std::move(arguments), std::move(sender)});
-        if (page->file_calls.size() == 1) runtime.spawn(work_through_files(page));
-        auto text = co_await receiver.wait();
-        co_return text ? *text : outcome_text(fail("Plugin not running: " + page->manifest.id));
-    }
-
-    Task<> work_through_files(PagePointer page) {
-        auto kept = shared_from_this();
-        while (!page->file_calls.empty()) {
-            auto& call = page->file_calls.front();
-            // A page that does not take its answers gets no more of them; one that is blocked cannot.
-            while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed)
-                co_await runtime.sleep_for(milliseconds(5));
-            if (!page->is_closed) {
-                auto work = [files = page->files, op = std::move(call.op),
-                             arguments = std::move(call.arguments)] {
-                    return outcome_text(call_files(files, op, arguments));
-                };
-                call.done.send(CO_TRY(co_await runtime.on_pool(std::move(work))));
-            }
-            page->file_calls.pop_front();
-        }
-        co_return Result<>();
+        auto turn = co_await page->turn_for_files.take(runtime);
+        // A page that does not take its answers gets no more of them; one that is blocked cannot.
+        while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed)
+            co_await runtime.sleep_for(milliseconds(5));
+        if (page->is_closed) co_return outcome_text(fail("Plugin not running: " + page->manifest.id));
+        co_return *co_await runtime.on_pool(
+            [files = page->files, op = std::move(op), arguments = std::move(arguments)] {
+                return outcome_text(call_files(files, op, arguments));
+            });
     }
 
     Result<Json> call_host(const PagePointer& page, const std::string& op, const Json& arguments) {
         if (op == "log") {
-            write_log(*page, text_at(arguments, "level"), text_at(arguments, "text"));
+            write_log(*page, text_at(arguments, "level"), page->without_address(text_at(arguments, "text")));
         } else if (op == "host.info") {
             return info(*page);
         } else if (op == "host.ready") {
@@ -435,7 +421,7 @@ Result<PluginHost::Opened> PluginHost::open(PluginPage description) {
     page->host = page->name + ".localhost:" + std::to_string(state->server->port());
     page->origin = "http://" + page->host;
     state->pages[page->key] = page;
-    return Opened{page->key, page->origin, page->origin + "/host/" + page->key + "/index.html"};
+    return Opened{page->key, page->origin, page->origin + page->folder + "index.html"};
 }
 
 void PluginHost::close(const std::string& key) {

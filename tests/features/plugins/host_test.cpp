@@ -1,14 +1,6 @@
 #include "features/plugins/host.h"
 
-#include <boost/asio/ip/tcp.hpp>
-#include <boost/asio/use_awaitable.hpp>
-#include <boost/beast/core/buffers_to_string.hpp>
-#include <boost/beast/core/flat_buffer.hpp>
-#include <boost/beast/http/field.hpp>
-#include <boost/beast/websocket/stream.hpp>
-
-#include "base/text.h"
-#include "runtime/tcp.h"
+#include "features/plugins/far_page.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
@@ -17,81 +9,6 @@ namespace {
 namespace asio = boost::asio;
 using testing::HasSubstr;
 using testing::StartsWith;
-
-// A page that loads itself as a browser does, and then calls what the test wants.
-class FarPage {
-  public:
-    FarPage(Runtime& runtime, PluginHost::Opened opened)
-        : runtime(runtime),
-          host(opened.origin.substr(7)),
-          folder("/host/" + opened.key + "/"),
-          origin(std::move(opened.origin)),
-          socket(runtime.io()) {}
-
-    // The whole answer. `changes` replace what a browser would send.
-    Task<std::string> get(std::string path, std::string body = "",
-                          std::map<std::string, std::string> changes = {}) {
-        std::map<std::string, std::string> headers{{"Host", host},
-                                                   {"Cookie", cookie},
-                                                   {"Origin", origin},
-                                                   {"Content-Length", std::to_string(body.size())}};
-        changes.merge(headers);
-        std::string request = "GET " + (path.starts_with('/') ? path : folder + path) + " HTTP/1.1\r\n";
-        for (auto& [name, value] : changes) request += name + ": " + value + "\r\n";
-        auto until = runtime.now() + seconds(10);
-        auto port = host.substr(host.find(':'));
-        auto stream = CO_TRY(co_await TcpStream::connect(runtime, "127.0.0.1" + port, until));
-        CO_TRY(co_await stream.write(request + "\r\n" + body, until));
-        std::string answer;
-        for (;;) {
-            auto bytes = CO_TRY(co_await stream.read(100'000, until));
-            if (bytes.empty()) break;
-            answer += bytes;
-        }
-        if (auto start = answer.find("set-cookie: "); start != answer.npos)
-            cookie = answer.substr(start + 12, answer.find(';', start) - start - 12);
-        co_return answer;
-    }
-
-    Task<Json> call_blocking(std::string op, Json arguments) {
-        auto answer = CO_TRY(co_await get("rpc", json_text({{"op", op}, {"args", arguments}})));
-        co_return parse_json(answer.substr(answer.find("\r\n\r\n") + 4));
-    }
-
-    Task<> load() {
-        EXPECT_THAT(CO_TRY(co_await get("index.html")), StartsWith("HTTP/1.1 200"));
-        co_await socket.next_layer().async_connect(
-            {asio::ip::address_v4::loopback(), std::uint16_t(std::stoi(host.substr(host.find(':') + 1)))},
-            asio::use_awaitable);
-        socket.set_option(boost::beast::websocket::stream_base::decorator([this](auto& request) {
-            request.set("Cookie", cookie);
-            request.set("Origin", origin);
-        }));
-        co_await socket.async_handshake(host, folder + "socket", asio::use_awaitable);
-        co_return Result<>();
-    }
-
-    boost::asio::awaitable<void> send(Json items) {
-        auto text = json_text(items);
-        co_await socket.async_write(asio::buffer(text), asio::use_awaitable);
-    }
-    boost::asio::awaitable<Json> next() {
-        while (arrived.empty()) {
-            boost::beast::flat_buffer bytes;
-            co_await socket.async_read(bytes, asio::use_awaitable);
-            for (auto& item : *parse_json(boost::beast::buffers_to_string(bytes.data())))
-                arrived.push_back(item);
-        }
-        auto item = arrived.front();
-        arrived.erase(arrived.begin());
-        co_return item;
-    }
-
-    Runtime& runtime;
-    std::string host, folder, origin, cookie;
-    std::vector<Json> arrived;
-    boost::beast::websocket::stream<asio::ip::tcp::socket> socket;
-};
 
 struct PluginHostTest : testing::Test {
     TemporaryFolder folder;
@@ -125,6 +42,10 @@ struct PluginHostTest : testing::Test {
                                          .permissions = std::move(permissions),
                                          .entry = "dist\\main.js"},
                             .files = {folder.path, {}}});
+    }
+
+    boost::asio::awaitable<void> until(std::function<bool()> condition) {
+        for (int i = 0; i < 500 && !condition(); ++i) co_await runtime.sleep_for(milliseconds(10));
     }
 
     void run(std::function<Task<>()> course) {
@@ -213,10 +134,10 @@ TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
         EXPECT_TRUE(co_await host->wait_until_ready(opened.key, runtime.now() + seconds(5)));
         co_await page.next();
 
-        std::vector<Result<Json>> answers;
+        std::map<std::string, Result<Json>> answers;
         auto ask = [&](const char* method, Clock::duration patience) {
             runtime.spawn([&, method, patience]() -> Task<> {
-                answers.push_back(co_await host->ask(opened.key, method, Json::object(), patience));
+                answers[method] = co_await host->ask(opened.key, method, Json::object(), patience);
                 co_return Result<>();
             });
         };
@@ -235,21 +156,21 @@ TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
         co_await second.next();
         co_await page.send(reply(0, {{"ok", true}, {"value", {{"hasOpenUi", true}}}}));
         co_await page.next();
-        co_await runtime.sleep_for(milliseconds(100));
+        co_await until([&] { return answers.size() == 2; });
         co_await page.send(reply(1, {{"ok", true}}));                    // too late
         co_await page.send(reply(2, {{"ok", "true"}, {"error", " "}}));  // no boolean
         co_await page.next();
         co_await page.next();
-        if (answers.size() != 3) co_return fail("not all answered");
-        EXPECT_EQ(answers[0], Json({{"hasOpenUi", true}}));
-        EXPECT_EQ(answers[1].error().text, "Plugin demo antwortet nicht (openUi)");
-        EXPECT_EQ(answers[2].error().text, "Plugin-Fehler");
+        co_await until([&] { return answers.size() == 3; });
+        EXPECT_EQ(answers["activate"], Json({{"hasOpenUi", true}}));
+        EXPECT_EQ(answers["openUi"].error().text, "Plugin demo antwortet nicht (openUi)");
+        EXPECT_EQ(answers["deactivate"].error().text, "Plugin-Fehler");
 
         host->tell(opened.key, "talk", {{"clientId", 7}});
         EXPECT_EQ(co_await page.next(), Json({{"event", "talk"}, {"payload", {{"clientId", 7}}}}));
 
         co_await second.socket.async_close({}, asio::use_awaitable);
-        co_await runtime.sleep_for(milliseconds(20));
+        co_await until([&] { return !lost.empty(); });
         EXPECT_THAT(lost, testing::ElementsAre(other.key));
         host->close(opened.key);
         co_await runtime.sleep_for(milliseconds(20));
@@ -274,7 +195,7 @@ TEST_F(PluginHostTest, APluginServesItsOwnPagesUntilItEnds) {
 
         // Its page plays both sides: it answers what it asks itself.
         FarPage browser(runtime, {.key = "", .origin = "http://localhost:" + std::to_string(port)});
-        Result<std::string> answer;
+        Result<std::string> answer = "";
         runtime.spawn([&]() -> Task<> {
             answer = co_await browser.get("/a?b=c", "body");
             co_return Result<>();
@@ -291,7 +212,7 @@ TEST_F(PluginHostTest, APluginServesItsOwnPagesUntilItEnds) {
                {{"id", asked["call"]},
                 {"ok", true},
                 {"value", {{"status", 201}, {"headers", {{"X-A", {"1", 2}}}}, {"body", "aGk="}}}}}}});
-        co_await runtime.sleep_for(milliseconds(100));
+        co_await until([&] { return answer != ""; });
         EXPECT_EQ(answer,
                   "HTTP/1.1 201 Created\r\nx-a: 1, 2\r\ncontent-length: 2\r\nconnection: close\r\n\r\nhi");
         EXPECT_THAT(CO_TRY(co_await browser.get("/", "", {{"Host", "evil.example"}})),

@@ -172,12 +172,26 @@ const methods = {
   },
 };
 
+// An error in the grammar of a file does not say where it is. To a script element it is told.
+async function withPlace(error) {
+  if (!(error instanceof SyntaxError)) return error;
+  const script = Object.assign(document.createElement('script'), { type: 'module', src: info.entryUrl });
+  return new Promise((resolve) => {
+    const tell = ({ message, filename, lineno, colno }) =>
+      resolve(filename ? `${message} (${filename}:${lineno}:${colno})` : error);
+    addEventListener('error', tell, { once: true });
+    setTimeout(() => resolve(error), 500);
+    document.body.append(script);
+  });
+}
+
 async function outcome(method, args) {
   try {
     if (!Object.hasOwn(methods, method)) throw new Error(`Unbekannter Host-Aufruf: ${method}`);
     return { ok: true, value: (await methods[method](args)) ?? null };
-  } catch (error) {
-    if (method === 'activate') console.error(error);
+  } catch (thrown) {
+    const error = method === 'activate' ? await withPlace(thrown) : thrown;
+    if (method === 'activate') log.error(error);
     return { ok: false, error: error instanceof Error ? error.message || String(error) : String(error) };
   }
 }

@@ -100,7 +100,10 @@
       .replace(/[^A-Za-z0-9+/=_-]/g, '')
       .replace(/-/g, '+')
       .replace(/_/g, '/');
-    return Uint8Array.from(atob(plain.padEnd(Math.ceil(plain.length / 4) * 4, '=')), (c) => c.charCodeAt(0));
+    const binary = atob(plain.padEnd(Math.ceil(plain.length / 4) * 4, '='));
+    const bytes = new Uint8Array(binary.length); // by hand: Uint8Array.from takes seconds for a large file
+    for (let i = 0; i < binary.length; i++) bytes[i] = binary.charCodeAt(i);
+    return bytes;
   }
 
   const encodings = ['utf8', 'utf-8', 'base64', 'base64url', 'hex', 'latin1', 'binary', 'ascii'];

@@ -1,0 +1,273 @@
+#include "features/plugins/plugins.h"
+
+#include "base/build_info.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "features/plugins/paths.h"
+#include "features/plugins/permissions.h"
+#include "runtime/reply.h"
+#include "runtime/run_on.h"
+
+namespace kq {
+namespace {
+
+constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
+// In which a plugin at the start of the program holds up those behind it.
+constexpr seconds patience_for_earlier{5};
+
+boost::asio::awaitable<void> wait_for_end(Runtime& runtime, Scope& scope, Time until = Time::max()) {
+    auto ends = make_reply<bool>(runtime);
+    scope.at_end([sender = std::move(ends.first)]() mutable { sender.send(true); });
+    co_await ends.second.wait(until);
+}
+
+std::unexpected<Error> not_running(const std::string& id) {
+    return fail("Plugin not running: " + id);
+}
+
+Result<> prepare_folder(const PluginManifest& manifest, const fs::path& folder) {
+    auto entry = real_path_within(folder, plugin_path(folder, manifest.entry));
+    std::error_code error;
+    if (!entry || !fs::is_regular_file(*entry, error)) return fail("Plugin entry missing: " + manifest.entry);
+    declare_plugin_modules(folder, manifest.id);
+    return {};
+}
+
+void warn_of_unknown_permissions(const PluginManifest& manifest) {
+    for (auto& permission : manifest.permissions)
+        if (!is_known_plugin_permission(trim(permission)))
+            log_warning("[plugins] " + manifest.id + " declares unknown permission " + permission);
+}
+
+}  // namespace
+
+Plugins::Plugins(Needs needs_) : needs(std::move(needs_)) {
+    for (bool follow : {true, false})
+        serve(follow ? "events.subscribe" : "events.unsubscribe", [follow](PluginCall call) -> Task<Json> {
+            auto kind = text_at(call.arguments, "kind");
+            if (follow)
+                call.plugin->news.insert(kind);
+            else
+                call.plugin->news.erase(kind);
+            co_return Json();
+        });
+}
+
+Plugins::~Plugins() {
+    if (thread) thread->stop();
+}
+
+void Plugins::post_to_host(std::move_only_function<void(PluginHost&)> work) {
+    PluginHost& there = make_host();
+    host_runtime().post([&there, work = std::move(work)]() mutable { work(there); });
+}
+
+PluginHost& Plugins::make_host() {
+    if (host) return *host;
+    if (!needs.host_runtime) thread = std::make_unique<RuntimeThread>("kq-plugins");
+    Runtime& there = host_runtime();
+    auto call = [this, &there](std::string key, std::string op, Json arguments) {
+        return run_on(
+            needs.runtime, there,
+            [this, key = std::move(key), op = std::move(op), arguments = std::move(arguments)]() mutable {
+                return carry_out(std::move(key), std::move(op), std::move(arguments));
+            });
+    };
+    auto lost = [this](std::string key) {
+        needs.runtime.post([this, key = std::move(key)] {
+            if (auto plugin = find_by_key(key)) {
+                errors[plugin->manifest.id] = "Plugin " + plugin->manifest.id + " ist abgestürzt";
+                end(plugin, "crashed");
+            }
+        });
+    };
+    host = std::make_unique<PluginHost>(there, PluginHost::Program{.call = call,
+                                                                   .lost = lost,
+                                                                   .page_file = needs.page_file,
+                                                                   .version = std::string(client_version)});
+    return *host;
+}
+
+// ---- Calls and news
+
+void Plugins::serve(std::string op, std::function<Task<Json>(PluginCall)> handler) {
+    handlers[std::move(op)] = std::move(handler);
+}
+
+Task<Json> Plugins::carry_out(std::string key, std::string op, Json arguments) {
+    auto plugin = find_by_key(key);
+    if (!plugin) co_return fail("Plugin not running");
+    auto handler = handlers.find(op);
+    if (handler == handlers.end()) co_return fail("Unbekannte Plugin-Funktion: " + op);
+    co_return co_await handler->second({std::move(plugin), std::move(arguments)});
+}
+
+void Plugins::tell(const RunningPlugin& plugin, std::string_view kind, Json payload) {
+    post_to_host([key = plugin.key, kind = std::string(kind),
+                  payload = std::move(payload)](PluginHost& there) { there.tell(key, kind, payload); });
+}
+
+void Plugins::tell(std::string_view kind, const Json& payload) {
+    for (auto& plugin : running)
+        if (plugin->news.contains(std::string(kind))) tell(*plugin, kind, payload);
+}
+
+bool Plugins::has_followers(std::string_view kind) const {
+    return std::ranges::any_of(running,
+                               [&](auto& plugin) { return plugin->news.contains(std::string(kind)); });
+}
+
+Task<Json> Plugins::ask(Pointer plugin, std::string method, Clock::duration patience) {
+    PluginHost& there = make_host();
+    co_return co_await run_on(host_runtime(), needs.runtime, [&there, key = plugin->key, method, patience] {
+        return there.ask(key, method, Json::object(), patience);
+    });
+}
+
+void Plugins::grant(RunningPlugin& plugin, const std::vector<std::string>& paths) {
+    for (auto& path : paths) plugin.files.picked.push_back(plugin_path("/", path));
+    post_to_host([key = plugin.key, picked = plugin.files.picked](PluginHost& there) mutable {
+        there.set_picked_files(key, std::move(picked));
+    });
+}
+
+// ---- Beginning and end
+
+Plugins::Pointer Plugins::find(std::string_view id) const {
+    auto found = std::ranges::find_if(running, [&](auto& plugin) { return plugin->manifest.id == id; });
+    return found == running.end() ? nullptr : *found;
+}
+Plugins::Pointer Plugins::find_by_key(std::string_view key) const {
+    auto found = std::ranges::find(running, key, &RunningPlugin::key);
+    return found == running.end() ? nullptr : *found;
+}
+
+std::string Plugins::error_of(const std::string& id) const {
+    auto found = errors.find(id);
+    return found == errors.end() ? "" : found->second;
+}
+
+Task<> Plugins::start(InstalledPlugin installed) {
+    co_return co_await start_after(std::move(installed), nullptr);
+}
+
+Task<> Plugins::start_after(InstalledPlugin installed, Pointer earlier) {
+    const std::string id = installed.manifest.id;
+    while (auto plugin = find(id)) {
+        if (plugin->has_started && !plugin->is_ending) co_return Result<>();
+        co_await wait_for_end(needs.runtime, plugin->is_ending ? plugin->scope : plugin->start);
+        if (!plugin->has_started && !plugin->is_ending) co_return fail(error_of(id));
+    }
+    if (is_over) co_return not_running(id);
+    auto plugin = std::make_shared<RunningPlugin>();
+    plugin->manifest = std::move(installed.manifest);
+    plugin->files.folder = std::move(installed.folder);
+    plugin->window = "plugin-host-" + std::to_string(++last_window);
+    running.push_back(plugin);
+    errors.erase(id);
+
+    auto result = co_await bring_up(plugin, std::move(earlier));
+    if (result) {
+        plugin->has_started = true;
+        log_info("[plugins] started " + id + " v" + plugin->manifest.version);
+        changed();
+    } else if (!plugin->scope.has_ended()) {
+        errors[id] = result.error().text;
+        end(plugin, "crashed");
+    }
+    plugin->start.end();
+    co_return result;
+}
+
+Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
+    CO_TRY(co_await needs.runtime.on_pool([manifest = plugin->manifest, folder = plugin->files.folder] {
+        return prepare_folder(manifest, folder);
+    }));
+    warn_of_unknown_permissions(plugin->manifest);
+    CO_TRY(co_await load_page(plugin));
+    if (earlier)
+        co_await wait_for_end(needs.runtime, earlier->start, needs.runtime.now() + patience_for_earlier);
+    auto answer = CO_TRY(co_await ask(plugin, "activate", patience_for_start));
+    plugin->can_open = flag_at(answer, "hasOpenUi");
+    if (plugin->scope.has_ended()) co_return not_running(plugin->manifest.id);
+    co_return Result<>();
+}
+
+Task<> Plugins::load_page(Pointer plugin) {
+    auto& id = plugin->manifest.id;
+    PluginHost& there = make_host();
+    auto opened = co_await run_on(
+        host_runtime(), needs.runtime,
+        [&there, page = PluginPage{plugin->manifest, plugin->files}]() -> Task<PluginHost::Opened> {
+            co_return there.open(page);
+        });
+    if (!opened) co_return fail("Plugin-Host konnte nicht starten: " + opened.error().text);
+    plugin->key = opened->key;
+    plugin->scope.at_end(
+        [this, key = plugin->key] { post_to_host([key](PluginHost& there) { there.close(key); }); });
+    if (plugin->scope.has_ended()) co_return not_running(id);
+
+    auto shown = co_await needs.desktop.open_window(
+        {.label = plugin->window,
+         .world = {.name = "plugin " + id,
+                   .origin = opened->origin,
+                   .data_folder = needs.data_dir / "plugin-pages" / id,
+                   .grants = {.sound = true},
+                   .may_load = [address =
+                                    opened->address](const std::string& next) { return next == address; }},
+         .page = opened->address,
+         .title = "Plugin " + plugin->manifest.name,
+         .size = {320, 240},
+         .visible = false,
+         .takes_focus = false,
+         .stays_awake = true,
+         .comes_back = false});
+    if (!shown) co_return fail("Plugin-Host konnte nicht starten: " + shown.error().text);
+    plugin->scope.at_end([this, label = plugin->window] { needs.desktop.close_window(label); });
+
+    auto until = needs.runtime.now() + patience_for_page;
+    bool is_ready = CO_TRY(
+        co_await run_on(host_runtime(), needs.runtime, [&there, key = plugin->key, until]() -> Task<bool> {
+            co_return co_await there.wait_until_ready(key, until);
+        }));
+    if (!is_ready) co_return fail("Plugin " + id + " konnte nicht geladen werden (Host antwortet nicht)");
+    co_return Result<>();
+}
+
+boost::asio::awaitable<void> Plugins::stop(std::string id) {
+    auto plugin = find(id);
+    if (!plugin) co_return;
+    if (plugin->is_ending) co_return co_await wait_for_end(needs.runtime, plugin->scope);
+    plugin->is_ending = true;
+    Result<Json> answer;
+    if (plugin->has_started) answer = co_await ask(plugin, "deactivate", patience_for_end);
+    if (!answer) log_warning("[plugins] deactivate failed for " + id + ": " + answer.error().text);
+    end(plugin, answer ? "stopped" : "crashed");
+}
+
+void Plugins::end(Pointer plugin, std::string_view how) {
+    if (std::erase(running, plugin) == 0) return;
+    log_info("[plugins] " + std::string(how) + " " + plugin->manifest.id);
+    plugin->scope.end();
+    changed();
+}
+
+void Plugins::stop_all() {
+    is_over = true;
+    while (!running.empty()) end(running.back(), "stopped");
+}
+
+void Plugins::start_all(std::vector<InstalledPlugin> installed) {
+    Pointer earlier;
+    for (auto& plugin : installed) {
+        const std::string id = plugin.manifest.id;
+        needs.runtime.spawn([this, plugin = std::move(plugin), earlier, id]() -> Task<> {
+            if (auto started = co_await start_after(plugin, earlier); !started)
+                log_error("[plugins] failed to start " + id + ": " + started.error().text);
+            co_return Result<>();
+        });
+        earlier = find(id);
+    }
+}
+
+}  // namespace kq

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/seats.h"
+#include "desktop/desktop.h"
+#include "features/plugins/host.h"
+#include "runtime/runtime_thread.h"
+#include "runtime/scope.h"
+
+namespace kq {
+
+// A plugin that runs, or is about to.
+//
+// What is made or changed for it outside its page ends with it: whoever does that says in `scope` how. When
+// the plugin has been stopped meanwhile, that happens at once.
+struct RunningPlugin {
+    PluginManifest manifest;
+    PluginFiles files;
+    Scope scope;
+    std::string window;          // label of its hidden page
+    std::set<std::string> news;  // the kinds that it follows: "talk", "mute", "connection"
+    bool has_started = false;
+    bool can_open = false;  // it has a function for it
+
+    // State of whoever serves its calls.
+    template <class State>
+    State& of() {
+        return seats.of<State>();
+    }
+    Seats seats;
+
+    std::string key;
+    Scope start;  // lasts until it runs, or has failed to
+    bool is_ending = false;
+};
+
+// A call of a plugin, which may make it.
+struct PluginCall {
+    std::shared_ptr<RunningPlugin> plugin;
+    Json arguments;
+};
+
+// Starts and ends plugins, and takes their calls to whoever serves them. Each plugin has a hidden page of its
+// own; see host.h and pages/README.md. Runtime thread only.
+class Plugins {
+  public:
+    struct Needs {
+        Runtime& runtime;
+        Desktop& desktop;
+        fs::path data_dir;
+        std::function<std::optional<std::string>(std::string_view name)> page_file;  // of pages/; any thread
+        Runtime* host_runtime = nullptr;  // none = a thread of its own, which begins with the first plugin
+    };
+    explicit Plugins(Needs needs);
+    ~Plugins();
+
+    // "connection.list"; permissions.cpp has to know the name. An error with a `kind` like "ENOENT" hands
+    // that to the plugin as its code.
+    using Handler = std::function<Task<Json>(PluginCall call)>;
+    void serve(std::string op, Handler handler);
+
+    void tell(std::string_view kind, const Json& payload);  // news, to those who follow them
+    bool has_followers(std::string_view kind) const;
+    void tell(const RunningPlugin& plugin, std::string_view kind, Json payload);
+    Task<Json> ask(std::shared_ptr<RunningPlugin> plugin, std::string method, Clock::duration patience);
+    // The user has picked these files and folders for the plugin, which may read them from now on.
+    void grant(RunningPlugin& plugin, const std::vector<std::string>& paths);
+
+    // When it runs already, or is about to, this waits until it does.
+    Task<> start(InstalledPlugin installed);
+    // In this order, but side by side as far as they can.
+    void start_all(std::vector<InstalledPlugin> installed);
+    boost::asio::awaitable<void> stop(std::string id);  // never waits for a start
+    void stop_all();                                    // for good: the program ends
+
+    std::shared_ptr<RunningPlugin> find(std::string_view id) const;
+    fs::path folder() const { return needs.data_dir / "plugins"; }
+    std::string error_of(
+        const std::string& id) const;  // why its last start or run has failed; "" = it has not
+
+    const Needs needs;
+    std::function<void()> changed = [] {};  // which plugins run, or why they do not
+
+  private:
+    using Pointer = std::shared_ptr<RunningPlugin>;
+    PluginHost& make_host();
+    Runtime& host_runtime() { return thread ? thread->runtime : *needs.host_runtime; }
+    void post_to_host(std::move_only_function<void(PluginHost&)> work);
+    Pointer find_by_key(std::string_view key) const;
+    Task<Json> carry_out(std::string key, std::string op, Json arguments);
+    Task<> start_after(InstalledPlugin installed, Pointer earlier);
+    Task<> bring_up(Pointer plugin, Pointer earlier);
+    Task<> load_page(Pointer plugin);
+    void end(Pointer plugin, std::string_view how);
+
+    std::map<std::string, Handler> handlers;
+    std::vector<Pointer> running;
+    std::map<std::string, std::string> errors;  // by id
+    std::uint64_t last_window = 0;
+    bool is_over = false;
+    std::unique_ptr<RuntimeThread> thread;
+    std::unique_ptr<PluginHost> host;
+};
+
+}  // namespace kq

@@ -1,0 +1,149 @@
+#include "base/log.h"
+#include "base/text.h"
+#include "features/features.h"
+#include "features/plugins/agreements.h"
+#include "features/plugins/user_calls.h"
+#include "features/program.h"
+#include "features/windows/windows.h"
+#include "ipc/events.h"
+
+namespace kq {
+namespace {
+
+constexpr seconds patience_to_open{30};
+
+struct PluginList {
+    Program& program;
+    Plugins& plugins;
+
+    struct Entry {
+        InstalledPlugin plugin;
+        std::vector<std::string> new_permissions;
+    };
+    Task<std::vector<Entry>> read() const {
+        co_return co_await program.runtime.on_pool([folder = plugins.folder(), data = program.data] {
+            std::vector<Entry> entries;
+            for (auto& plugin : list_installed_plugins(folder)) {
+                auto wanted = plugin.enabled ? new_plugin_permissions(data, plugin.manifest)
+                                             : std::vector<std::string>();
+                entries.push_back({std::move(plugin), std::move(wanted)});
+            }
+            return entries;
+        });
+    }
+
+    Task<Json> as_json() const {
+        auto list = Json::array();
+        for (auto& [installed, new_permissions] : CO_TRY(co_await read())) {
+            auto plugin = plugins.find(installed.manifest.id);
+            auto entry = plugin_entry_to_json(installed, plugin != nullptr, plugin && plugin->can_open);
+            if (!new_permissions.empty()) entry["newPermissions"] = new_permissions;
+            if (auto error = plugins.error_of(installed.manifest.id); !error.empty()) entry["error"] = error;
+            list.push_back(std::move(entry));
+        }
+        co_return list;
+    }
+
+    Task<Entry> find(const IpcRequest& request) const {
+        auto id = text_or_member(request.payload, "id");
+        if (!is_valid_plugin_id(id)) co_return fail(invalid_plugin_id_text(id));
+        for (auto& entry : CO_TRY(co_await read()))
+            if (entry.plugin.manifest.id == id) co_return std::move(entry);
+        co_return fail("Plugin not found: " + id);
+    }
+
+    Task<> start_enabled() const {
+        std::vector<InstalledPlugin> enabled;
+        for (auto& [plugin, new_permissions] : CO_TRY(co_await read()))
+            if (plugin.enabled && new_permissions.empty()) enabled.push_back(std::move(plugin));
+        plugins.start_all(std::move(enabled));
+        tell();
+        co_return Result<>();
+    }
+
+    void tell() const {
+        program.runtime.spawn([list = *this]() -> Task<> {
+            emit_event(list.program.events, "plugins:on-changed", CO_TRY(co_await list.as_json()));
+            co_return Result<>();
+        });
+    }
+};
+
+// Whoever switches a plugin on agrees to all that it asks for.
+Task<Json> enable(PluginList list, IpcRequest& request) {
+    auto entry = CO_TRY(co_await list.find(request));
+    CO_TRY(co_await list.program.runtime.on_pool(
+        [data = list.program.data, plugin = entry.plugin]() -> Result<> {
+            TRY(write_plugin_switch(plugin.folder, true));
+            return agree_to_plugin(data, plugin.manifest);
+        }));
+    auto started = co_await list.plugins.start(entry.plugin);
+    list.tell();
+    CO_TRY(started);
+    co_return co_await list.as_json();
+}
+
+Task<Json> disable(PluginList list, IpcRequest& request) {
+    auto entry = CO_TRY(co_await list.find(request));
+    auto written = co_await list.program.runtime.on_pool(
+        [folder = entry.plugin.folder] { return write_plugin_switch(folder, false); });
+    CO_TRY(written);
+    co_await list.plugins.stop(entry.plugin.manifest.id);
+    list.tell();
+    co_return co_await list.as_json();
+}
+
+Task<Json> open_ui(PluginList list, IpcRequest& request) {
+    auto [installed, new_permissions] = CO_TRY(co_await list.find(request));
+    const std::string id = installed.manifest.id;
+    if (!installed.enabled) co_return fail("Plugin disabled: " + id);
+    if (!new_permissions.empty()) co_return fail("Plugin not running: " + id);
+    CO_TRY(co_await list.plugins.start(installed));
+    auto plugin = list.plugins.find(id);
+    if (!plugin) co_return fail("Plugin not running: " + id);
+    if (plugin->can_open) {
+        CO_TRY(co_await list.plugins.ask(plugin, "openUi", patience_to_open));
+        co_return Json{{"ok", true}};
+    }
+    auto& ui = plugin->manifest.ui;
+    std::string address(trim(ui ? ui->main_window_url.value_or("") : ""));
+    if (address.empty()) co_return fail("Plugin has no openable UI: " + id);
+    if (auto opened = open_plugin_link(list.plugins, *plugin, address); !opened)
+        log_warning("[plugins] blocked mainWindowUrl of " + id);
+    co_return Json{{"ok", true}, {"mainWindowUrl", address}};
+}
+
+}  // namespace
+
+// Other people's programs within ours, each in a folder below "plugins". Those that are switched on start
+// once the main window shows, and end with it.
+void add_plugins(Program& program) {
+    auto& plugins =
+        program.keep<Plugins>(Plugins::Needs{.runtime = program.runtime,
+                                             .desktop = program.desktop,
+                                             .data_dir = program.data,
+                                             .page_file = [read = program.read_asset](std::string_view name) {
+                                                 return read("/plugin-pages/" + std::string(name));
+                                             }});
+    serve_user_calls(plugins);
+
+    const PluginList list{program, plugins};
+    plugins.changed = [list] { list.tell(); };
+    program.router.add("plugins:list", [list](IpcRequest&) { return list.as_json(); });
+    program.router.add("plugins:enable", [list](IpcRequest& request) { return enable(list, request); });
+    program.router.add("plugins:disable", [list](IpcRequest& request) { return disable(list, request); });
+    program.router.add("plugins:open-ui", [list](IpcRequest& request) { return open_ui(list, request); });
+
+    program.windows.follow([list, begun = false](const WindowEvent& event) mutable {
+        if (event.window != "main") return;
+        if (event.kind == WindowEvent::Kind::page_loaded && !std::exchange(begun, true))
+            list.program.runtime.spawn(list.start_enabled());
+        if (event.kind == WindowEvent::Kind::destroyed) list.plugins.stop_all();
+    });
+    program.last_tasks.push_back([&plugins]() -> Task<> {
+        plugins.stop_all();
+        co_return Result<>();
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,115 @@
+#include "features/plugins/user_calls.h"
+
+#include "base/text.h"
+#include "features/windows/links.h"
+#include "runtime/turns.h"
+
+namespace kq {
+namespace {
+
+constexpr int most_links = 10;
+constexpr seconds time_of_links{10};
+
+struct UserCalls {
+    Turns dialogs{1};
+    int links = 0;
+    Time links_end{};
+};
+
+// A folder to begin in, else only the name of the file.
+std::string start_of(std::string path) {
+    replace_all(path, "\\", "/");
+    std::error_code error;
+    return fs::is_directory(path, error) ? path : fs::path(path).filename().string();
+}
+
+std::vector<FileFilter> read_filters(const Json& arguments) {
+    std::vector<FileFilter> filters;
+    auto list = member(arguments, "filters");
+    if (!list || !list->is_array()) return filters;
+    for (auto& item : *list) {
+        FileFilter filter{text_at(item, "name"), texts_at(item, "extensions")};
+        if (filter.extensions.empty() || std::ranges::find(filter.extensions, "*") != filter.extensions.end())
+            continue;
+        filters.push_back(std::move(filter));
+    }
+    return filters;
+}
+
+// The dialog belongs to the plugin's hidden window: it goes with it, and locks nothing else.
+Task<Json> choose_files(Plugins& plugins, PluginCall call, bool save) {
+    auto& plugin = *call.plugin;
+    auto dialog = CO_TRY(co_await plugins.needs.runtime.on_pool(
+        [arguments = std::move(call.arguments), save] { return plugin_file_dialog(arguments, save); }));
+    auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
+    if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
+    dialog.window = plugin.window;
+    auto paths = co_await plugins.needs.desktop.choose_files(std::move(dialog));
+    plugins.grant(plugin, paths);
+    if (!save) co_return Json{{"canceled", paths.empty()}, {"filePaths", paths}};
+    if (paths.empty()) co_return Json{{"canceled", true}};
+    co_return Json{{"canceled", false}, {"filePath", paths.front()}};
+}
+
+Task<Json> show_message(Plugins& plugins, PluginCall call) {
+    auto& plugin = *call.plugin;
+    auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
+    if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
+    auto title = trimmed_text_at(call.arguments, "title");
+    co_await plugins.needs.desktop.show_message({.window = plugin.window,
+                                                 .title = title.empty() ? plugin.manifest.name : title,
+                                                 .text = text_at(call.arguments, "message"),
+                                                 .buttons = {"OK"}});
+    co_return Json{{"response", 0}, {"checkboxChecked", false}};
+}
+
+}  // namespace
+
+FileDialog plugin_file_dialog(const Json& arguments, bool save) {
+    auto properties = texts_at(arguments, "properties");
+    auto has = [&](const char* name) { return std::ranges::find(properties, name) != properties.end(); };
+    using Kind = FileDialog::Kind;
+    bool several = has("multiSelections"), folders = has("openDirectory");
+    return {.kind = save                 ? Kind::save
+                    : folders && several ? Kind::several_folders
+                    : folders            ? Kind::folder
+                    : several            ? Kind::open_several
+                                         : Kind::open,
+            .title = trimmed_text_at(arguments, "title"),
+            .start = start_of(trimmed_text_at(arguments, "defaultPath")),
+            .filters = read_filters(arguments)};
+}
+
+bool is_openable_url(std::string_view text) {
+    auto address = ascii_lower(trim(text));
+    return address.starts_with("https://") || address.starts_with("http://") ||
+           address.starts_with("mailto:");
+}
+
+Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address) {
+    if (!is_openable_url(address)) return fail("Nur http(s)- und mailto-Links können geöffnet werden");
+    auto& calls = plugin.of<UserCalls>();
+    auto now = plugins.needs.runtime.now();
+    if (now >= calls.links_end) {
+        calls.links = 0;
+        calls.links_end = now + time_of_links;
+    }
+    if (++calls.links > most_links) return fail("Zu viele Links in kurzer Zeit");
+    open_outside(plugins.needs.desktop, address);
+    return {};
+}
+
+void serve_user_calls(Plugins& plugins) {
+    for (bool save : {false, true})
+        plugins.serve(save ? "dialog.save" : "dialog.open", [&plugins, save](PluginCall call) {
+            return choose_files(plugins, std::move(call), save);
+        });
+    plugins.serve("dialog.message",
+                  [&plugins](PluginCall call) { return show_message(plugins, std::move(call)); });
+    plugins.serve("shell.open", [&plugins](PluginCall call) -> Task<Json> {
+        CO_TRY(open_plugin_link(plugins, *call.plugin, text_at(call.arguments, "url")));
+        co_return Json();
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "features/plugins/plugins.h"
+
+namespace kq {
+
+// Calls by which a plugin speaks to the user: "dialog.open" and its like, one dialog at a time, and
+// "shell.open".
+void serve_user_calls(Plugins& plugins);
+
+// What a plugin, or a page of its windows, wants to show in the user's browser or mail program: only so much
+// in a short time.
+Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address);
+bool is_openable_url(std::string_view text);  // https, http or mailto
+
+FileDialog plugin_file_dialog(const Json& arguments, bool save);  // may block
+
+}  // namespace kq

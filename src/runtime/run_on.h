@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "runtime/runtime.h"
+
+namespace kq {
+
+// A task on the thread of `there`, while the calling one waits `here`. What it takes along is moved;
+// references to state stay where they belong. `here` outlives the work of `there`.
+template <class Function>
+auto run_on(Runtime& there, Runtime& here, Function function) -> std::invoke_result_t<Function&> {
+    using Outcome = typename std::invoke_result_t<Function&>::value_type;
+    struct Job {
+        explicit Job(Runtime& runtime) : done(runtime) {}
+        Signal done;
+        std::optional<Outcome> outcome;
+    };
+    auto job = std::make_shared<Job>(here);
+    there.post([&there, &here, job, function = std::move(function)]() mutable {
+        there.spawn([&here, job = std::move(job), function = std::move(function)]() mutable -> Task<> {
+            auto outcome = co_await function();
+            here.post([job = std::move(job), outcome = std::move(outcome)]() mutable {
+                job->outcome = std::move(outcome);
+                job->done.notify();
+            });
+            co_return Result<>();
+        });
+    });
+    co_await job->done.wait();
+    co_return std::move(*job->outcome);
+}
+
+}  // namespace kq

@@ -1,0 +1,97 @@
+// Plugins in the real program: other people's scripts, each in a hidden page of its own.
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+
+function homeWith(plugins) {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  for (const [id, { script, ...manifest }] of Object.entries(plugins)) {
+    const folder = join(home, 'kq', 'plugins', id);
+    mkdirSync(folder, { recursive: true });
+    const whole = { id, name: id, version: '1.0', permissions: [], entry: 'main.js', ...manifest };
+    writeFileSync(join(folder, 'manifest.json'), JSON.stringify(whole));
+    writeFileSync(join(folder, 'main.js'), script);
+  }
+  return home;
+}
+
+const entry = async (page, id) => (await ipc(page, 'plugins:list')).find((plugin) => plugin.id === id);
+
+const greeter = `
+import fs from 'node:fs';
+import http from 'node:http';
+import path from 'node:path';
+let server;
+export async function activate(ctx) {
+  const starts = ((await ctx.storage.get('starts')) ?? 0) + 1;
+  await ctx.storage.set('starts', starts);
+  server = http.createServer((request, response) => response.end('hello ' + request.url));
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  fs.writeFileSync(path.join(ctx.pluginPath, 'told.json'),
+    JSON.stringify({ starts, port: server.address().port, address: location.href }));
+  ctx.log.info('greets');
+}
+export function openUi() {
+  fs.writeFileSync('opened', 'yes');
+}
+`;
+
+test('a plugin runs in a page of its own, serves, stores, and leaves nothing behind', async (t) => {
+  const home = homeWith({ greeter: { script: greeter } });
+  const folder = join(home, 'kq', 'plugins', 'greeter');
+  const told = () => JSON.parse(readFileSync(join(folder, 'told.json'), 'utf8'));
+  const program = await startProgram(t, { home });
+  const main = await program.page('main');
+  assert.equal((await entry(main, 'greeter')).running, false);
+
+  const list = await ipc(main, 'plugins:enable', 'greeter');
+  assert.equal(list[0]?.running, true, JSON.stringify(list));
+  assert.equal(list[0].canOpenUi, true);
+  const { port, address } = told();
+  assert.equal(await (await fetch(`http://127.0.0.1:${port}/a`)).text(), 'hello /a');
+  await until('the log', () => program.output.includes('[plugin:greeter] greets'));
+  assert.ok(!program.output.includes(new URL(address).pathname.split('/')[2]), 'its address is secret');
+  assert.deepEqual(await ipc(main, 'plugins:open-ui', { id: 'greeter' }), { ok: true });
+  assert.ok(existsSync(join(folder, 'opened')));
+  assert.ok(!program.windows().some(({ title }) => title.includes('greeter')), 'nobody sees the page');
+
+  // Another browser that knows the address finds nothing.
+  for (const place of ['index.html', 'runtime.js', 'rpc']) {
+    const response = await fetch(new URL(place, address.replace(/[^/]*localhost/, '127.0.0.1')));
+    assert.equal(response.status, 404, place);
+  }
+
+  const after = await ipc(main, 'plugins:disable', 'greeter');
+  assert.equal(after[0].running, false);
+  await assert.rejects(fetch(`http://127.0.0.1:${port}/`));
+  await assert.rejects(fetch(address));
+  await ipc(main, 'plugins:enable', 'greeter');
+  assert.equal(told().starts, 2);
+});
+
+test('one that hangs or breaks is gone soon, and the others go on', async (t) => {
+  const home = homeWith({
+    greeter: { script: greeter },
+    endless: { script: 'export function activate() { for (;;); }' },
+    broken: { script: 'export function activate() { throw new Error("not today"); }' },
+    unreadable: { script: 'export function activate( {' },
+  });
+  const program = await startProgram(t, { home });
+  const main = await program.page('main');
+  assert.match((await ipc(main, 'plugins:enable', 'broken')).error, /not today/);
+  await until('the reason', async () => (await entry(main, 'broken')).error?.includes('not today'));
+  await until('its place', () => /not today .*plugin\/main.js:1:/.test(program.output));
+  assert.match((await ipc(main, 'plugins:enable', 'unreadable')).error, /\(plugin\/main.js:1:/);
+  const start = ipc(main, 'plugins:enable', 'endless');
+  await until('its page', async () => (await entry(main, 'endless')).running);
+  await ipc(main, 'plugins:enable', 'greeter');
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  const before = Date.now();
+  await ipc(main, 'plugins:disable', 'endless');
+  assert.ok(Date.now() - before < 6000);
+  assert.ok((await start).error);
+  assert.equal((await entry(main, 'greeter')).running, true);
+});

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core/buffers_to_string.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http/field.hpp>
+#include <boost/beast/websocket/stream.hpp>
+
+#include "features/plugins/host.h"
+#include "runtime/tcp.h"
+
+namespace kq {
+
+// A page that loads itself as a browser does, and then calls what the test wants.
+class FarPage {
+  public:
+    FarPage(Runtime& runtime, PluginHost::Opened opened)
+        : runtime(runtime),
+          host(opened.origin.substr(7)),
+          folder("/host/" + opened.key + "/"),
+          origin(std::move(opened.origin)),
+          socket(runtime.io()) {}
+
+    // The whole answer. `changes` replace what a browser would send.
+    Task<std::string> get(std::string path, std::string body = "",
+                          std::map<std::string, std::string> changes = {}) {
+        std::map<std::string, std::string> headers{{"Host", host},
+                                                   {"Cookie", cookie},
+                                                   {"Origin", origin},
+                                                   {"Content-Length", std::to_string(body.size())}};
+        changes.merge(headers);
+        std::string request = "GET " + (path.starts_with('/') ? path : folder + path) + " HTTP/1.1\r\n";
+        for (auto& [name, value] : changes) request += name + ": " + value + "\r\n";
+        auto until = runtime.now() + seconds(10);
+        auto port = host.substr(host.find(':'));
+        auto stream = CO_TRY(co_await TcpStream::connect(runtime, "127.0.0.1" + port, until));
+        CO_TRY(co_await stream.write(request + "\r\n" + body, until));
+        std::string answer;
+        for (;;) {
+            auto bytes = CO_TRY(co_await stream.read(100'000, until));
+            if (bytes.empty()) break;
+            answer += bytes;
+        }
+        if (auto start = answer.find("set-cookie: "); start != answer.npos)
+            cookie = answer.substr(start + 12, answer.find(';', start) - start - 12);
+        co_return answer;
+    }
+
+    Task<Json> call_blocking(std::string op, Json arguments) {
+        auto answer = CO_TRY(co_await get("rpc", json_text({{"op", op}, {"args", arguments}})));
+        co_return parse_json(answer.substr(answer.find("\r\n\r\n") + 4));
+    }
+
+    Task<> load() {
+        EXPECT_TRUE(CO_TRY(co_await get("index.html")).starts_with("HTTP/1.1 200"));
+        co_await socket.next_layer().async_connect(
+            {boost::asio::ip::address_v4::loopback(),
+             std::uint16_t(std::stoi(host.substr(host.find(':') + 1)))},
+            boost::asio::use_awaitable);
+        socket.set_option(boost::beast::websocket::stream_base::decorator([this](auto& request) {
+            request.set("Cookie", cookie);
+            request.set("Origin", origin);
+        }));
+        co_await socket.async_handshake(host, folder + "socket", boost::asio::use_awaitable);
+        co_return Result<>();
+    }
+
+    boost::asio::awaitable<void> send(Json items) {
+        auto text = json_text(items);
+        co_await socket.async_write(boost::asio::buffer(text), boost::asio::use_awaitable);
+    }
+    // null when the program has closed the socket.
+    boost::asio::awaitable<Json> next() {
+        while (arrived.empty()) {
+            boost::beast::flat_buffer bytes;
+            auto [error, size] =
+                co_await socket.async_read(bytes, boost::asio::as_tuple(boost::asio::use_awaitable));
+            if (error) co_return nullptr;
+            for (auto& item : *parse_json(boost::beast::buffers_to_string(bytes.data())))
+                arrived.push_back(item);
+        }
+        auto item = arrived.front();
+        arrived.erase(arrived.begin());
+        co_return item;
+    }
+
+    Runtime& runtime;
+    std::string host, folder, origin, cookie;
+    std::vector<Json> arrived;
+    boost::beast::websocket::stream<boost::asio::ip::tcp::socket> socket;
+};
+
+}  // namespace kq

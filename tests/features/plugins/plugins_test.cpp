@@ -1,0 +1,229 @@
+#include "features/plugins/plugins.h"
+
+#include "base/text.h"
+#include "desktop/fake_desktop.h"
+#include "features/plugins/far_page.h"
+#include "features/plugins/user_calls.h"
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+// Loads the pages of its windows, which answer as the test wants.
+struct DesktopWithPages : FakeDesktop {
+    explicit DesktopWithPages(Runtime& runtime) : runtime(runtime) {}
+
+    Task<> open_window(WindowOptions options) override {
+        CO_TRY(co_await FakeDesktop::open_window(options));
+        auto key = options.page.substr(options.world.origin.size() + 6, 32);
+        auto page =
+            std::make_shared<FarPage>(runtime, PluginHost::Opened{key, options.world.origin, options.page});
+        pages[options.title] = page;
+        runtime.spawn(play(page, options.title));
+        co_return Result<>();
+    }
+
+    Task<> play(std::shared_ptr<FarPage> page, std::string title) {
+        CO_TRY(co_await page->load());
+        co_await page->send({{{"id", 0}, {"op", "host.ready"}}});
+        for (;;) {
+            auto item = co_await page->next();
+            if (item.is_null()) co_return Result<>();
+            if (!item.contains("call")) {
+                heard.push_back(item);
+                continue;
+            }
+            auto method = text_at(item, "method");
+            asked.push_back(title + " " + method);
+            if (silent.contains(method)) continue;
+            co_await runtime.sleep_for(milliseconds(20));
+            asked.push_back(title + " has answered");
+            co_await page->send({{{"id", 1},
+                                  {"op", "host.reply"},
+                                  {"args", {{"id", item["call"]}, {"ok", true}, {"value", value}}}}});
+        }
+    }
+
+    Runtime& runtime;
+    std::map<std::string, std::shared_ptr<FarPage>> pages;  // by title
+    std::vector<std::string> asked;
+    std::vector<Json> heard;  // all else
+    std::set<std::string> silent;
+    Json value = {{"hasOpenUi", true}};
+};
+
+struct PluginsTest : testing::Test {
+    TemporaryFolder folder;
+    Runtime runtime;
+    DesktopWithPages desktop{runtime};
+    Plugins plugins{{.runtime = runtime,
+                     .desktop = desktop,
+                     .data_dir = folder.path,
+                     .page_file = [](auto) { return "page"; },
+                     .host_runtime = &runtime}};
+
+    InstalledPlugin install(const std::string& id) {
+        auto place = folder.path / "plugins" / id;
+        fs::create_directories(place);
+        EXPECT_TRUE(write_file(place / "main.js", ""));
+        return {.manifest = {.id = id,
+                             .name = id,
+                             .version = "1",
+                             .permissions = {"connection.read", "events.talk"},
+                             .entry = "main.js"},
+                .folder = place,
+                .enabled = true};
+    }
+
+    void run(std::function<Task<>()> course) {
+        runtime.spawn([&]() -> Task<> {
+            EXPECT_EQ(co_await course(), Result<>());
+            runtime.stop();
+            co_return Result<>();
+        });
+        runtime.run();
+    }
+    boost::asio::awaitable<void> until(std::function<bool()> condition) {
+        for (int i = 0; i < 500 && !condition(); ++i) co_await runtime.sleep_for(milliseconds(10));
+        EXPECT_TRUE(condition());
+    }
+};
+
+TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
+    std::vector<std::string> ended;
+    plugins.serve("connection.list", [&](PluginCall call) -> Task<Json> {
+        call.plugin->scope.at_end([&] { ended.push_back("list"); });
+        co_return "listed";
+    });
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        CO_TRY(co_await plugins.start(install("demo")));  // runs already
+        EXPECT_EQ(desktop.windows.size(), 1);
+        EXPECT_FALSE(desktop.windows.begin()->second.visible);
+        auto plugin = plugins.find("demo");
+        EXPECT_TRUE(plugin->can_open);
+
+        auto& page = *desktop.pages["Plugin demo"];
+        co_await page.send({{{"id", 5}, {"op", "connection.list"}},
+                            {{"id", 6}, {"op", "events.subscribe"}, {"args", {{"kind", "talk"}}}}});
+        co_await until([&] { return plugins.has_followers("talk"); });
+        plugins.tell("talk", {{"talking", true}});
+        plugins.tell("mute", {});
+        co_await until([&] { return !desktop.heard.empty() && desktop.heard.back().contains("event"); });
+        EXPECT_EQ(desktop.heard.back()["event"], "talk");
+        EXPECT_TRUE(ended.empty());
+
+        co_await plugins.stop("demo");
+        EXPECT_EQ(desktop.asked.end()[-2], "Plugin demo deactivate");
+        EXPECT_EQ(ended.size(), 1);
+        EXPECT_TRUE(desktop.windows.empty());
+        EXPECT_FALSE(plugins.find("demo"));
+        plugin->scope.at_end([&] { ended.push_back("too late"); });
+        EXPECT_EQ(ended.size(), 2);
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginsTest, SwitchingOffNeverWaitsForAStart) {
+    desktop.silent = {"activate"};
+    run([&]() -> Task<> {
+        Result<> started;
+        bool is_over = false;
+        runtime.spawn([&]() -> Task<> {
+            started = co_await plugins.start(install("demo"));
+            is_over = true;
+            co_return Result<>();
+        });
+        co_await until([&] { return !desktop.asked.empty(); });
+        auto before = runtime.now();
+        co_await plugins.stop("demo");
+        EXPECT_LT(runtime.now() - before, seconds(1));
+        EXPECT_TRUE(desktop.windows.empty());
+        co_await until([&] { return is_over; });
+        EXPECT_EQ(started, fail("Plugin not running: demo"));
+        EXPECT_EQ(plugins.error_of("demo"), "");
+
+        desktop.silent.clear();
+        CO_TRY(co_await plugins.start(install("demo")));
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginsTest, SeveralAreLoadedAtOnceAndActivatedInTheirOrder) {
+    run([&]() -> Task<> {
+        plugins.start_all({install("a"), install("b"), install("c")});
+        co_await until([&] { return desktop.asked.size() == 6; });
+        EXPECT_THAT(desktop.asked, testing::ElementsAre("Plugin a activate", "Plugin a has answered",
+                                                        "Plugin b activate", "Plugin b has answered",
+                                                        "Plugin c activate", "Plugin c has answered"));
+        plugins.stop_all();
+        EXPECT_TRUE(desktop.windows.empty());
+        EXPECT_FALSE(co_await plugins.start(install("a")));
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginsTest, WhyOneDoesNotRunIsKept) {
+    run([&]() -> Task<> {
+        auto missing = install("missing");
+        missing.manifest.entry = "../demo/main.js";
+        EXPECT_EQ(co_await plugins.start(missing), fail("Plugin entry missing: ../demo/main.js"));
+        EXPECT_EQ(plugins.error_of("missing"), "Plugin entry missing: ../demo/main.js");
+        EXPECT_TRUE(desktop.windows.empty());
+
+        CO_TRY(co_await plugins.start(install("demo")));
+        desktop.pages["Plugin demo"]->socket.next_layer().close();
+        co_await until([&] { return !plugins.find("demo"); });
+        EXPECT_THAT(plugins.error_of("demo"), testing::HasSubstr("demo"));
+        EXPECT_TRUE(desktop.windows.empty());
+        CO_TRY(co_await plugins.start(install("demo")));
+        EXPECT_EQ(plugins.error_of("demo"), "");
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginsTest, TheUserIsAskedAndWhatHePicksMayBeRead) {
+    serve_user_calls(plugins);
+    auto song = folder.path / "song.wav";
+    EXPECT_TRUE(write_file(song, "la"));
+    desktop.chosen_files = {song.string()};
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        auto& page = *desktop.pages["Plugin demo"];
+        const Json read{{"path", song.string()}};
+        EXPECT_EQ(CO_TRY(co_await page.call_blocking("fs.readFile", read))["code"], "EACCES");
+        auto picked =
+            CO_TRY(co_await page.call_blocking("dialog.open", {{"properties", {"multiSelections"}}}));
+        EXPECT_EQ(picked["value"], Json({{"canceled", false}, {"filePaths", {song.string()}}}));
+        EXPECT_EQ(CO_TRY(co_await page.call_blocking("fs.readFile", read))["value"], "bGE=");
+        EXPECT_EQ(desktop.file_dialogs.at(0).window, "plugin-host-1");
+
+        for (auto url : {"file:///etc/passwd", "", "javascript:alert(1)"})
+            EXPECT_EQ(CO_TRY(co_await page.call_blocking("shell.open", {{"url", url}}))["ok"], false);
+        for (int i = 0; i < 30; ++i)
+            CO_TRY(co_await page.call_blocking("shell.open", {{"url", " HTTPS://example.org/"}}));
+        EXPECT_EQ(desktop.opened_with_system.size(), 10);
+        co_return Result<>();
+    });
+}
+
+TEST(PluginFileDialog, IsWhatThePluginAsksFor) {
+    TemporaryFolder folder;
+    auto dialog = [](Json arguments, bool save = false) { return plugin_file_dialog(arguments, save); };
+    using Kind = FileDialog::Kind;
+    EXPECT_EQ(dialog({{"properties", {"openDirectory", "multiSelections"}}}).kind, Kind::several_folders);
+    EXPECT_EQ(dialog({{"properties", {"openDirectory", 1}}}).kind, Kind::folder);
+    EXPECT_EQ(dialog({{"properties", {"OpenDirectory"}}}).kind, Kind::open);
+    EXPECT_EQ(dialog({{"properties", {"openDirectory"}}}, true).kind, Kind::save);
+    EXPECT_EQ(dialog({{"defaultPath", " " + folder.path.string()}}).start, folder.path.string());
+    EXPECT_EQ(dialog({{"defaultPath", "C:\\music\\a.wav"}}).start, "a.wav");
+    EXPECT_EQ(
+        dialog(parse_json(R"({"filters": [{"name": "A", "extensions": ["png", "*"]}, {"extensions": []}, 1,
+                                                 {"name": "B", "extensions": ["wav", 1]}]})")
+                   .value())
+            .filters,
+        std::vector<FileFilter>({{"B", {"wav"}}}));
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,54 @@
+#include "features/plugins/manifest.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+struct PluginRequestsTest : testing::Test, TestProgram {
+    PluginRequestsTest() { add_plugins(program); }
+
+    // Its script is missing, so that it never comes to a page.
+    void install(std::vector<std::string> permissions) {
+        EXPECT_TRUE(write_json_file(folder.path / "plugins/demo", "manifest.json",
+                                    {{"id", "demo"},
+                                     {"name", "Demo"},
+                                     {"version", "1"},
+                                     {"permissions", permissions},
+                                     {"entry", "main.js"}}));
+    }
+    Json entry() { return ask("plugins:list")->at(0); }
+    std::string error_of(const char* channel, Json payload = "demo") {
+        auto answer = ask(channel, payload);
+        return answer ? "" : answer.error().text;
+    }
+};
+
+TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
+    install({"voice.sound"});
+    EXPECT_TRUE(write_plugin_switch(folder.path / "plugins/demo", true));
+    EXPECT_FALSE(entry().contains("newPermissions"));  // it was there before there were agreements
+    install({" voice.sound ", "connection.move"});
+    EXPECT_EQ(entry()["newPermissions"], Json({"connection.move"}));
+
+    handle_window_event(windows, {.kind = WindowEvent::Kind::page_loaded, .window = "main"});
+    runtime.run_for(seconds(10));
+    EXPECT_FALSE(entry().contains("error"));  // nobody has tried
+    EXPECT_EQ(error_of("plugins:open-ui"), "Plugin not running: demo");
+
+    emitted.clear();
+    EXPECT_EQ(error_of("plugins:enable"), "Plugin entry missing: main.js");
+    EXPECT_EQ(events_named("plugins:on-changed").back()[0]["error"], "Plugin entry missing: main.js");
+    EXPECT_FALSE(entry().contains("newPermissions"));
+    EXPECT_EQ(entry()["enabled"], true);
+}
+
+TEST_F(PluginRequestsTest, RefusesWhatIsNotThere) {
+    install({});
+    EXPECT_THAT(error_of("plugins:enable", {{"id", 5}}), testing::StartsWith("Ungültige Plugin-ID \"\" "));
+    EXPECT_EQ(error_of("plugins:enable", "Demo"), "Plugin not found: Demo");
+    EXPECT_EQ(error_of("plugins:open-ui", {{"id", "demo"}}), "Plugin disabled: demo");
+    EXPECT_EQ(ask("plugins:disable", "demo")->at(0)["enabled"], false);
+}
+
+}  // namespace
+}  // namespace kq
