@@ -58,6 +58,7 @@ struct TabRegistry {
     // Tells when a tab looks different, when tabs were opened, closed or activated, and when the user's voice
     // has changed.
     Changes changes;
+    Changes talking;  // somebody begins or stops
 
     std::vector<std::shared_ptr<Tab>> tabs;  // in the order of their opening
     std::optional<std::string> active;       // connection id

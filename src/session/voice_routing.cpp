@@ -19,6 +19,7 @@ void update_talking_state(Tab& tab, std::int64_t clid, bool talking, bool whispe
     bool talking_changed = mark(session.talking, talking);
     bool whispering_changed = mark(session.whispering, talking && whispering);
     if (!talking_changed && !whispering_changed) return;
+    if (talking_changed) tab.registry.talking.tell();
 
     finish_publication(tab);
     if (!tab.tree.update_talking(session, clid)) return publish_session_state(tab);

@@ -41,17 +41,7 @@ void warn_of_unknown_permissions(const PluginManifest& manifest) {
 
 }  // namespace
 
-Plugins::Plugins(Needs needs_) : needs(std::move(needs_)) {
-    for (bool follow : {true, false})
-        serve(follow ? "events.subscribe" : "events.unsubscribe", [follow](PluginCall call) -> Task<Json> {
-            auto kind = text_at(call.arguments, "kind");
-            if (follow)
-                call.plugin->news.insert(kind);
-            else
-                call.plugin->news.erase(kind);
-            co_return Json();
-        });
-}
+Plugins::Plugins(Needs needs_) : needs(std::move(needs_)) {}
 
 Plugins::~Plugins() {
     if (thread) thread->stop();

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "features/features.h"
 #include "features/plugins/agreements.h"
+#include "features/plugins/news.h"
 #include "features/plugins/user_calls.h"
 #include "features/program.h"
 #include "features/windows/windows.h"
@@ -126,6 +127,7 @@ void add_plugins(Program& program) {
                                                  return read("/plugin-pages/" + std::string(name));
                                              }});
     serve_user_calls(plugins);
+    serve_news(plugins, program.tabs);
 
     const PluginList list{program, plugins};
     plugins.changed = [list] { list.tell(); };

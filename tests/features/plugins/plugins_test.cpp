@@ -104,9 +104,9 @@ TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
         EXPECT_TRUE(plugin->can_open);
 
         auto& page = *desktop.pages["Plugin demo"];
-        co_await page.send({{{"id", 5}, {"op", "connection.list"}},
-                            {{"id", 6}, {"op", "events.subscribe"}, {"args", {{"kind", "talk"}}}}});
-        co_await until([&] { return plugins.has_followers("talk"); });
+        co_await page.send({{{"id", 5}, {"op", "connection.list"}}});
+        co_await until([&] { return !desktop.heard.empty() && desktop.heard.back()["id"] == 5; });
+        plugin->news = {"talk"};
         plugins.tell("talk", {{"talking", true}});
         plugins.tell("mute", {});
         co_await until([&] { return !desktop.heard.empty() && desktop.heard.back().contains("event"); });

@@ -1,0 +1,91 @@
+#include "features/plugins/news.h"
+
+namespace kq {
+namespace {
+
+std::string name_of(const PropertyMap& client, std::int64_t id) {
+    auto name = client.find("client_nickname");
+    return name == client.end() || name->second.empty() ? std::to_string(id) : name->second;
+}
+
+PluginNews news_of(const Tab* tab) {
+    if (!tab) return {};
+    auto& session = tab->session;
+    PluginNews news{.tab = session.id,
+                    .connected = session.is_connected(),
+                    .microphone_muted = session.input_muted,
+                    .sound_muted = session.output_muted};
+    for (auto id : session.talking)
+        if (auto client = session.clients.find(id); client && id > 0) news.talking[id] = name_of(*client, id);
+    return news;
+}
+
+// Looks when something has changed, after whatever else the same step changes.
+struct Watch {
+    Watch(Plugins& plugins, TabRegistry& tabs) : plugins(plugins), tabs(tabs) {}
+    Plugins& plugins;
+    TabRegistry& tabs;
+    PluginNews last;
+    std::optional<Scope> watching;
+    bool is_due = false;
+
+    void begin() {
+        if (watching) return;
+        last = news_of(tabs.active_tab().get());
+        watching.emplace();
+        for (auto& changes : {tabs.changes, tabs.talking})
+            changes.follow(*watching, [this] {
+                if (!std::exchange(is_due, true)) tabs.runtime.post([this] { look(); });
+            });
+    }
+    void look() {
+        is_due = false;
+        bool wanted = false;
+        for (auto kind : {"connection", "mute", "talk"}) wanted |= plugins.has_followers(kind);
+        if (wanted) {
+            for (auto& [kind, content] : take_news(last, tabs.active_tab().get()))
+                plugins.tell(kind, content);
+        } else if (watching) {
+            watching->end();
+            watching.reset();
+        }
+    }
+};
+
+}  // namespace
+
+std::vector<std::pair<std::string, Json>> take_news(PluginNews& last, const Tab* active) {
+    std::vector<std::pair<std::string, Json>> list;
+    auto now = news_of(active);
+    if (now.connected != last.connected) list.emplace_back("connection", Json{{"connected", now.connected}});
+    if (now.microphone_muted != last.microphone_muted || now.sound_muted != last.sound_muted)
+        list.emplace_back("mute",
+                          Json{{"microphoneMuted", now.microphone_muted}, {"soundMuted", now.sound_muted}});
+    auto tell = [&](std::int64_t id, const std::string& name, bool talking) {
+        list.emplace_back("talk", Json{{"clientId", id}, {"name", name}, {"talking", talking}});
+    };
+    // Of the tab that was active before nobody is said to have stopped.
+    if (now.tab != last.tab) last.talking.clear();
+    for (auto& [id, name] : last.talking)
+        if (auto client = active->session.clients.find(id); client && !now.talking.contains(id))
+            tell(id, name_of(*client, id), false);
+    for (auto& [id, name] : now.talking)
+        if (!last.talking.contains(id)) tell(id, name, true);
+    last = std::move(now);
+    return list;
+}
+
+void serve_news(Plugins& plugins, TabRegistry& tabs) {
+    auto watch = std::make_shared<Watch>(plugins, tabs);
+    plugins.serve("events.subscribe", [watch](PluginCall call) -> Task<Json> {
+        call.plugin->news.insert(text_at(call.arguments, "kind"));
+        watch->begin();
+        co_return Json();
+    });
+    plugins.serve("events.unsubscribe", [](PluginCall call) -> Task<Json> {
+        call.plugin->news.erase(text_at(call.arguments, "kind"));
+        co_return Json();
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,51 @@
+#include "features/plugins/news.h"
+
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+struct PluginNewsTest : testing::Test, TestProgram {
+    PluginNews last;
+    // The news since the last time, as texts.
+    std::vector<std::string> news() {
+        std::vector<std::string> texts;
+        for (auto& [kind, content] : take_news(last, registry.active_tab().get()))
+            texts.push_back(kind + " " + json_text(content));
+        return texts;
+    }
+    static std::string talk(int client, std::string name, bool talking) {
+        return "talk " + json_text({{"clientId", client}, {"name", name}, {"talking", talking}});
+    }
+};
+
+TEST_F(PluginNewsTest, OnlyWhatIsNewAndOnlyOfTheActiveTab) {
+    using testing::ElementsAre;
+    using testing::IsEmpty;
+    EXPECT_THAT(news(), IsEmpty());
+    auto tab = open_tab("a");
+    tab->session.clients.merge({{"clid", "7"}, {"client_nickname", "Ben"}});
+    tab->session.clients.merge({{"clid", "8"}});
+    EXPECT_THAT(news(), ElementsAre(R"(connection {"connected":true})"));
+    tab->session.talking = {7, 8, 9};  // 9 has gone already
+    tab->session.input_muted = tab->session.output_muted = true;
+    EXPECT_THAT(news(), ElementsAre(R"(mute {"microphoneMuted":true,"soundMuted":true})",
+                                    talk(7, "Ben", true), talk(8, "8", true)));
+    EXPECT_THAT(news(), IsEmpty());
+    tab->session.talking = {8};
+    EXPECT_THAT(news(), ElementsAre(talk(7, "Ben", false)));
+
+    // Nobody is said to have stopped when the user looks at another server.
+    auto other = open_tab("b");
+    other->session.clients.merge({{"clid", "8"}, {"client_nickname", "Cat"}});
+    other->session.talking = {8};
+    other->session.input_muted = other->session.output_muted = true;
+    registry.active = "b";
+    EXPECT_THAT(news(), ElementsAre(talk(8, "Cat", true)));
+    registry.tabs.clear();
+    EXPECT_THAT(news(), ElementsAre(R"(connection {"connected":false})",
+                                    R"(mute {"microphoneMuted":false,"soundMuted":false})"));
+}
+
+}  // namespace
+}  // namespace kq
