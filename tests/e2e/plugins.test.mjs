@@ -95,3 +95,19 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   assert.ok((await start).error);
   assert.equal((await entry(main, 'greeter')).running, true);
 });
+
+test('a dialog goes with its plugin and locks nothing else', async (t) => {
+  const script = `
+import { dialog } from 'electron';
+export function activate() {}
+export function openUi() {
+  dialog.showOpenDialog({ title: 'Pick songs', properties: ['multiSelections'] });
+}`;
+  const program = await startProgram(t, { home: homeWith({ asker: { script } }) });
+  const main = await program.page('main');
+  await ipc(main, 'plugins:enable', 'asker');
+  await ipc(main, 'plugins:open-ui', 'asker');
+  await program.window('Pick songs');
+  await ipc(main, 'plugins:disable', 'asker');
+  await until('its end', () => !program.windows().some(({ title }) => title === 'Pick songs'));
+});
