@@ -119,6 +119,7 @@ const administration = [
   { ...lists[0], name: 'admin-ban-one', act: inFirstRow(pressTool(3)) },
   { ...lists[0], name: 'admin-ban-undo', act: inFirstRow(pressTool(4)) },
   { ...lists[1], name: 'admin-clients-found', act: async (page) => page.type('[type=search]', 'guest 23') },
+  { ...lists[1], name: 'admin-channel-group', act: inFirstRow(pressTool(3)) },
   { ...lists[2], name: 'admin-key-new', act: pressTool(1) },
   { ...tool('inbox'), name: 'admin-letter', act: inFirstRow(pressTool(1)) },
   { ...tool('tempPasswords'), name: 'admin-password-new', act: pressTool(1) },
@@ -336,6 +337,7 @@ export const views = [
   }),
   main('poke', { act: choose('u-2', 'context.poke') }),
   main('kick', { act: choose('u-2', 'context.kickChannel') }),
+  main('move-to', { act: choose('u-2', 'context.moveTo') }),
   main('ban', { act: choose('u-2', 'ban.menu') }),
   main('notices', {
     act: emit('connection:on-privilege-key-requested', { connectionId: 'c1', serverName: 'Harbour Lights' }),

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react';
 import { request } from '../../backend/backend';
 import { Markup } from '../../components/markup/Markup';
 import { DataTable } from '../../components/DataTable';
+import { useEscape } from '../../components/useEscape';
 import type { Column } from '../../components/tableRows';
 import { run } from '../../stores/dialogs';
 import { onServer } from '../../stores/servers';
@@ -19,6 +20,7 @@ export function Inbox({ server }: ToolProps) {
     (await request('connection:list-offline-messages', of)).sort((a, b) => b.timestamp - a.timestamp),
   );
   const [open, setOpen] = useState<OfflineMessage | null>(null);
+  useEscape(() => setOpen(null), open !== null);
   const columns = useMemo<Column<OfflineMessage>[]>(() => {
     const look = ({ read }: OfflineMessage) => (read ? '' : 'strong');
     return [

@@ -1,4 +1,5 @@
 import { onEvent, quietly, request } from '../../backend/backend';
+import { compareNames } from '../../texts';
 import { Store, useStore } from '../../stores/store';
 import type { Group, GroupTarget } from '../../backend/permissions';
 
@@ -7,8 +8,12 @@ const known = new Map<string, Store<Group[] | null>>();
 
 const keyOf = (connectionId: string, target: GroupTarget) => `${target} ${connectionId}`;
 
+// Those that share a place stand by their names.
+const inOrder = (a: Group, b: Group): number => a.sortId - b.sortId || compareNames(a.name, b.name);
+
 export async function readGroups(connectionId: string, target: GroupTarget, live = false): Promise<Group[]> {
-  const groups = (await request('permissions:list-groups', { connectionId, target, live })) ?? [];
+  const answer = await request('permissions:list-groups', { connectionId, target, live });
+  const groups = (answer ?? []).sort(inOrder);
   known.get(keyOf(connectionId, target))?.set(groups);
   return groups;
 }
