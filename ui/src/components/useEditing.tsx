@@ -38,6 +38,7 @@ export function useEditing<T extends object>(read: () => Promise<T>, describe: D
     async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<void> {
       const conflicts = await editing.readConflicts();
       if (conflicts.length > 0) throw new Error(conflictText(conflicts, describe));
+      if (!editing.isChanged()) return; // somebody else has done just the same
       try {
         await send(editing.changes());
       } catch (error) {
