@@ -25,6 +25,8 @@ const firstWish = {
 };
 type Wish = typeof firstWish;
 
+const patience = 2000; // milliseconds: whoever does harm must not stay because a server is slow to tell addresses
+
 const switches: [keyof Wish & `ban${string}`, BanKind][] = [
   ['banUid', 'uid'],
   ['banIp', 'ip'],
@@ -70,7 +72,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
         kind: 'danger',
         run: async () => {
           const seen = neighbours.get();
-          await looking.catch(() => {});
+          await Promise.race([looking.catch(() => {}), new Promise((go) => setTimeout(go, patience))]);
           if (neighbours.get() !== seen) throw new Error(t('ban.lookAgain')); // the warning has just come
           const { banUid, banIp, banHwid, banName } = wish.get();
           if (!banUid && !banIp && !banHwid && !banName) throw new Error(t('ban.needsKind'));
