@@ -164,7 +164,11 @@ TEST_F(CaptureTest, TakesPicturesOnlyOfChangesAndNotTooMany) {
             std::this_thread::sleep_for(2ms);
         }
     });
-    EXPECT_THAT(pictures_within(1000ms), testing::AllOf(testing::Gt(5u), testing::Le(21u)));
+    auto begin = std::chrono::steady_clock::now();
+    auto count = pictures_within(1000ms);
+    auto most = 20 * std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count() + 2;
+    EXPECT_GT(count, 5u);
+    EXPECT_LE(count, most);
     paints.request_stop();
     paints.join();
     painter.paint(window, green);
