@@ -79,11 +79,16 @@ void NewPackFolder::finish() {
     is_finished = true;
 }
 
+bool is_unfinished_pack(const fs::path& folder) {
+    std::error_code ignored;
+    return fs::exists(folder / unfinished_mark, ignored);
+}
+
 void remove_unfinished_packs(const fs::path& parent) {
     std::vector<fs::path> found;
     std::error_code error, ignored;
     for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
-        if (fs::exists(entry->path() / unfinished_mark, ignored)) found.push_back(entry->path());
+        if (is_unfinished_pack(entry->path())) found.push_back(entry->path());
     for (const auto& folder : found) fs::remove_all(folder, ignored);
 }
 

@@ -32,6 +32,7 @@ class NewPackFolder {
   private:
     bool is_finished = false;
 };
+bool is_unfinished_pack(const fs::path& folder);  // nobody reads it yet, and nobody writes into it
 void remove_unfinished_packs(const fs::path& parent);
 
 // "sounds\hit.wav" as a path below some folder; none when it would lead out of it.

@@ -133,6 +133,7 @@ Result<> write_pack(const SoundPack& pack, std::string_view format) {
 }
 
 std::optional<SoundPack> load_sound_pack(const fs::path& folder) {
+    if (is_unfinished_pack(folder)) return {};
     auto found = read_pack(folder);
     if (!found) return {};
     SoundPack pack = std::move(found->pack);

@@ -7,6 +7,7 @@
 #include "base/moment.h"
 #include "base/new_file.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "features/content/archives.h"
 #include "features/content/pack_files.h"
 #include "features/sounds/sound_pack_files.h"
@@ -298,11 +299,16 @@ std::optional<fs::path> SoundPacks::find_sound(const std::string& id, const std:
 std::optional<fs::path> SoundPacks::copy_from_program(const std::string& id, const std::string& file) const {
     auto path = safe_relative_path(file);
     if (!path) return {};
-    for (const auto& candidate : {*path, path->filename()}) {
-        auto content = program_file("/soundpacks/" + id + "/" + candidate.string());
-        if (!content) continue;
+    std::vector<fs::path> candidates{*path, path->filename()};
+    if (!path->has_parent_path())  // they speak several languages
+        for (const auto& language : {current_locale(), std::string("en")})
+            candidates.push_back(language / *path);
+    for (const auto& candidate : candidates) {
         auto place = copies / id / candidate;
         std::error_code error;
+        if (fs::is_regular_file(place, error)) return place;
+        auto content = program_file("/soundpacks/" + id + "/" + candidate.string());
+        if (!content) continue;
         fs::create_directories(place.parent_path(), error);
         auto copy = NewFile::create(place, "." + random_uuid());
         if (!copy || !copy->write(*content) || !copy->finish(false)) return {};

@@ -158,7 +158,8 @@ fs::path Themes::folder() const {
 std::vector<Theme> Themes::installed() const {
     std::vector<Theme> themes;
     for (const auto& each : folders_in(folder()))
-        if (auto theme = read_theme(each)) themes.push_back(std::move(*theme));
+        if (auto theme = read_theme(each); theme && !is_unfinished_pack(each))
+            themes.push_back(std::move(*theme));
     std::ranges::sort(themes, {},
                       [](const Theme& theme) { return std::pair(pack_order(theme.name), theme.id); });
     return themes;

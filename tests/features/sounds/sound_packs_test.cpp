@@ -188,7 +188,9 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     // The program is killed while the next one is unpacked.
     fs::rename(store("imported-loud"), folder.path / "replaced-soundpack-imported-loud");
     NewPackFolder half(create_pack_folder(store(""), "imported-loud").value());
-    write(half.path / "a.wav", "3");
+    write(half.path / "a.b.wav", "3");
+    EXPECT_TRUE(packs.installed().empty());
+    EXPECT_FALSE(fs::exists(half.path / "pack.json")) << "whoever lists the packs leaves it alone";
     packs.finish_imports();
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
     EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
@@ -235,11 +237,12 @@ TEST_F(SoundPackTest, SoundsAreFoundInEveryKindOfPackAndPlayed) {
     EXPECT_EQ(play({{"packId", "extra"}, {"file", "x/a.wav"}, {"volume", "2.5"}}), ok);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(play({{"packId", "speech"}, {"file", "de/a.wav"}}), ok);
     EXPECT_EQ(reads, 1) << "the copy is used";
+    EXPECT_EQ(play({{"packId", "speech"}, {"file", "a.wav"}}), ok) << "in the user's language";
     EXPECT_EQ(play({{"path", (folder.path / "secret.wav").string()}, {"volume", "loud"}}), ok);
     for (Json volume : {Json(0), Json(-1), Json("nan"), Json("inf")})
         EXPECT_EQ(play({{"packId", "mine"}, {"file", "sub/a.wav"}, {"volume", volume}}), ok);
     EXPECT_THAT(played, ElementsAre(Pair("mine", 50), Pair("extra", 100), Pair("spoken", 100),
-                                    Pair("spoken", 100), Pair("secret", 100)));
+                                    Pair("spoken", 100), Pair("spoken", 100), Pair("secret", 100)));
     for (auto [id, file] : {std::pair("mine", "../../secret.wav"),
                             {"..", "secret.wav"},
                             {"speech", "en/a.wav"},
