@@ -189,10 +189,9 @@ Task<Json> download_channel_file(TabRegistry& tabs, IpcRequest& request) {
     auto name = request.text("name"), destination = request.text("destinationPath");
     auto file = CO_TRY(named_file(request, name));
     if (name.empty() || destination.empty()) co_return fail("failure.requestInvalid");
-    // Others may write to it, and servers round what they list.
-    auto listed = integer_at(request.payload, "size");
-    auto limit =
-        listed ? std::uint64_t(std::max<std::int64_t>(*listed, 0)) / 10 * 11 + (1 << 20) : UINT64_MAX;
+    // Others may write to it, and servers round what they list. What they do not know they list as 0.
+    auto listed = integer_at(request.payload, "size").value_or(0);
+    auto limit = listed > 0 ? std::uint64_t(listed) / 10 * 11 + (1 << 20) : UINT64_MAX;
     TransferProgress progress(tab, "download", name, file.path);
     co_return progress.conclude(
         co_await download_file(tab, std::move(file), destination, progress.observer(), limit));

@@ -123,14 +123,19 @@ std::shared_ptr<TransferTalk> find_talk(Tab& tab, const Command& command) {
     return talk == talks.end() ? nullptr : talk->second.lock();
 }
 
-void take_ticket(Tab& tab, const Command& command) {
+// For this ticket and all later ones that do not say it.
+void learn_place(Tab& tab, const PropertyMap& ticket) {
     auto& files = tab.of_login<ServerFiles>();
-    auto said = prop_text(command.params, "ip");
+    auto said = prop_text(ticket, "ip");
     auto host = trim(said);
     if (!host.empty() && host != "0" && host != "::" && host != "0.0.0.0")
         files.host = trim(host.substr(0, host.find(',')));
-    if (auto port = parse_integer<std::uint16_t>(trim(prop_text(command.params, "port"))); port.value_or(0))
+    if (auto port = parse_integer<std::uint16_t>(trim(prop_text(ticket, "port"))); port.value_or(0))
         files.port = *port;
+}
+
+void take_ticket(Tab& tab, const Command& command) {
+    learn_place(tab, command.params);
     if (auto talk = find_talk(tab, command)) {
         talk->ticket = command.params;
         talk->news.notify();
@@ -192,8 +197,10 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
         }
         auto rows = CO_TRY(std::move(answer));
         if (auto row = std::ranges::find_if(rows, [](auto& each) { return each.contains("ftkey"); });
-            row != rows.end())
+            row != rows.end()) {
+            learn_place(*tab, *row);
             co_return read_transfer_ticket(*tab, *row, talk);
+        }
         auto end = runtime.now() + ticket_patience;
         while (!talk->ticket && !talk->refusal)
             if (tab->is_closed() || !co_await talk->news.wait(end))

@@ -16,6 +16,8 @@
 namespace kq {
 namespace {
 
+constexpr std::uint64_t left_free = 64 << 20;  // for whatever else is written on the same disk
+
 // Who drops a hundred files somewhere does not flood the server with them: a few travel at a time, the others
 // follow in their order.
 struct Travellers {
@@ -100,7 +102,8 @@ Result<> save(const TransferRoute& route, std::uint64_t size, const fs::path& de
     auto file = TRY(NewFile::create_document(destination, "." + random_hex(8) + ".part"));
     std::error_code error;
     auto space = fs::space(file.beside().parent_path(), error);
-    if (!error && space.available - space.available / 10 < size) return system_error(ENOSPC);
+    if (!error && (space.available < left_free || space.available - left_free < size))
+        return system_error(ENOSPC);
     TRY(receive_file(route, size, [&](std::string_view piece) { return file.write(piece); }, count));
     return file.finish(file.replaces());
 }

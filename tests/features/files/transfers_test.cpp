@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <thread>
 
 #include "base/text.h"
 #include "connection/connections.h"
@@ -300,7 +301,8 @@ struct Tickets : testing::Test, TestProgram {
     Error download(Json more = Json::object()) {
         more.update(
             {{"channelId", "ch-7"}, {"path", "/a"}, {"name", "b"}, {"destinationPath", folder.path / "c"}});
-        return ask("connection:download-channel-file", std::move(more)).error();
+        auto answer = ask("connection:download-channel-file", std::move(more));
+        return answer ? Error() : answer.error();
     }
 };
 
@@ -319,16 +321,46 @@ TEST_F(Tickets, AreLookedAtBeforeAnybodyConnects) {
     EXPECT_FALSE(fs::exists(folder.path / "c"));
 }
 
+TEST_F(Tickets, SayWhereTheFileIs) {
+    int door = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in place{
+        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {::htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t length = sizeof place;
+    ASSERT_EQ(::bind(door, reinterpret_cast<sockaddr*>(&place), length), 0);
+    ASSERT_EQ(::listen(door, 5), 0);
+    ::getsockname(door, reinterpret_cast<sockaddr*>(&place), &length);
+    std::jthread file_server([door] {
+        for (int i = 0; i < 2; ++i) {
+            int guest = ::accept(door, nullptr, nullptr);
+            char key;
+            (void)!::read(guest, &key, 1);
+            (void)!::write(guest, "x", 1);
+            ::close(guest);
+        }
+    });
+    PropertyMap ticket{{"ftkey", "k"}, {"port", std::to_string(::ntohs(place.sin_port))}, {"size", "1"}};
+    server = [&](auto&) { return std::vector{ticket}; };
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(download().text, "");
+        EXPECT_EQ(read_file(folder.path / "c").value_or("nothing"), "x");
+        ticket.erase("port");  // the next one need not say it again
+    }
+    ::close(door);
+}
+
 TEST_F(Tickets, CannotFillTheDisk) {
     std::uint64_t size = 0;
     server = [&](auto&) {
         return std::vector<PropertyMap>{{{"ftkey", "k"}, {"port", "1"}, {"size", std::to_string(size)}}};
     };
-    size = fs::space(folder.path).available / 100 * 95;
+    size = fs::space(folder.path).available - (1 << 20);
     EXPECT_EQ(download().text, "No space left on device");
+    size = fs::space(folder.path).available / 100 * 95;
+    EXPECT_EQ(download().text, "file transfer: Connection refused") << "it fits";
     size = 10 << 20;
     EXPECT_EQ(download({{"size", 1000}}).text, "Die Datei ist viel größer als angezeigt");
-    EXPECT_EQ(download({{"size", 10'000'000}}).text, "file transfer: Connection refused");
+    for (int listed : {10'000'000, 0})  // 0 = the list does not say it
+        EXPECT_EQ(download({{"size", listed}}).text, "file transfer: Connection refused");
 }
 
 TEST_F(Tickets, AreAskedForInTheOtherFormOfTheFolderOnlyWhenThereIsNoSuchFile) {
