@@ -18,10 +18,18 @@ std::uint64_t request_number(const PropertyMap& params) {
 
 // Most answers are called like their command.
 constexpr std::pair<std::string_view, std::string_view> other_names[] = {
+    {"channelgetdescription", "channeldescription"},
+    {"channelgetdescription", "notifychanneldescription"},
+    {"channelgetdescription", "notifychanneldescriptionchanged"},
     {"clientgetdbidfromuid", "notifyclientdbidfromuid"},
     {"clientgetnamefromuid", "notifyclientnamefromuid"},
+    {"getconnectioninfo", "notifyconnectioninfo"},
     {"messageget", "notifymessage"},
+    {"playlistcreate", "notifyplaylistcreated"},
     {"querycreate", "notifyquerycreated"},
+    {"serverrequestconnectioninfo", "notifyserverconnectioninfo"},
+    {"servergetvariables", "notifyserveredited"},
+    {"servergetvariables", "notifyserverupdated"},
     {"tokenactionlist", "notifytokenactions"},
 };
 

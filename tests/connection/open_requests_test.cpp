@@ -60,7 +60,13 @@ TEST_F(OpenRequestsTest, EachRequestGetsItsOwnRows) {
 }
 
 TEST_F(OpenRequestsTest, SomeAnswersAreNotCalledLikeTheirCommand) {
-    for (auto [command, answer_name] : {std::pair("clientgetnamefromuid", "notifyclientnamefromuid"),
+    for (auto [command, answer_name] : {std::pair("channelgetdescription", "notifychanneldescription"),
+                                        {"channelgetdescription", "notifychanneldescriptionchanged"},
+                                        {"clientgetnamefromuid", "notifyclientnamefromuid"},
+                                        {"getconnectioninfo", "notifyconnectioninfo"},
+                                        {"playlistcreate", "notifyplaylistcreated"},
+                                        {"serverrequestconnectioninfo", "notifyserverconnectioninfo"},
+                                        {"servergetvariables", "notifyserverupdated"},
                                         {"messageget", "notifymessage"},
                                         {"querycreate", "notifyquerycreated"},
                                         {"tokenactionlist", "notifytokenactions"}}) {

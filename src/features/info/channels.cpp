@@ -37,27 +37,38 @@ void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyM
     refresh_panel(info, tab);
 }
 
-// What the server says of a channel now; the session learns it, too. A description that the user may not read
-// is not there, while an empty one is.
+// None when the answer does not speak of it. Without return codes news of another channel may stand in it.
+std::optional<std::string> description_in(const std::vector<PropertyMap>& rows, std::int64_t cid) {
+    for (const auto& row : rows)
+        if (!row.contains("cid") || prop_int(row, "cid") == cid) return prop_text(row, "channel_description");
+    return {};
+}
+
+}  // namespace
+
 Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
     Parameters params{{"cid", std::to_string(cid)}};
     auto description = begin_request(*tab, "channelgetdescription", params);
     auto until = info.tabs.runtime.now() + 8s;
-    auto rows = CO_TRY(co_await send_request(tab, "channelinfo", params, {}, 10s));
-    PropertyMap channel = rows.empty() ? PropertyMap() : std::move(rows.front());
+    auto rows = co_await send_request(tab, "channelinfo", params, {}, 10s);
     auto told = description ? co_await description->wait(until) : std::nullopt;
-    if (told && *told) {
-        channel.try_emplace("channel_description");
-        for (const auto& row : **told)
-            if (row.contains("channel_description"))
-                channel["channel_description"] = prop_text(row, "channel_description");
-    } else if (told && refusal_kind(told->error()) == refusal::not_allowed) {
+    auto text = told && *told ? description_in(**told, cid) : std::nullopt;
+    if (!rows && !text) co_return std::unexpected(rows.error());
+    PropertyMap channel = rows && !rows->empty() ? std::move(rows->front()) : PropertyMap();
+    if (text) {
+        channel["channel_description"] = *text;
+    } else if (told && !*told && refusal_kind(told->error()) == refusal::not_allowed) {
         channel.erase("channel_description");
         if (auto known = tab->session.channels.change(cid)) known->erase("channel_description");
+    } else if (auto known = tab->session.channels.find(cid);
+               known && known->contains("channel_description")) {
+        channel.try_emplace("channel_description", prop_text(*known, "channel_description"));
     }
     merge_channel(info, *tab, cid, channel);
     co_return channel;
 }
+
+namespace {
 
 Task<Json> channel_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);

@@ -34,15 +34,28 @@ void show_selection(const Info& info, Tab& tab) {
         emit_tab_event(tab, "connection:on-channel-info-changed", {{"channelInfo", std::move(view)}});
 }
 
+// Its text is asked for where it is in sight; elsewhere the page asks once the user looks at the channel.
+Task<> read_description(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid) {
+    auto& state = tab->of_login<InfoState>();
+    if (channel_of_node(state.selected) != cid || std::exchange(state.is_reading, true)) co_return Result<>();
+    co_await info.tabs.runtime.sleep_for(milliseconds(500));  // somebody may write and save all the time
+    tab->of_login<InfoState>().is_reading = false;
+    if (tab->session.is_connected()) (void)co_await ask_for_channel(info, tab, cid);
+    co_return Result<>();
+}
+
 void follow_news(const Info& info) {
     auto& tabs = info.tabs;
     for (auto name : {"initserver", "notifyserveredited", "notifyserverupdated"})
         tabs.follow(name, [](Tab& tab, const Command& news) { keep_server_properties(tab, news.params); });
 
     tabs.follow("notifychanneldescriptionchanged", [&](Tab& tab, const Command& news) {
+        auto cid = prop_int(news.params, "cid");
         if (news.params.contains("channel_description"))
-            tab.session.channels.set(prop_int(news.params, "cid"), "channel_description",
+            tab.session.channels.set(cid, "channel_description",
                                      prop_text(news.params, "channel_description"));
+        else
+            tab.registry.runtime.spawn(read_description(info, tab.shared_from_this(), cid));
         refresh_panel(info, tab);
     });
     tabs.follow("notifyclientleftview", [&](Tab& tab, const Command& news) {

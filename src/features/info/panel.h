@@ -10,6 +10,7 @@ struct InfoState {
     std::string selected;  // the tree node that the pages' info panel shows
     Json shown;            // what they know of it
     bool refresh_due = false;
+    bool is_reading = false;  // the description of the selected channel
 
     PropertyMap server;                                    // "virtualserver_…", as far as the server has told
     std::unordered_map<std::int64_t, Json> needed_powers;  // by channel
@@ -26,6 +27,10 @@ void select_node(const Info& info, Tab& tab, std::string node);
 
 // Tells the pages when the selected node looks different now. Costs little, however often it is called.
 void refresh_panel(const Info& info, Tab& tab);
+
+// What the server says of a channel now; the session learns it, too. A description that the user may not read
+// is not there, while an empty one is.
+Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, std::int64_t cid);
 
 using InfoRequests = std::unordered_map<std::string, Task<Json> (*)(const Info& info, IpcRequest& request)>;
 extern const InfoRequests server_requests, channel_requests, people_requests;

@@ -179,6 +179,20 @@ TEST_F(InfoTest, AFormTellsADescriptionThatMayNotBeReadFromAnEmptyOne) {
     EXPECT_EQ(ask("connection:get-channel-info", "ch-2")->at("description"), "");
     answer({{"channelgetdescription", row({{"cid", "2"}})}});
     EXPECT_EQ(description(), "");
+    answer(
+        {{"channelgetdescription", row({{"channel_description", "Long"}})}, {"channelinfo", refusal(2568)}});
+    EXPECT_EQ(description(), "Long") << "one of the two answers will do";
+    answer({});
+    EXPECT_EQ(description(), "Long") << "no answer is not an empty description";
+}
+
+TEST_F(InfoTest, ADescriptionThatHasChangedIsReadAgainWhileItIsInSight) {
+    ask("connection:select-node", {{"nodeId", "ch-2"}});
+    answer({{"channelgetdescription", row({{"channel_description", "New"}})}});
+    for (int i = 0; i < 5; ++i) hear("notifychanneldescriptionchanged cid=1|cid=2");
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(events_named("connection:on-channel-info-changed").back()["channelInfo"]["description"], "New");
+    EXPECT_THAT(commands, ElementsAre("channelgetdescription cid=2", "channelinfo cid=2"));
 }
 
 TEST_F(InfoTest, ReadsAChannelAnewAndKeepsItWhenTheServerRefuses) {
