@@ -137,7 +137,12 @@ Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
         co_return std::unexpected(rows.error());  // the next one asks again
     read.insert(conversation);
     auto told = rows.value_or(std::vector<PropertyMap>());
-    if (told.size() > most_history) told.resize(most_history);
+    // Some servers give more than was asked for, the newest first or last.
+    if (told.size() > most_history) {
+        if (prop_int(told.front(), "timestamp") < prop_int(told.back(), "timestamp"))
+            std::ranges::rotate(told, told.end() - std::ptrdiff_t(most_history));
+        told.resize(most_history);
+    }
     merge_history(chat.messages, conversation, told, tab->session);
     forget_old(chat, kept_bytes);
     co_return Result<>();

@@ -55,7 +55,9 @@ Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
     if (channel.value_or(-1) < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
         co_return fail("failure.requestInvalid");
     // Anybody can write of any number of pictures: whoever reads it must not look like an attacker.
-    auto turn = co_await take_picture_turn(tab, Haste::first);
+    // One that the user has clicked at does not queue up with those.
+    std::shared_ptr<void> turn;
+    if (!request.flag("isOpened")) turn = co_await take_picture_turn(tab, Haste::first);
     auto bytes = co_await download_bytes(tab,
                                          {.channel = *channel,
                                           .password = request.text("password"),

@@ -69,6 +69,18 @@ TEST_F(ChatTest, KeepsTheNewestMessagesOfAFlood) {
     EXPECT_EQ(texts.back(), "3999" + text);
 }
 
+TEST_F(ChatTest, OfMoreHistoryThanAskedForTheNewestStays) {
+    server = [](const Request&) {
+        std::string answer = "x";
+        for (int i = 1; i <= 100; ++i)
+            answer += (i > 1 ? "|" : " ") + ("msg=" + std::to_string(i)) + " timestamp=" + std::to_string(i);
+        return rows(answer);
+    };
+    auto texts = kept("ch-1");
+    ASSERT_EQ(texts.size(), 80u);
+    EXPECT_EQ(texts.back(), "100");
+}
+
 TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     handle(*tab, "notifytextmessage targetmode=2 msg=hi timestamp=5000 invokerid=11 invokername=Bob");
     server = [](const Request&) {

@@ -18,7 +18,7 @@ export default function PictureView({ connectionId, stored, close }: PictureView
   const [url, setUrl] = useState('');
   const [failure, setFailure] = useState('');
   useEffect(() => {
-    fetchPicture(connectionId, stored).then(
+    fetchPicture(connectionId, stored, true).then(
       (found) => (found ? setUrl(found) : setFailure(t('picture.gone'))),
       (error: unknown) => setFailure(errorText(error)),
     );

@@ -11,6 +11,6 @@ declare module '../../../backend/channels' {
       StoredPicture & { size: number },
     ];
     // A data URL; null when it cannot be had.
-    'chat:fetch-image': [OnServer<StoredPicture & { password: string }>, string | null];
+    'chat:fetch-image': [OnServer<StoredPicture & { password: string; isOpened: boolean }>, string | null];
   }
 }

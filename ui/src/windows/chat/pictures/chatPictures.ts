@@ -25,10 +25,12 @@ async function shrink(url: string): Promise<string> {
   return canvas.toDataURL('image/webp', 0.85);
 }
 
-export const fetchPicture = (connectionId: string, stored: StoredPicture) =>
+// One that the user opens himself comes at once, whatever else is waited for.
+export const fetchPicture = (connectionId: string, stored: StoredPicture, isOpened: boolean) =>
   request('chat:fetch-image', {
     connectionId,
     ...stored,
+    isOpened,
     password: channelPassword(connectionId, `ch-${stored.cid}`),
   });
 
@@ -36,7 +38,7 @@ export const smallPicture = (connectionId: string, stored: StoredPicture) => ({
   shelf,
   key: `${connectionId} ${stored.cid} ${stored.name}`,
   async fetch() {
-    const url = await fetchPicture(connectionId, stored);
+    const url = await fetchPicture(connectionId, stored, false);
     return url && shrink(url);
   },
 });
