@@ -74,6 +74,7 @@ SingleInstance::~SingleInstance() {
 
 void SingleInstance::stop_listening() {
     if (door < 0) return;
+    listener.request_stop();
     shutdown(door, SHUT_RDWR);  // ends the waiting in accept
     if (listener.joinable()) listener.join();
     close(std::exchange(door, -1));
@@ -110,17 +111,25 @@ bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
 }
 
 void SingleInstance::listen(std::function<bool(std::vector<std::string>)> second_start) {
-    listener = std::thread([this, second_start = std::move(second_start)] {
-        for (int guest; (guest = accept4(door, nullptr, nullptr, SOCK_CLOEXEC)) >= 0; close(guest)) {
-            limit_waiting(guest, 1s);
-            auto arguments = parse_json(read_all(guest));
-            if (!arguments || !arguments->is_array()) continue;
-            std::vector<std::string> texts;
-            for (const Json& argument : *arguments)
-                if (argument.is_string()) texts.push_back(argument);
-            if (second_start(std::move(texts))) send(guest, "taken", 5, MSG_NOSIGNAL);
+    listener = std::jthread([this, second_start = std::move(second_start)](std::stop_token stop) {
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(100ms)) {
+            accept_guests(second_start);
+            // With all file handles in use, or a guest who has gone again, it is closed only for the moment.
+            if (errno == EINVAL || errno == EBADF) break;
         }
     });
+}
+
+void SingleInstance::accept_guests(const std::function<bool(std::vector<std::string>)>& second_start) {
+    for (int guest; (guest = accept4(door, nullptr, nullptr, SOCK_CLOEXEC)) >= 0; close(guest)) {
+        limit_waiting(guest, 1s);
+        auto arguments = parse_json(read_all(guest));
+        if (!arguments || !arguments->is_array()) continue;
+        std::vector<std::string> texts;
+        for (const Json& argument : *arguments)
+            if (argument.is_string()) texts.push_back(argument);
+        if (second_start(std::move(texts))) send(guest, "taken", 5, MSG_NOSIGNAL);
+    }
 }
 
 }  // namespace kq

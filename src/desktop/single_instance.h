@@ -33,10 +33,12 @@ class SingleInstance {
     bool take_place();
     void open_door(const std::string& name);
     bool hand_over(const std::vector<std::string>& arguments);
+    // Until the door gives none; errno says why.
+    void accept_guests(const std::function<bool(std::vector<std::string>)>& second_start);
 
     int lock = -1;
     int door = -1;
-    std::thread listener;
+    std::jthread listener;
 };
 
 }  // namespace kq

@@ -1,6 +1,10 @@
 #include "desktop/single_instance.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 #include <future>
 
@@ -54,6 +58,26 @@ TEST(SingleInstance, a_start_that_comes_at_the_end_gets_the_place) {
     refused.get_future().wait();
     first.reset();
     EXPECT_EQ(second.get(), Role::first);
+}
+
+TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
+    TemporaryFolder folder;
+    SingleInstance first(folder.path, folder.path / "x", {});
+    first.listen([](auto) { return true; });
+    auto start = [&] { return SingleInstance(folder.path, folder.path / "x", {"a"}).role; };
+    ASSERT_EQ(start(), Role::handed_over);
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    (folder.path / "x").string().copy(address.sun_path, sizeof address.sun_path - 1);
+    int guest = ::socket(AF_UNIX, SOCK_STREAM, 0);
+    rlimit full{3, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &full);
+    ASSERT_EQ(::connect(guest, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ::close(guest);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // no handle is left for the next one
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(start(), Role::handed_over);
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ Task<> download_offer(const Http& http, std::string address, fs::path place,
     auto answer =
         co_await http({.url = std::move(address),
                        .headers = content_headers(),
-                       .timeout = seconds(60),
+                       .silence_timeout = seconds(60),
                        .redirects = 10,
                        .receive = [file, received, progress](std::string_view piece, std::uint64_t total) {
                            *received += piece.size();
