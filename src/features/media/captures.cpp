@@ -24,26 +24,26 @@ CaptureWish read_wish(const Json& payload) {
 
 }  // namespace
 
-Task<Json> Captures::start(Json payload, std::string window) {
+Task<Json> Captures::start(Json payload, std::string window, Scope page) {
     auto target = parse_capture_source_id(text_at(payload, "sourceId"));
     if (!target) co_return fail("failure.captureNone");
     auto wish = read_wish(payload);
 
     auto id = ++last_id;
     sessions[id].window = window;
-    auto stop = sessions[id].opening.get_token();
     struct Opened {
         std::unique_ptr<Capture> capture;
         std::unique_ptr<ProgramSound> sound;
     };
-    auto open = [from = system, source = *target, stop,
-                 with_sound = flag_at(payload, "audio")]() -> Result<Opened> {
+    auto open = [from = system, source = *target,
+                 with_sound = flag_at(payload, "audio")](std::stop_token stop) -> Result<Opened> {
         Opened made{TRY(from->open(source, stop)), nullptr};
         if (with_sound)
             if (auto sound = from->open_sound()) made.sound = std::move(*sound);
         return made;
     };
-    auto source = co_await runtime.on_thread(std::move(open));
+    auto source = co_await runtime.on_thread(page, std::move(open));
+    if (page.has_ended()) sessions.erase(id);
     if (!sessions.contains(id)) co_return fail("failure.windowClosed");
     auto opened = source ? open_server() : Result<>(std::unexpected(source.error()));
     if (!opened) {
@@ -100,8 +100,8 @@ void Captures::ended(std::uint64_t id, std::string_view reason) {
     if (reason != capture_end::stopped) tell(id, "media:on-native-capture-ended", {{"reason", reason}});
     auto session = sessions.extract(id);
     if (!session) return;
-    session.mapped().opening.request_stop();
     for (auto& each : session.mapped().waiting) each.send(true);
+    for (auto& each : session.mapped().endings) each.withdraw();
 }
 
 Task<> Captures::end(std::uint64_t id, std::string_view reason) {
@@ -122,11 +122,12 @@ void Captures::end_sound(std::uint64_t id) {
     if (server) server->end_sound(id);
 }
 
-void Captures::end_all_of(const std::string& window, std::string_view reason) {
-    std::vector<std::uint64_t> ids;
-    for (auto& [id, session] : sessions)
-        if (session.window == window) ids.push_back(id);
-    for (auto id : ids) runtime.spawn(end(id, reason));
+void Captures::end_with(std::uint64_t id, Scope scope, std::string_view reason) {
+    auto ending = scope.at_end([this, id, reason, alive = std::weak_ptr(self)] {
+        if (alive.lock()) runtime.spawn(end(id, reason));
+    });
+    if (auto session = sessions.find(id); session != sessions.end())
+        session->second.endings.push_back(std::move(ending));
 }
 
 }  // namespace kq

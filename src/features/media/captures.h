@@ -1,11 +1,11 @@
 #pragma once
 
 #include <map>
-#include <stop_token>
 
 #include "features/media/capture_server.h"
 #include "ipc/events.h"
 #include "runtime/reply.h"
+#include "runtime/scope.h"
 
 namespace kq {
 
@@ -17,20 +17,21 @@ class Captures {
     Captures(const Captures&) = delete;
 
     // "id", "width", "height", "audio", and the "address" where the page fetches it: it begins then.
-    Task<Json> start(Json payload, std::string window);
+    Task<Json> start(Json payload, std::string window, Scope page);
     // Done when nothing is captured any more. A capture that has ended already is all right.
     Task<> end(std::uint64_t id, std::string_view reason);
     void end_sound(std::uint64_t id);  // the pictures go on
     // The address to which a page sends the sound of a video, see CaptureServer.
     Result<std::string> receive_sound(CaptureServer::Sound take);
-    void end_all_of(const std::string& window, std::string_view reason);
+    // It ends with the scope, too, at once when that has ended already.
+    void end_with(std::uint64_t id, Scope scope, std::string_view reason);
 
   private:
     struct Session {
         std::string window;
         bool is_offered = false;
         std::vector<ReplySender<bool>> waiting;  // for the end
-        std::stop_source opening;                // the user may be asked then
+        std::vector<Scope::Ending> endings;
     };
 
     Result<> open_server();

@@ -9,7 +9,6 @@
 #include "features/media/watch_together.h"
 #include "features/program.h"
 #include "features/voice/voice.h"
-#include "features/windows/windows.h"
 #include "session/current_tab.h"
 
 namespace kq {
@@ -29,6 +28,10 @@ struct Media {
     std::uint64_t last_video = 0;
     Captures captures{runtime, tabs.events, screens, std::string(own_origin)};
 };
+
+RtcPage page_of(const IpcRequest& request) {
+    return {request.window, request.page};
+}
 
 using Tabs = std::shared_ptr<Tab>;  // may be none
 using Answer = Task<Json> (*)(Media&, IpcRequest&, Tabs tab);
@@ -55,7 +58,7 @@ Task<Json> list_sources(Media& media, IpcRequest& request, Tabs) {
 
 template <Video video>
 Task<Json> start(Media&, IpcRequest& request, Tabs tab) {
-    return start_video(tab, request.window, video, request.payload);
+    return start_video(tab, page_of(request), video, request.payload);
 }
 
 Task<Json> configure(Media&, IpcRequest& request, Tabs tab) {
@@ -66,22 +69,22 @@ Task<Json> configure(Media&, IpcRequest& request, Tabs tab) {
 }
 
 Task<Json> describe(Media&, IpcRequest& request, Tabs tab) {
-    return done(describe_rtc_session(tab, request.window, request.text("mode"), request.text("sdp")));
+    return done(describe_rtc_session(tab, page_of(request), request.text("mode"), request.text("sdp")));
 }
 Task<Json> send_candidate(Media&, IpcRequest& request, Tabs tab) {
-    return done(send_rtc_candidate(tab, request.window, request.payload));
+    return done(send_rtc_candidate(tab, page_of(request), request.payload));
 }
 Task<Json> reset(Media&, IpcRequest& request, Tabs tab) {
-    return done(reset_rtc_session(tab, request.window));
+    return done(reset_rtc_session(tab, page_of(request)));
 }
 
 Task<Json> join(Media&, IpcRequest& request, Tabs tab) {
     auto broadcast = CO_TRY(broadcast_in(request.payload));
-    co_return co_await done(join_broadcast(tab, request.window, broadcast));
+    co_return co_await done(join_broadcast(tab, page_of(request), broadcast));
 }
 Task<Json> leave(Media&, IpcRequest& request, Tabs tab) {
     auto broadcast = CO_TRY(broadcast_in(request.payload));
-    co_return co_await done(leave_broadcast(tab, request.window, broadcast));
+    co_return co_await done(leave_broadcast(tab, page_of(request), broadcast));
 }
 
 Task<Json> list(Media&, IpcRequest&, Tabs tab) {
@@ -106,8 +109,13 @@ Task<Json> share_sound(Media&, IpcRequest& request, Tabs) {
     co_return Json{{"ok", false}, {"ssrc", ssrc}, {"reason", "unsupported"}};
 }
 
-Task<Json> start_capture(Media& media, IpcRequest& request, Tabs) {
-    return media.captures.start(request.payload, request.window);
+Task<Json> start_capture(Media& media, IpcRequest& request, Tabs tab) {
+    auto capture = CO_TRY(co_await media.captures.start(request.payload, request.window, request.page));
+    std::uint64_t id = capture["id"];
+    media.captures.end_with(id, request.page, capture_end::window_closed);
+    if (tab && tab->session.is_connected())
+        media.captures.end_with(id, tab->of_login<MediaState>().line, capture_end::disconnected);
+    co_return capture;
 }
 Task<Json> stop_capture(Media& media, IpcRequest& request, Tabs) {
     auto id = std::uint64_t(std::max<std::int64_t>(integer_at(request.payload, "id").value_or(0), 0));
@@ -173,12 +181,11 @@ void add_media(Program& program) {
             return answer(media, request, find_current_tab(media.tabs, request));
         });
     program.tabs.follow("notify*", follow_media_news);
-    program.tabs.follow("initserver", [](Tab& tab, const Command&) { begin_media_anew(tab); });
-    program.windows.follow([&media](const WindowEvent& event) {
-        using Kind = WindowEvent::Kind;
-        if (event.kind != Kind::destroyed && event.kind != Kind::page_died) return;
-        media.captures.end_all_of(event.window, capture_end::window_closed);
-        release_rtc_sessions(media.tabs, event.window);
+    // The marks of the last login's videos go.
+    program.tabs.follow("initserver", [](Tab& tab, const Command&) { publish_broadcasts(tab); });
+    program.tabs.changes.follow(program.runtime.scope, [&media] {
+        for (auto& tab : media.tabs.tabs)
+            if (!tab->session.is_connected()) end_media(*tab);
     });
 }
 

@@ -26,7 +26,7 @@ std::int64_t client_in(const Command& news, const std::string& key) {
 
 void publish_viewers(Tab& tab) {
     emit_tab_event(tab, "connection:on-own-stream-viewers-changed",
-                   {{"viewers", own_viewers(tab.of<MediaState>())}});
+                   {{"viewers", own_viewers(tab.of_login<MediaState>())}});
 }
 
 void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goes_on) {
@@ -130,7 +130,7 @@ std::optional<std::int64_t> MediaState::max_kbps() const {
 
 Json broadcast_list(Tab& tab) {
     Json list = Json::array();
-    for (auto& [key, id] : tab.of<MediaState>().broadcasts) {
+    for (auto& [key, id] : tab.of_login<MediaState>().broadcasts) {
         Json entry{{"clientId", key.first}, {"broadcastId", id}, {"type", key.second}};
         if (auto client = tab.session.clients.find(key.first))
             if (auto name = prop_text(*client, "client_nickname"); !name.empty()) entry["nickname"] = name;
@@ -151,7 +151,7 @@ Json own_viewers(const MediaState& media) {
 
 void publish_broadcasts(Tab& tab) {
     std::set<std::int64_t> screens, cameras;
-    for (auto& [key, id] : tab.of<MediaState>().broadcasts)
+    for (auto& [key, id] : tab.of_login<MediaState>().broadcasts)
         (key.second == video_number(Video::screen) ? screens : cameras).insert(key.first);
     auto& session = tab.session;
     if (session.screen_live != screens || session.camera_live != cameras) {
@@ -162,27 +162,33 @@ void publish_broadcasts(Tab& tab) {
     emit_tab_event(tab, "media:on-broadcasts", {{"broadcasts", broadcast_list(tab)}});
 }
 
-void begin_media_anew(Tab& tab) {
-    auto& media = tab.of<MediaState>();
-    auto before = std::exchange(media, {});
+void end_media(Tab& tab) {
+    auto& media = tab.of_login<MediaState>();
+    if (!std::exchange(media.has_begun, false)) return;
+    media.line.end();
+    media.owner.clear();
+    media.watched.clear();
     for (auto video : {Video::screen, Video::camera}) {
-        auto& own = before.of(video);
+        auto& own = media.of(video);
         bool was_running = own.running.has_value();
         own.end();
-        media.of(video).turn = own.turn;
         if (was_running)
             emit_tab_event(tab, "media:on-local-broadcast-ended",
                            {{"mode", video_name(video)}, {"reason", "disconnected"}, {"message", ""}});
     }
+    media.broadcasts.clear();
+    media.own_streams.clear();
+    media.viewers.clear();
     publish_viewers(tab);
     publish_broadcasts(tab);
 }
 
 void follow_media_news(Tab& tab, const Command& news) {
-    auto& media = tab.of<MediaState>();
+    auto& media = tab.of_login<MediaState>();
     if (tab.session.is_connected() && !std::exchange(media.has_begun, true)) {
         for (auto& client : tab.session.clients)
             media.client_channels[client.id] = prop_int(client.properties, "cid");
+        media.line.end_with(tab.login);
         send_command(tab, "requeststreaminfo");
     }
     bool goes_on = std::exchange(media.list_goes_on, news.name == "notifybroadcastvideo");

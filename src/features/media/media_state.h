@@ -25,13 +25,14 @@ struct OwnVideo {
     std::int64_t audio_ssrc = 0;  // 0 = without sound
 };
 
-// Videos on one connection: Tab::of<MediaState>(), begun anew with each login.
+// Videos on one connection: Tab::of_login<MediaState>().
 struct MediaState {
     // Those in our channel, as the server lists them: the ids by client and number of the kind.
     std::map<std::pair<std::int64_t, std::int64_t>, std::int64_t> broadcasts;
     bool list_goes_on = false;  // the last news was an entry of that list
     std::map<std::int64_t, std::int64_t> client_channels;
     bool has_begun = false;
+    Scope line;  // ends when the connection is lost, or with the login
 
     std::set<std::string> own_streams;                                   // as the server calls them
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // names by client, by stream
@@ -73,6 +74,6 @@ void follow_media_news(Tab& tab, const Command& news);
 // The list has changed by other means.
 void publish_broadcasts(Tab& tab);
 // The connection is lost: nothing is sent or seen any more, and nothing begins again by itself.
-void begin_media_anew(Tab& tab);
+void end_media(Tab& tab);
 
 }  // namespace kq

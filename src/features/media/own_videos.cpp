@@ -17,7 +17,7 @@ constexpr const char* permissions[] = {"b_video_screen", "b_video_camera", "i_vi
 
 // Once for each login.
 Task<> learn_permission_ids(std::shared_ptr<Tab> tab) {
-    if (std::exchange(tab->of<MediaState>().asked_for_ids, true)) co_return Result<>();
+    if (std::exchange(tab->of_login<MediaState>().asked_for_ids, true)) co_return Result<>();
     Parameters all;
     for (auto name : permissions) {
         if (!all.empty()) all.emplace_back("|", "");
@@ -31,7 +31,7 @@ Task<> learn_permission_ids(std::shared_ptr<Tab> tab) {
                 rows.insert(rows.end(), row->begin(), row->end());
     for (auto& row : rows)
         if (auto id = prop_int(row, "permid"); id >= 1 && row.contains("permsid"))
-            tab->of<MediaState>().permission_ids[row.at("permsid")] = id;
+            tab->of_login<MediaState>().permission_ids[row.at("permsid")] = id;
     co_return Result<>();
 }
 
@@ -48,7 +48,7 @@ std::optional<std::int64_t> limit_in(const std::vector<PropertyMap>& rows) {
 
 // Once for each channel, and only when the server has not told it by itself.
 Task<> learn_limit(std::shared_ptr<Tab> tab) {
-    auto& media = tab->of<MediaState>();
+    auto& media = tab->of_login<MediaState>();
     if (media.max_kbps() || std::exchange(media.limit.asked, true)) co_return Result<>();
     auto channel = media.own_moves;
     auto rows = co_await send_request(tab, "permget", {{"permsid", "i_video_max_kbps"}}, {}, seconds(2));
@@ -61,7 +61,7 @@ Task<> learn_limit(std::shared_ptr<Tab> tab) {
 // says whether it is still to be announced at all. Gives the bitrate that the server has accepted.
 Task<std::int64_t> announce(std::shared_ptr<Tab> tab, Video video, OwnVideo wish,
                             std::function<bool()> is_wanted) {
-    auto& media = tab->of<MediaState>();
+    auto& media = tab->of_login<MediaState>();
     auto send = [&](std::int64_t bitrate) {
         Parameters params{{"type", std::to_string(video_number(video))}, {"ssrc", std::to_string(wish.ssrc)}};
         if (wish.audio_ssrc > 0) params.emplace_back("audio_ssrc", std::to_string(wish.audio_ssrc));
@@ -95,8 +95,8 @@ Error refused(Error error, Video video, std::optional<std::int64_t> max_kbps) {
 }
 
 // Whether nothing has begun or ended this video since.
-std::function<bool()> same_turn(MediaState::Own& own) {
-    return [&own, turn = own.turn] { return own.turn == turn; };
+std::function<bool()> same_turn(Tab& tab, MediaState::Own& own) {
+    return [&own, turn = own.turn, login = tab.login] { return !login.has_ended() && own.turn == turn; };
 }
 
 }  // namespace
@@ -110,7 +110,7 @@ std::int64_t choose_bitrate(std::int64_t wanted, std::optional<std::int64_t> max
     return wanted > 0 ? std::min(wanted, most) : most;
 }
 
-Task<Json> start_video(std::shared_ptr<Tab> tab, std::string window, Video video, Json payload) {
+Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json payload) {
     auto number = [&](const char* key, std::int64_t usual) {
         return std::max<std::int64_t>(lenient_integer_at(payload, key).value_or(usual), 0);
     };
@@ -119,23 +119,24 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, std::string window, Video video
     wish.ssrc = lenient_integer_at(payload, "ssrc").value_or(-1);
     if (wish.ssrc < 0) co_return fail("Ungültige SSRC");
     if (!tab || !tab->session.is_connected()) co_return fail("failure.notConnected");
-    CO_TRY(claim_rtc_session(*tab, window, std::string("broadcastvideo ") + video_name(video)));
+    CO_TRY(claim_rtc_session(*tab, page, std::string("broadcastvideo ") + video_name(video)));
     if (auto sound = number("audioSsrc", 0); video == Video::screen && wish.ssrc >= 1 && sound != wish.ssrc)
         wish.audio_ssrc = sound;
 
-    auto& own = tab->of<MediaState>().of(video);
+    auto& own = tab->of_login<MediaState>().of(video);
     if (wish.ssrc == 0)
         own.end();
     else
         ++own.turn;
-    auto is_wanted = same_turn(own);
+    auto is_wanted = same_turn(*tab, own);
     co_await learn_permission_ids(tab);
     // Meanwhile the user may have stopped it.
     if (!is_wanted()) co_return fail("failure.videoEnded");
     auto bitrate = co_await announce(tab, video, wish, is_wanted);
     if (!bitrate) {
         if (refusal_kind(bitrate.error()) == refusal::not_allowed)
-            bitrate = std::unexpected(refused(bitrate.error(), video, tab->of<MediaState>().max_kbps()));
+            bitrate =
+                std::unexpected(refused(bitrate.error(), video, tab->of_login<MediaState>().max_kbps()));
         co_return std::unexpected(bitrate.error());
     }
     wish.bitrate = *bitrate;
@@ -148,7 +149,8 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, std::string window, Video video
 
 Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted) {
     bool is_connected = tab && tab->session.is_connected();
-    auto bitrate = choose_bitrate(wanted, is_connected ? tab->of<MediaState>().max_kbps() : std::nullopt);
+    auto bitrate =
+        choose_bitrate(wanted, is_connected ? tab->of_login<MediaState>().max_kbps() : std::nullopt);
     Json answer{{"ok", true}, {"mode", video_name(video)}, {"bitrate", bitrate}};
     auto refuse = [&](const char* reason) {
         answer["ok"] = false;
@@ -165,7 +167,7 @@ Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t w
         answer["words"] = words_json(done.error());
         co_return refuse(refusal_kind(done.error()) == refusal::not_allowed ? "permission" : "failed");
     }
-    if (auto& running = tab->of<MediaState>().of(video).running) {
+    if (auto& running = tab->of_login<MediaState>().of(video).running) {
         running->bitrate = bitrate;
         running->max_bitrate = wanted;
     }
@@ -174,7 +176,7 @@ Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t w
 
 void announce_videos_again(std::shared_ptr<Tab> tab) {
     tab->registry.runtime.spawn([tab]() -> Task<> {
-        auto& media = tab->of<MediaState>();
+        auto& media = tab->of_login<MediaState>();
         co_await tab->registry.runtime.sleep_for(milliseconds(200));  // the server first has to seat us there
         if (!tab->session.is_connected()) co_return Result<>();
         co_await learn_permission_ids(tab);
@@ -184,7 +186,7 @@ void announce_videos_again(std::shared_ptr<Tab> tab) {
             auto& own = media.of(video);
             if (!tab->session.is_connected()) break;
             if (!own.running) continue;
-            auto is_wanted = same_turn(own);
+            auto is_wanted = same_turn(*tab, own);
             log_info("[rtc] → re-broadcast " + std::string(video_name(video)) + " after own channel move");
             auto bitrate = co_await announce(tab, video, *own.running, is_wanted);
             if (!is_wanted() || !tab->session.is_connected()) continue;
@@ -205,7 +207,7 @@ void announce_videos_again(std::shared_ptr<Tab> tab) {
 }
 
 Task<> stop_videos(std::shared_ptr<Tab> tab, std::vector<Video> videos) {
-    for (auto video : videos) tab->of<MediaState>().of(video).end();
+    for (auto video : videos) tab->of_login<MediaState>().of(video).end();
     for (auto video : videos)
         if (tab->session.is_connected())
             (void)co_await send_request(tab, "broadcastvideo",
@@ -218,7 +220,7 @@ Task<Json> video_permissions(std::shared_ptr<Tab> tab) {
         co_return Json{{"screen", true}, {"camera", true}, {"maxKbps", nullptr}};
     co_await learn_permission_ids(tab);
     co_await learn_limit(tab);
-    auto& media = tab->of<MediaState>();
+    auto& media = tab->of_login<MediaState>();
     auto allowed = [&](const char* name) {
         auto value = media.permission(name).value_or(1);
         return value > 0 || value == -1;

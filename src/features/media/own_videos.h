@@ -7,7 +7,7 @@ namespace kq {
 
 // Tells the server of a screen or camera that a page sends, within what is allowed there. Answers "ok",
 // "ssrc" and the "bitrate" in bits per second. A "ssrc" of 0 tells that it has ended.
-Task<Json> start_video(std::shared_ptr<Tab> tab, std::string window, Video video, Json payload);
+Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json payload);
 Task<Json> configure_video(std::shared_ptr<Tab> tab, Video video, std::int64_t wanted_bitrate);  // or no tab
 
 // A screen and a camera go along into the next channel: they are announced there again.

@@ -11,7 +11,7 @@ bool is_connected(const std::shared_ptr<Tab>& tab) {
 }
 
 Result<> check_rtc_owner(Tab& tab, const std::string& window, const std::string& operation) {
-    auto& owner = tab.of<MediaState>().owner;
+    auto& owner = tab.of_login<MediaState>().owner;
     if (owner.empty() || owner == window) return {};
     return fail("rtc-not-owner: " + operation + " rejected — the RTC session of connection " +
                     tab.session.id + " is owned by another window",
@@ -28,7 +28,7 @@ bool says_broadcast_has_gone(const Error& error) {
 }
 
 void release_rtc_session(Tab& tab, const std::string& window) {
-    auto& media = tab.of<MediaState>();
+    auto& media = tab.of_login<MediaState>();
     if (media.owner != window) return;
     log_info("[rtc] window " + window + " gone — leaving " + std::to_string(media.watched.size()) +
              " broadcast(s)");
@@ -42,23 +42,26 @@ void release_rtc_session(Tab& tab, const std::string& window) {
 
 }  // namespace
 
-Result<> claim_rtc_session(Tab& tab, const std::string& window, const std::string& operation) {
-    TRY(check_rtc_owner(tab, window, operation));
-    tab.of<MediaState>().owner = window;
+Result<> claim_rtc_session(Tab& tab, const RtcPage& page, const std::string& operation) {
+    TRY(check_rtc_owner(tab, page.window, operation));
+    auto scope = page.scope;
+    if (scope.has_ended()) return fail("failure.windowClosed");
+    auto& owner = tab.of_login<MediaState>().owner;
+    if (!owner.empty()) return {};
+    owner = page.window;
+    scope.at_end([weak = tab.weak_from_this(), window = page.window] {
+        if (auto kept = weak.lock()) release_rtc_session(*kept, window);
+    });
     return {};
 }
 
-void release_rtc_sessions(TabRegistry& tabs, const std::string& window) {
-    for (auto& tab : tabs.tabs) release_rtc_session(*tab, window);
-}
-
-Task<> describe_rtc_session(std::shared_ptr<Tab> tab, std::string window, std::string mode, std::string sdp) {
+Task<> describe_rtc_session(std::shared_ptr<Tab> tab, RtcPage page, std::string mode, std::string sdp) {
     if ((mode != "offer" && mode != "answer") || sdp.empty())
         co_return fail("Ungültige Sitzungsbeschreibung");
     if (!is_connected(tab)) co_return fail("failure.notConnected");
     auto operation = "rtcsessiondescribe " + mode;
-    CO_TRY(mode == "offer" ? claim_rtc_session(*tab, window, operation)
-                           : check_rtc_owner(*tab, window, operation));
+    CO_TRY(mode == "offer" ? claim_rtc_session(*tab, page, operation)
+                           : check_rtc_owner(*tab, page.window, operation));
     log_info("[rtc] → " + mode + " SDP (" + std::to_string(sdp.size()) + " bytes)");
     auto answer = co_await send_request(tab, "rtcsessiondescribe", {{"mode", mode}, {"sdp", std::move(sdp)}});
     if (answer) co_return Result<>();
@@ -66,9 +69,9 @@ Task<> describe_rtc_session(std::shared_ptr<Tab> tab, std::string window, std::s
     co_return std::unexpected(answer.error());
 }
 
-Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, std::string window, Json payload) {
+Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, RtcPage page, Json payload) {
     if (!is_connected(tab)) co_return Result<>();
-    CO_TRY(check_rtc_owner(*tab, window, "rtcicecandidate"));
+    CO_TRY(check_rtc_owner(*tab, page.window, "rtcicecandidate"));
     auto candidate = text_at(payload, "candidate");
     Parameters params;  // none: that was the last one
     if (!trim(candidate).empty()) {
@@ -80,11 +83,11 @@ Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, std::string window, Json pay
     co_return Result<>();
 }
 
-Task<> reset_rtc_session(std::shared_ptr<Tab> tab, std::string window) {
+Task<> reset_rtc_session(std::shared_ptr<Tab> tab, RtcPage page) {
     if (!is_connected(tab)) co_return Result<>();
-    CO_TRY(check_rtc_owner(*tab, window, "rtcsessionreset"));
+    CO_TRY(check_rtc_owner(*tab, page.window, "rtcsessionreset"));
     log_info("[rtc] → reset session");
-    auto& media = tab->of<MediaState>();
+    auto& media = tab->of_login<MediaState>();
     for (auto& own : media.own) own.end();
     media.owner.clear();
     media.watched.clear();
@@ -99,11 +102,11 @@ Result<BroadcastRef> broadcast_in(const Json& payload) {
     return BroadcastRef{*id, *type};
 }
 
-Task<> join_broadcast(std::shared_ptr<Tab> tab, std::string window, BroadcastRef broadcast) {
+Task<> join_broadcast(std::shared_ptr<Tab> tab, RtcPage page, BroadcastRef broadcast) {
     if (!is_connected(tab)) co_return fail("failure.notConnected");
-    CO_TRY(claim_rtc_session(*tab, window, "broadcastvideojoin"));
+    CO_TRY(claim_rtc_session(*tab, page, "broadcastvideojoin"));
     auto answer = co_await send_request(tab, "broadcastvideojoin", parameters_of(broadcast));
-    auto& media = tab->of<MediaState>();
+    auto& media = tab->of_login<MediaState>();
     if (answer) {
         media.watched.insert({broadcast.id, broadcast.type});
         co_return Result<>();
@@ -117,10 +120,10 @@ Task<> join_broadcast(std::shared_ptr<Tab> tab, std::string window, BroadcastRef
     co_return fail("video-broadcast-gone", "video-broadcast-gone");
 }
 
-Task<> leave_broadcast(std::shared_ptr<Tab> tab, std::string window, BroadcastRef broadcast) {
+Task<> leave_broadcast(std::shared_ptr<Tab> tab, RtcPage page, BroadcastRef broadcast) {
     if (!is_connected(tab)) co_return Result<>();
-    CO_TRY(check_rtc_owner(*tab, window, "broadcastvideoleave"));
-    tab->of<MediaState>().watched.erase({broadcast.id, broadcast.type});
+    CO_TRY(check_rtc_owner(*tab, page.window, "broadcastvideoleave"));
+    tab->of_login<MediaState>().watched.erase({broadcast.id, broadcast.type});
     (void)co_await send_request(tab, "broadcastvideoleave", parameters_of(broadcast));
     co_return Result<>();
 }

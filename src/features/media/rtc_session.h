@@ -8,22 +8,26 @@ namespace kq {
 // Pages send and watch videos by themselves, in one session for each connection. One window at a time has it;
 // the program carries what it says to the server.
 
-// The window takes the session unless another one has it: "rtc-not-owner".
-Result<> claim_rtc_session(Tab& tab, const std::string& window, const std::string& operation);
+// A page, and the time that it is there.
+struct RtcPage {
+    std::string window;
+    Scope scope;
+};
+
+// The page takes the session unless another window has it: "rtc-not-owner". When it goes, the server learns
+// that it neither sends nor watches any more.
+Result<> claim_rtc_session(Tab& tab, const RtcPage& page, const std::string& operation);
 
 // These answer nothing, and where a tab may be missing they then do nothing.
-Task<> describe_rtc_session(std::shared_ptr<Tab> tab, std::string window, std::string mode, std::string sdp);
-Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, std::string window, Json payload);
-Task<> reset_rtc_session(std::shared_ptr<Tab> tab, std::string window);
+Task<> describe_rtc_session(std::shared_ptr<Tab> tab, RtcPage page, std::string mode, std::string sdp);
+Task<> send_rtc_candidate(std::shared_ptr<Tab> tab, RtcPage page, Json payload);
+Task<> reset_rtc_session(std::shared_ptr<Tab> tab, RtcPage page);
 
 struct BroadcastRef {
     std::int64_t id = 0, type = 0;
 };
 Result<BroadcastRef> broadcast_in(const Json& payload);
-Task<> join_broadcast(std::shared_ptr<Tab> tab, std::string window, BroadcastRef broadcast);
-Task<> leave_broadcast(std::shared_ptr<Tab> tab, std::string window, BroadcastRef broadcast);
-
-// The window has gone, or its page: the server learns that it neither sends nor watches any more.
-void release_rtc_sessions(TabRegistry& tabs, const std::string& window);
+Task<> join_broadcast(std::shared_ptr<Tab> tab, RtcPage page, BroadcastRef broadcast);
+Task<> leave_broadcast(std::shared_ptr<Tab> tab, RtcPage page, BroadcastRef broadcast);
 
 }  // namespace kq

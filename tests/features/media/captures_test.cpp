@@ -63,13 +63,13 @@ struct CapturesTest : testing::Test {
 
 TEST_F(CapturesTest, BeginWithTheirPageAndEndWithIt) {
     run([&]() -> Task<> {
-        auto forgotten = CO_TRY(co_await captures.start({{"sourceId", "screen:0:0"}}, "other"));
+        auto forgotten = CO_TRY(co_await captures.start({{"sourceId", "screen:0:0"}}, "other", Scope()));
         auto started = CO_TRY(co_await captures.start({{"sourceId", "screen:0:0"},
                                                        {"maxWidth", 32.9},
                                                        {"maxHeight", "800"},
                                                        {"fps", 500},
                                                        {"audio", true}},
-                                                      "main"));
+                                                      "main", Scope()));
         EXPECT_EQ(started["audio"], true);
         EXPECT_EQ(started["id"], 2);
         EXPECT_EQ(started["width"], 32);
@@ -107,14 +107,14 @@ TEST_F(CapturesTest, BeginWithTheirPageAndEndWithIt) {
 
 TEST_F(CapturesTest, EndWhenTheyAreToldTo) {
     run([&]() -> Task<> {
-        EXPECT_EQ((co_await captures.start({{"sourceId", ""}}, "main")).error().text,
+        EXPECT_EQ((co_await captures.start({{"sourceId", ""}}, "main", Scope())).error().text,
                   "Keine Bildschirmquelle ausgewählt");
-        EXPECT_EQ((co_await captures.start({{"sourceId", "screen:9:0"}}, "main")).error().text,
+        EXPECT_EQ((co_await captures.start({{"sourceId", "screen:9:0"}}, "main", Scope())).error().text,
                   "Bildschirm nicht gefunden");
         std::vector<std::unique_ptr<Socket>> pages;
         std::vector<std::uint64_t> ids;
         for (auto window : {"main", "closing", "main"}) {
-            auto started = CO_TRY(co_await captures.start({{"sourceId", "window:5:0"}}, window));
+            auto started = CO_TRY(co_await captures.start({{"sourceId", "window:5:0"}}, window, Scope()));
             ids.push_back(started["id"]);
             pages.push_back(CO_TRY(co_await fetch(text_at(started, "address"))));
             co_await until([&] { return screen->running == int(pages.size()); });
@@ -125,7 +125,9 @@ TEST_F(CapturesTest, EndWhenTheyAreToldTo) {
         CO_TRY(co_await captures.end(ids[0], capture_end::stopped));
         EXPECT_TRUE(told.empty());
 
-        captures.end_all_of("closing", capture_end::window_closed);
+        Scope window;
+        captures.end_with(ids[1], window, capture_end::window_closed);
+        window.end();
         co_await until([&] { return !told.empty(); });
         EXPECT_EQ(told[0].args[0]["reason"], "window-closed");
         EXPECT_EQ(co_await next(*pages[1]), 0u);

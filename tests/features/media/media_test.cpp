@@ -23,6 +23,7 @@ struct MediaTest : testing::Test {
             co_return found;
         };
         program.program.services.videos = "https://videos.example.org";
+        program.router.set_page_scope([this](auto& window) { return program.windows.scopes(window).page; });
         add_voice(program.program);
         add_media(program.program);
         tab->session.own_clid = 1;
@@ -137,26 +138,27 @@ TEST_F(MediaTest, AnnouncesAScreenWithinTheLimits) {
 
 TEST_F(MediaTest, WhatWasStoppedMeanwhileIsNotAnnounced) {
     program.server = [&](const Request& request) {
-        if (request.command == "permidgetbyname") tab->of<MediaState>().of(Video::screen).end();
+        if (request.command == "permidgetbyname") tab->of_login<MediaState>().of(Video::screen).end();
         return std::vector<PropertyMap>();
     };
     EXPECT_EQ(ask("start-screen-share", {{"ssrc", 5}}), "Die Übertragung wurde schon beendet");
     for (auto& command : sent()) EXPECT_FALSE(command.starts_with("broadcastvideo")) << command;
 }
 
-TEST_F(MediaTest, BeginsNothingAgainAfterTheConnectionWasLost) {
+TEST_F(MediaTest, EndsWhenTheConnectionIsLost) {
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
     ask("start-screen-share", {{"ssrc", 5}});
-    auto connected = tab->session.state;
-    hear("initserver acn=Ann");
+    EXPECT_EQ(ask("native-capture-start", {{"sourceId", "screen:0"}})["width"], 64);
+    tab->session.state = TabState::reconnecting;
+    program.registry.changes.tell();
+    program.runtime.run_for(seconds(1));
     EXPECT_EQ(last("media:on-local-broadcast-ended")["reason"], "disconnected");
     EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], Json::array());
-    tab->session.state = connected;
-    tab->session.own_clid = 1;
     sent();
+    tab->session.state = TabState::connected;
     hear("notifyclientmoved clid=1 ctid=12");
     program.runtime.run_for(seconds(1));
-    for (auto& command : sent()) EXPECT_EQ(command, "requeststreaminfo");
+    for (auto& command : sent()) EXPECT_EQ(command, "requeststreaminfo") << "it never begins again by itself";
 }
 
 TEST_F(MediaTest, OneWindowAtATimeTalksMediaWithTheServer) {
