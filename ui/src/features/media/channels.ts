@@ -24,7 +24,7 @@ export interface Viewer {
   nickname: string;
 }
 
-export type CaptureEnd = 'source-closed' | 'failed' | 'stalled' | 'window-closed';
+export type CaptureEnd = 'source-closed' | 'failed' | 'stalled' | 'disconnected' | 'window-closed';
 
 type Reference = { broadcastId: number; type: 0 | 1 };
 type Announcement = { ssrc: number; audioSsrc?: number; maxBitrate?: number };

@@ -132,6 +132,7 @@ const captureEnds: Record<string, TextKey> = {
   'source-closed': 'media.ended.closed',
   stalled: 'media.ended.stalled',
   failed: 'media.ended.failed',
+  disconnected: 'media.ended.line',
 };
 
 export function startShares(): void {
