@@ -11,27 +11,8 @@ namespace {
 constexpr const char* preference_file = "audio-prefs.json";
 constexpr std::array flag_keys = {"inputMuted", "outputMuted", "micMutedBeforeDeafen"};
 
-// Writes until the file holds the newest choice; one task at a time.
 void save_preference(TabRegistry& registry) {
-    if (std::exchange(registry.saving_preferred, true)) return;
-    registry.runtime.spawn([&registry]() -> Task<> {
-        MuteState written;
-        do {
-            written = registry.preferred;
-            co_await registry.runtime.on_pool([file = registry.data_dir / preference_file, written] {
-                nlohmann::ordered_json json{{flag_keys[0], written.input_muted},
-                                            {flag_keys[1], written.output_muted},
-                                            {flag_keys[2], written.mic_muted_before_deafen}};
-                auto stored = write_file(file, json.dump(2));
-                // On a full disk the last choice stands there, maybe an open microphone, or nothing. An
-                // empty file takes no room, and then the next start is a muted one.
-                if (!stored && written.input_muted) std::ofstream(file).close();
-                return stored;
-            });
-        } while (written != registry.preferred);
-        registry.saving_preferred = false;
-        co_return Result<>();
-    });
+    registry.runtime.spawn(registry.preference.save(registry.preferred));
 }
 
 void mute_other_tabs(const Tab& tab, const std::string& taken_by = "") {
@@ -165,6 +146,18 @@ void restore_mute_after_away(Tab& tab, bool force) {
     if (!session.input_muted) mute_other_tabs(tab);
     publish_tab_state(tab);
     sync_voice_routing(tab.registry);
+}
+
+Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state) {
+    const fs::path file = data_dir / preference_file;
+    nlohmann::ordered_json json{{flag_keys[0], state.input_muted},
+                                {flag_keys[1], state.output_muted},
+                                {flag_keys[2], state.mic_muted_before_deafen}};
+    auto stored = write_file(file, json.dump(2));
+    // On a full disk the last choice stands there, maybe an open microphone, or nothing. An empty file takes
+    // no room, and then the next start is a muted one.
+    if (!stored && state.input_muted) std::ofstream(file).close();
+    return stored;
 }
 
 MuteState load_mute_preference(const fs::path& data_dir) {

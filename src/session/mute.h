@@ -20,6 +20,7 @@ void give_microphone_back(const Tab& taker);
 void mute_for_away(Tab& tab);
 void restore_mute_after_away(Tab& tab, bool force);
 
+Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state);
 // Silent when there is a file that cannot be understood.
 MuteState load_mute_preference(const fs::path& data_dir);
 

@@ -22,7 +22,10 @@ TabRegistry::TabRegistry(Runtime& runtime_, Events& events_, fs::path data_dir_)
     : runtime(runtime_),
       events(events_),
       data_dir(std::move(data_dir_)),
-      preferred(load_mute_preference(data_dir)) {}
+      preferred(load_mute_preference(data_dir)),
+      preference(runtime, [folder = data_dir](const MuteState& state) {
+          return store_mute_preference(folder, state);
+      }) {}
 
 std::string state_text(TabState state) {
     switch (state) {

@@ -10,7 +10,7 @@
 #include "base/files.h"
 #include "ipc/events.h"
 #include "runtime/changes.h"
-#include "runtime/runtime.h"
+#include "runtime/saver.h"
 #include "session/session.h"
 
 namespace kq {
@@ -64,7 +64,7 @@ struct TabRegistry {
     std::optional<std::string> active;       // connection id
     std::optional<std::string> transmit;     // the tab that carries the microphone
     MuteState preferred;
-    bool saving_preferred = false;
+    Saver<MuteState> preference;
 
     std::shared_ptr<Tab> find(const std::string& id) const;  // null when there is none
     std::shared_ptr<Tab> active_tab() const;
