@@ -5,6 +5,7 @@
 
 #include "base/new_file.h"
 #include "base/text.h"
+#include "protocol/sealed_pieces.h"
 #include "runtime/blocking_tcp.h"
 #include "server/commands.h"
 #include "server/rights.h"
@@ -158,11 +159,13 @@ Refusal start_transfer(CommandCall& call, std::optional<std::uint64_t> upload_si
         *upload_size > std::uint64_t(permission_of(call.server, call.client, "i_client_max_avatar_filesize")))
         return missing(call.server, "i_client_max_avatar_filesize");
     auto number = text_of(call.params, "clientftfid");
+    auto seal = store.seals && text_of(call.params, "seal") == "1" ? SealedPieces::new_key() : "";
     PropertyMap ticket{{"clientftfid", number},
                        {"serverftfid", "1"},
-                       {"ftkey", store.issue({*file, upload_size, call.client, number})},
+                       {"ftkey", store.issue({*file, upload_size, call.client, number, seal})},
                        {"port", std::to_string(store.listener->port())},
                        {"proto", "1"}};
+    if (!seal.empty()) ticket.emplace("seal", base64(seal));
     if (upload_size)
         ticket.emplace("seekpos", "0");
     else if (store.tells_sizes)
@@ -177,10 +180,29 @@ struct Limits {
     std::uint64_t disk_space, cut_after;
 };
 
-Refusal take_file(BlockingTcp& stream, const fs::path& place, std::uint64_t size, Limits limits) {
+Refusal take_file(BlockingTcp& stream, const fs::path& place, std::uint64_t size, const std::string& seal,
+                  Limits limits) {
     auto file = NewFile::create(place, "." + random_hex(8) + ".part");
     if (!file) return disk_full;
     std::vector<char> piece(piece_size);
+    if (!seal.empty()) {
+        SealedPieces sealed(seal, SealedPieces::End::reads);
+        auto fill = [&](std::span<char> rest) -> Result<> {
+            while (!rest.empty()) {
+                auto got = TRY(stream.read(rest));
+                if (!got) return fail("the end");
+                rest = rest.subspan(got);
+            }
+            return {};
+        };
+        std::uint64_t taken = 0;
+        while (!sealed.has_ended()) {
+            auto bytes = sealed.read(fill);
+            if (!bytes || (taken += bytes->size()) > std::min(size, limits.cut_after)) return cut_off;
+            if (taken > limits.disk_space || !file->write(*bytes)) return disk_full;
+        }
+        return taken < size ? cut_off : file->finish(false) ? complete : disk_full;
+    }
     for (std::uint64_t taken = 0; taken < size;) {
         auto got = stream.read(std::span(piece).first(std::min<std::uint64_t>(size - taken, piece.size())));
         if (!got || !*got || (taken += *got) > limits.cut_after) return cut_off;
@@ -189,17 +211,26 @@ Refusal take_file(BlockingTcp& stream, const fs::path& place, std::uint64_t size
     return file->finish(false) ? complete : disk_full;
 }
 
-Refusal give_file(BlockingTcp& stream, const fs::path& place, Limits limits) {
+Refusal give_file(BlockingTcp& stream, const fs::path& place, const std::string& seal, Limits limits) {
     int file = ::open(place.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) return no_file;
-    std::vector<char> piece(piece_size);
+    std::vector<char> piece(seal.empty() ? piece_size : SealedPieces::most_in_one);
+    std::optional<SealedPieces> sealed;
+    if (!seal.empty()) sealed.emplace(seal, SealedPieces::End::writes);
     auto outcome = complete;
     for (std::uint64_t given = 0; outcome.id == complete.id;) {
         auto got =
             ::read(file, piece.data(), std::min<std::uint64_t>(limits.cut_after - given, piece.size()));
-        if (got <= 0) break;
+        if (got <= 0) {
+            if (sealed && given < limits.cut_after && !stream.write(sealed->seal("", true)))
+                outcome = cut_off;
+            break;
+        }
         given += std::uint64_t(got);
-        if (!stream.write({piece.data(), std::size_t(got)})) outcome = cut_off;
+        std::string_view bytes(piece.data(), std::size_t(got));
+        std::string packed;
+        if (sealed) bytes = packed = sealed->seal(bytes, false);
+        if (!stream.write(bytes)) outcome = cut_off;
     }
     ::close(file);
     return outcome;
@@ -278,8 +309,8 @@ Task<> serve_file(TestServer& server, TcpStream stream) {
     BlockingTcp carrier(std::move(stream).release());
     Limits limits{server.files.disk_space, server.files.cut_after};
     auto outcome = CO_TRY(co_await runtime.on_thread([&] {
-        return ticket.upload_size ? take_file(carrier, ticket.file, *ticket.upload_size, limits)
-                                  : give_file(carrier, ticket.file, limits);
+        return ticket.upload_size ? take_file(carrier, ticket.file, *ticket.upload_size, ticket.seal, limits)
+                                  : give_file(carrier, ticket.file, ticket.seal, limits);
     }));
     server.tell(ticket.client,
                 build_command_text("notifystatusfiletransfer", {{"clientftfid", ticket.number},

@@ -29,12 +29,14 @@ struct FileStore {
     std::uint64_t disk_space = endless;  // what still fits
     std::uint64_t cut_after = endless;   // connections break off after so many bytes
     bool tells_sizes = true;             // in the tickets of downloads
+    bool seals = true;                   // the files of clients who ask for it
 
     struct Ticket {
         fs::path file;
         std::optional<std::uint64_t> upload_size;  // none = a download
         ClientId client = 0;
         std::string number;  // the client's own of the transfer
+        std::string seal;    // the key of its pieces; empty = it travels as it is
     };
     std::map<std::string, Ticket> tickets;  // by key
     std::string issue(Ticket ticket);       // the ticket's key

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "features/files/channel_paths.h"
 #include "protocol/password.h"
+#include "protocol/sealed_pieces.h"
 #include "session/refusals.h"
 #include "session/requests.h"
 
@@ -169,10 +170,15 @@ Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
     server = server.substr(0, server.rfind(':'));
     if (server.starts_with('[')) server = server.substr(1, server.size() - 2);
     if (server.empty()) return fail("failure.transferHost");
-    return TransferTicket{
-        {.server = std::string(server), .announced = files.host, .port = files.port, .key = std::move(key)},
-        parse_integer<std::uint64_t>(trim(prop_text(ticket, "size"))),
-        std::move(talk)};
+    auto seal = from_base64(trim(prop_text(ticket, "seal"))).value_or("?");
+    if (!seal.empty() && seal.size() != SealedPieces::key_size) return fail("failure.transfer");
+    return TransferTicket{{.server = std::string(server),
+                           .announced = files.host,
+                           .port = files.port,
+                           .key = std::move(key),
+                           .seal = std::move(seal)},
+                          parse_integer<std::uint64_t>(trim(prop_text(ticket, "size"))),
+                          std::move(talk)};
 }
 
 }  // namespace
@@ -189,6 +195,7 @@ Task<TransferTicket> ask_for_ticket(std::shared_ptr<Tab> tab, std::string comman
                           {"cid", std::to_string(file.channel)},
                           {"cpw", hash_password(file.password)}};
         params.insert(params.end(), more.begin(), more.end());
+        params.emplace_back("seal", "1");
         params.emplace_back("clientftfid", std::to_string(tab->of<TransferTalks>().last));
         auto answer = co_await send_request(tab, command, std::move(params));
         if (!answer && refusal_kind(answer.error()) == refusal::file_missing) {

@@ -4,6 +4,7 @@
 
 #include "base/web_address.h"
 #include "connection/server_address.h"
+#include "protocol/sealed_pieces.h"
 #include "runtime/blocking_tcp.h"
 #include "runtime/dns.h"
 #include "runtime/tcp.h"
@@ -72,13 +73,18 @@ Result<> send_file(const TransferRoute& route, std::uint64_t size, const ByteSou
                    const ByteCounter& count) {
     auto stream = TRY(open_transfer_stream(route));
     std::vector<char> piece(piece_size);
+    std::optional<SealedPieces> sealed;
+    if (!route.seal.empty()) sealed.emplace(route.seal, SealedPieces::End::writes);
     std::uint64_t sent = 0;
     stream.go_on_while([&] { return count(sent); });
     while (sent < size) {
         auto wanted = std::min<std::uint64_t>(size - sent, piece.size());
         auto got = TRY(source(std::span(piece).first(wanted)));
         if (got == 0) return incomplete(sent, size);
-        if (auto written = stream.write({piece.data(), got}); !written)
+        std::string_view bytes(piece.data(), got);
+        std::string packed;
+        if (sealed) bytes = packed = sealed->seal(bytes, sent + got == size);
+        if (auto written = stream.write(bytes); !written)
             return count(sent) ? broken(written.error()) : fail(stopped);
         stream.give_way_writing();
         if (!count(sent += got)) return fail(stopped);
@@ -97,6 +103,28 @@ Result<> receive_file(const TransferRoute& route, std::uint64_t size, const Byte
     std::vector<char> piece(piece_size);
     std::uint64_t received = 0;
     stream.go_on_while([&] { return count(received); });
+    if (!route.seal.empty()) {
+        SealedPieces sealed(route.seal, SealedPieces::End::reads);
+        auto fill = [&](std::span<char> rest) -> Result<> {
+            while (!rest.empty()) {
+                auto got = TRY(stream.read(rest));
+                if (got == 0) return incomplete(received, size, failure::transfer);
+                stream.give_way_reading(got);
+                rest = rest.subspan(got);
+            }
+            return {};
+        };
+        while (!sealed.has_ended()) {
+            auto bytes = sealed.read(fill);
+            if (!bytes && bytes.error().key == "refusal.transferIncomplete")
+                return std::unexpected(bytes.error());
+            if (!bytes) return count(received) ? broken(bytes.error()) : fail(stopped);
+            if (bytes->size() > size - received) return broken({"more than was announced"});
+            TRY(sink(*bytes));
+            if (!count(received += bytes->size())) return fail(stopped);
+        }
+        return received == size ? Result<>() : incomplete(received, size, failure::transfer);
+    }
     while (received < size) {
         auto wanted = std::min<std::uint64_t>(size - received, piece.size());
         auto got = stream.read(std::span(piece).first(wanted));

@@ -24,6 +24,8 @@ struct TransferRoute {
     std::string announced = {};  // where it says that its files are; empty = with itself
     std::uint16_t port = 0;
     std::string key;
+    std::string seal =
+        {};  // the key of the pieces; empty = the server has none, and the file travels as it is
     std::chrono::milliseconds patience{30'000};  // for each step
 };
 

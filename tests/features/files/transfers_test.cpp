@@ -148,6 +148,13 @@ TEST_F(Transfers, WhatFailsSaysWhyAndLeavesLocalFilesAlone) {
     }
 }
 
+TEST_F(Transfers, AServerThatCannotSealGetsAndGivesFilesAsTheyAre) {
+    host->files.seals = false;
+    EXPECT_TRUE(wait_for(upload_bytes(tab, {1, "", "/plain"}, content)));
+    EXPECT_EQ(host->files.read(1, "/plain"), content);
+    EXPECT_EQ(wait_for(download_bytes(tab, {1, "", "/plain"}, content.size())), content);
+}
+
 TEST_F(Transfers, SmallFilesTravelAsBytesAndTheOwnAvatarIsFiledUnderItsOwner) {
     EXPECT_TRUE(wait_for(upload_bytes(tab, {.path = "/avatar"}, "face")));
     auto self = tab->session.clients.find(tab->session.own_clid);
@@ -366,9 +373,10 @@ TEST_F(Tickets, CannotFillTheDisk) {
 TEST_F(Tickets, AreAskedForInTheOtherFormOfTheFolderOnlyWhenThereIsNoSuchFile) {
     server = [](auto&) { return std::unexpected(Error{"no such thing", 2051}); };
     EXPECT_EQ(download().server_code, 2051);
-    EXPECT_THAT(commands,
-                ElementsAre("ftinitdownload path=\\/a name=b cid=7 cpw seekpos=0 proto=1 clientftfid=1",
-                            "ftinitdownload path=\\/a\\/ name=b cid=7 cpw seekpos=0 proto=1 clientftfid=2"));
+    EXPECT_THAT(
+        commands,
+        ElementsAre("ftinitdownload path=\\/a name=b cid=7 cpw seekpos=0 proto=1 seal=1 clientftfid=1",
+                    "ftinitdownload path=\\/a\\/ name=b cid=7 cpw seekpos=0 proto=1 seal=1 clientftfid=2"));
     server = [](auto&) { return std::unexpected(Error{"not you", 2568}); };
     EXPECT_EQ(download().server_code, 2568);
     EXPECT_EQ(commands.size(), 3u);
