@@ -9,6 +9,7 @@
 #include "features/files/transfers.h"
 #include "features/permissions/permissions.h"
 #include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_copy.h"
 #include "features/pictures/picture_folder.h"
 #include "features/pictures/server_pictures.h"
 #include "features/program.h"
@@ -45,6 +46,10 @@ Json loaded(const std::string& bytes) {
     // Pages draw more kinds of pictures than we can measure.
     if (pixels > most_small_pixels || (pixels == 0 && picture_type(bytes).empty()))
         return {{"status", "error"}, {"errorMessage", "Das Bild ist zu groß"}};
+    // Everybody brings one, and a page shows them all at once.
+    if (pixels > 400'000)
+        if (auto copy = still_copy(bytes, {320, 320}); !copy.empty())
+            return {{"status", "loaded"}, {"url", std::move(copy)}};
     return {{"status", "loaded"}, {"url", avatar_url(bytes)}};
 }
 

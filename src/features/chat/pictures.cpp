@@ -8,6 +8,7 @@
 #include "features/files/channel_paths.h"
 #include "features/files/transfers.h"
 #include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_copy.h"
 #include "features/pictures/server_pictures.h"
 #include "ipc/payload_bytes.h"
 #include "protocol/password.h"
@@ -18,8 +19,25 @@ namespace kq {
 namespace {
 
 constexpr std::size_t largest = 8 << 20;
-constexpr std::int64_t most_pixels = 64'000'000;  // a page takes 256 MiB to draw them
+constexpr std::int64_t most_pixels = 64'000'000;  // 256 MiB while a copy is made
 constexpr const char* folder = "/chat-images";
+
+// How a page wants a picture: between the lines of a conversation, which can hold hundreds; large; or the
+// file itself, to be stored.
+constexpr QSize in_line{640, 440}, large{4096, 3900};  // pixels, for screens that show two for one
+constexpr std::size_t light_enough = 150'000;          // bytes: a small picture stays as it is
+
+std::string shown_picture(const std::string& bytes, std::string_view view) {
+    auto type = picture_type(bytes);
+    if (type.empty()) return "";
+    if (view == "file") return data_url(type, bytes);
+    auto pixels = pixels_of(bytes);
+    if (pixels > most_pixels) return "";
+    bool is_large = view == "large";
+    auto most = is_large && !may_move(bytes) ? most_drawn_pixels : most_moving_pixels;
+    if (pixels <= most && (is_large || bytes.size() <= light_enough)) return data_url(type, bytes);
+    return still_copy(bytes, is_large ? large : in_line);
+}
 
 Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
     auto bytes = payload_bytes(request.payload);
@@ -47,7 +65,7 @@ Task<Json> upload(TabRegistry& registry, IpcRequest& request) {
     co_return answer;
 }
 
-Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
+Task<Json> fetch(TabRegistry& registry, Turns copying, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(registry, request));
     auto channel = integer_at(request.payload, "cid");
     if (!channel) channel = parse_integer(trimmed_text_at(request.payload, "cid"));
@@ -57,7 +75,8 @@ Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
     // Anybody can write of any number of pictures: whoever reads it must not look like an attacker.
     // One that the user has clicked at does not queue up with those.
     std::shared_ptr<void> turn;
-    if (!request.flag("isOpened")) turn = co_await take_picture_turn(tab, Haste::first);
+    bool is_opened = request.text("view") == "large" || request.text("view") == "file";
+    if (!is_opened) turn = co_await take_picture_turn(tab, Haste::first);
     auto bytes = co_await download_bytes(tab,
                                          {.channel = *channel,
                                           .password = request.text("password"),
@@ -66,18 +85,19 @@ Task<Json> fetch(TabRegistry& registry, IpcRequest& request) {
     turn.reset();
     if (!bytes && refusal_kind(bytes.error()) == refusal::banned) hold_pictures_back(*tab, seconds(60));
     if (!bytes) co_return nullptr;
-    co_return co_await registry.runtime.on_pool([&]() -> Json {
-        auto type = picture_type(*bytes);
-        if (type.empty() || pixels_of(*bytes) > most_pixels) return nullptr;
-        return data_url(type, *bytes);
-    });
+    auto alone = co_await copying.take(registry.runtime, is_opened ? Haste::first : Haste::none);
+    auto url = CO_TRY(co_await registry.runtime.on_pool(
+        [&]() -> Result<std::string> { return shown_picture(*bytes, request.text("view")); }));
+    co_return url.empty() ? Json() : Json(std::move(url));
 }
 
 }  // namespace
 
 void add_chat_pictures(Router& router, TabRegistry& registry) {
     router.add("chat:upload-image", [&](IpcRequest& request) { return upload(registry, request); });
-    router.add("chat:fetch-image", [&](IpcRequest& request) { return fetch(registry, request); });
+    router.add("chat:fetch-image", [&registry, copying = Turns(1)](IpcRequest& request) {
+        return fetch(registry, copying, request);
+    });
 }
 
 }  // namespace kq

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/pictures/person_on_server.h"
+#include "features/pictures/picture_bytes.h"
 
 namespace kq {
 namespace {
@@ -31,6 +32,59 @@ TEST_F(ChatPicturesTest, LieAmongTheFilesOfTheChannel) {
 
     second["cid"] = "1";  // as a message names it
     EXPECT_EQ(ask("chat:fetch-image", second), "data:image/jpeg;base64," + base64(jpeg));
+}
+
+// A GIF of one colour: some kB, whatever its size.
+std::string gif_of(int width, int height) {
+    std::string packed;
+    std::uint32_t bits = 0;
+    int count = 0, bits_each = 3;
+    auto add_code = [&](int code) {
+        bits |= std::uint32_t(code) << count;
+        for (count += bits_each; count >= 8; count -= 8, bits >>= 8) packed += char(bits & 0xff);
+    };
+    // Code 0 is one pixel, 6 two, 7 three, and so on up to 4095.
+    for (int left = width * height, next = 4096; left > 0; ++next) {
+        if (next > 4095) {
+            add_code(4);
+            bits_each = 3;
+            next = 5;
+        }
+        int pixels = std::min(left, next == 5 ? 1 : next - 4);
+        add_code(pixels == 1 ? 0 : pixels + 4);
+        left -= pixels;
+        if (next + 1 == 1 << bits_each && bits_each < 12) ++bits_each;
+    }
+    add_code(5);
+    if (count > 0) packed += char(bits);
+
+    std::string gif = "GIF89a";
+    auto add = [&](int number) { gif += {char(number & 0xff), char(number >> 8)}; };
+    add(width), add(height);
+    gif += {'\x80', 0, 0, 0, 0, 0, '\xff', '\xff', '\xff', ',', 0, 0, 0, 0};
+    add(width), add(height);
+    gif += {0, 2};
+    for (std::string_view rest = packed; !rest.empty();
+         rest.remove_prefix(std::min<std::size_t>(255, rest.size())))
+        gif += char(std::min<std::size_t>(255, rest.size())), gif += rest.substr(0, 255);
+    return gif + std::string("\0;", 2);
+}
+
+TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
+    auto shown = [&](const std::string& gif, const char* view) {
+        host->files.put(1, "/picture", gif);
+        Json answer = ask("chat:fetch-image", {{"cid", 1}, {"name", "picture"}, {"view", view}}).value();
+        auto url = answer.get<std::string>();
+        if (url == "data:image/gif;base64," + base64(gif)) return std::int64_t(0);
+        return pixels_of(from_base64(url.substr(url.find(',') + 1)).value());
+    };
+    auto usual = gif_of(800, 600), huge = gif_of(7999, 7999), high = gif_of(1, 60'000);
+    EXPECT_EQ(shown(usual, "small"), 0) << "as it is, so that it moves";
+    EXPECT_EQ(shown(huge, "file"), 0);
+    EXPECT_EQ(shown(huge, "small"), 440 * 440);
+    EXPECT_LE(shown(huge, "large"), 16'000'000);
+    EXPECT_GT(shown(huge, "large"), 14'000'000);
+    EXPECT_EQ(shown(high, "small"), 0) << "long, but nothing to draw";
 }
 
 TEST_F(ChatPicturesTest, NothingElseIsSentOrShown) {

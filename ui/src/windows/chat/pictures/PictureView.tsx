@@ -18,7 +18,7 @@ export default function PictureView({ connectionId, stored, close }: PictureView
   const [url, setUrl] = useState('');
   const [failure, setFailure] = useState('');
   useEffect(() => {
-    fetchPicture(connectionId, stored, true).then(
+    fetchPicture(connectionId, stored, 'large').then(
       (found) => (found ? setUrl(found) : setFailure(t('picture.gone'))),
       (error: unknown) => setFailure(errorText(error)),
     );
@@ -30,7 +30,9 @@ export default function PictureView({ connectionId, stored, close }: PictureView
       defaultPath: stored.name,
     });
     if (!path) return;
-    const data = Uint8Array.from(atob(url.slice(url.indexOf(',') + 1)), (letter) => letter.charCodeAt(0));
+    const file = await fetchPicture(connectionId, stored, 'file');
+    if (!file) throw new Error(t('picture.gone'));
+    const data = Uint8Array.from(atob(file.slice(file.indexOf(',') + 1)), (letter) => letter.charCodeAt(0));
     await request('app:write-binary-file', { path, data });
   }
 

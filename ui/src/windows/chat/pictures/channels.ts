@@ -4,6 +4,9 @@ export interface StoredPicture {
   name: string;
 }
 
+// What is drawn may be a copy, and a large one that moves stands still. 'file' is for storing, never for drawing.
+export type PictureView = 'small' | 'large' | 'file';
+
 declare module '../../../backend/channels' {
   interface Requests {
     'chat:upload-image': [
@@ -11,6 +14,6 @@ declare module '../../../backend/channels' {
       StoredPicture & { size: number },
     ];
     // A data URL; null when it cannot be had.
-    'chat:fetch-image': [OnServer<StoredPicture & { password: string; isOpened: boolean }>, string | null];
+    'chat:fetch-image': [OnServer<StoredPicture & { password: string; view: PictureView }>, string | null];
   }
 }

@@ -1,0 +1,41 @@
+#include "features/pictures/picture_copy.h"
+
+#include <QBuffer>
+#include <QImageReader>
+#include <QImageWriter>
+
+#include "features/pictures/picture_bytes.h"
+
+namespace kq {
+
+bool may_move(const std::string& bytes) {
+    auto type = picture_type(bytes);
+    if (type == "image/gif") return true;
+    if (type == "image/webp") return std::string_view(bytes).substr(12, 4) == "VP8X" && (bytes[20] & 2) != 0;
+    return type == "image/png" && bytes.find("acTL") < bytes.find("IDAT");
+}
+
+std::string still_copy(const std::string& bytes, QSize most) {
+    QByteArray data = QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size()));
+    QBuffer buffer(&data);
+    buffer.open(QIODevice::ReadOnly);
+    QImageReader reader(&buffer);
+    reader.setDecideFormatFromContent(true);
+    reader.setAutoTransform(true);
+    if (reader.transformation() & QImageIOHandler::TransformationRotate90) most.transpose();
+    QSize size = reader.size();
+    if (size.width() > most.width() || size.height() > most.height())
+        reader.setScaledSize(size.scaled(most, Qt::KeepAspectRatio).expandedTo({1, 1}));
+    QImage image = reader.read();
+    if (image.isNull()) return "";
+
+    const char* format = image.hasAlphaChannel() ? "png" : "jpeg";
+    QByteArray copy;
+    QBuffer made(&copy);
+    QImageWriter writer(&made, format);
+    if (!image.hasAlphaChannel()) writer.setQuality(88);
+    if (!writer.write(image)) return "";
+    return data_url(std::string("image/") + format, copy.toStdString());
+}
+
+}  // namespace kq
