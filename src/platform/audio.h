@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -17,6 +18,8 @@ struct AudioDevices {
     std::vector<std::string> outputs;
     std::string default_input;  // empty = there is none
     std::string default_output;
+    std::set<std::string> muted_inputs;                         // in the system's mixer
+    std::set<std::string> unplugged_inputs, unplugged_outputs;  // the device is there, its plug is out
     bool operator==(const AudioDevices&) const = default;
 };
 

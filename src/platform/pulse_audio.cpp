@@ -40,6 +40,7 @@ struct Device {
     pa_channel_map channels;
     std::uint32_t index;  // no other device ever gets it
     bool is_plugged_in = true;
+    bool is_muted = false;
 };
 
 struct DeviceList {
@@ -62,7 +63,7 @@ void add_device(std::vector<Device>& devices, const Info& info) {
     for (int number = 2; find_by(devices, &Device::name, unique); ++number)
         unique = name + " (" + std::to_string(number) + ")";
     bool is_plugged_in = !info.active_port || info.active_port->available != PA_PORT_AVAILABLE_NO;
-    devices.push_back({info.name, unique, info.channel_map, info.index, is_plugged_in});
+    devices.push_back({info.name, unique, info.channel_map, info.index, is_plugged_in, info.mute != 0});
 }
 
 // All of libpulse's objects are touched only while this is held, or on the loop's own thread.
@@ -113,7 +114,9 @@ class PulseStream : public AudioStream {
         pa_stream_set_write_callback(stream, nullptr, nullptr);
         pa_stream_set_read_callback(stream, nullptr, nullptr);
         pa_stream_set_underflow_callback(stream, nullptr, nullptr);
+        pa_stream_set_started_callback(stream, nullptr, nullptr);
         cancel_pause();
+        stop_waiting_for_start();
         if (shrinking) pa_operation_cancel(shrinking);
         done(shrinking);
         pa_stream_disconnect(stream);
@@ -146,6 +149,9 @@ class PulseStream : public AudioStream {
             this);
         pa_stream_set_underflow_callback(
             stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->ran_dry(); }, this);
+        pa_stream_set_started_callback(
+            stream, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->stop_waiting_for_start(); },
+            this);
         pa_buffer_attr buffer = sound_buffer();
         return pa_stream_connect_playback(stream, wanted.id.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY,
                                           nullptr, nullptr) == 0;
@@ -217,6 +223,7 @@ class PulseStream : public AudioStream {
             moved();
         } else if (!PA_STREAM_IS_GOOD(state())) {
             cancel_pause();
+            stop_waiting_for_start();
             lose(pa_strerror(pa_context_errno(pa_stream_get_context(stream))));
         }
     }
@@ -261,6 +268,7 @@ class PulseStream : public AudioStream {
                 std::ranges::fill(samples, 0.0f);
             } else if (!play(samples, used_format)) {
                 resting = true;
+                stop_waiting_for_start();
                 use_buffer(output_buffer(silence_buffer, silence_portion));
             }
             pa_stream_write(stream, data, size, nullptr, 0, PA_SEEK_RELATIVE);
@@ -268,8 +276,30 @@ class PulseStream : public AudioStream {
         }
     }
 
+    // PipeWire may lose count of our sound when its main thread is held up: it says that it has run dry, and
+    // then waits for ever, sure that it has enough. What it believes to have is thrown away until it plays
+    // again.
+    void wait_for_start() {
+        stop_waiting_for_start();
+        missed_start = pa_context_rttime_new(
+            pa_stream_get_context(stream), pa_rtclock_now() + PA_USEC_PER_SEC / 4,
+            [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
+                auto self = static_cast<PulseStream*>(data);
+                if (self->state() != PA_STREAM_READY) return self->stop_waiting_for_start();
+                self->settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;  // this says nothing about the buffer
+                done(pa_stream_flush(self->stream, nullptr, nullptr));
+                self->wait_for_start();
+            },
+            this);
+    }
+    void stop_waiting_for_start() {
+        if (missed_start) pa_threaded_mainloop_get_api(loop)->time_free(std::exchange(missed_start, nullptr));
+    }
+
     void ran_dry() {
-        if (!started || resting || pa_rtclock_now() < settled_at || buffer_time >= largest_buffer) return;
+        if (!started || resting) return;
+        wait_for_start();
+        if (pa_rtclock_now() < settled_at || buffer_time >= largest_buffer) return;
         buffer_time += buffer_step;
         use_buffer(sound_buffer());
     }
@@ -301,8 +331,9 @@ class PulseStream : public AudioStream {
     bool started = false;
     pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small
     bool resting = false;
-    pa_operation* shrinking = nullptr;    // between wake() and the end of the rest
-    pa_time_event* next_pause = nullptr;  // after a move, until what is recorded arrives in order
+    pa_operation* shrinking = nullptr;      // between wake() and the end of the rest
+    pa_time_event* missed_start = nullptr;  // while the buffer has run dry
+    pa_time_event* next_pause = nullptr;    // after a move, until what is recorded arrives in order
     pa_usec_t paused_at = 0;
 };
 
@@ -335,8 +366,15 @@ class PulseAudio : public AudioSystem {
         wait([&] { return known.has_value(); });
         AudioDevices result;
         if (!known) return result;
-        for (const Device& device : known->inputs) result.inputs.push_back(device.name);
-        for (const Device& device : known->outputs) result.outputs.push_back(device.name);
+        for (const Device& device : known->inputs) {
+            result.inputs.push_back(device.name);
+            if (device.is_muted) result.muted_inputs.insert(device.name);
+            if (!device.is_plugged_in) result.unplugged_inputs.insert(device.name);
+        }
+        for (const Device& device : known->outputs) {
+            result.outputs.push_back(device.name);
+            if (!device.is_plugged_in) result.unplugged_outputs.insert(device.name);
+        }
         if (auto device = find_by(known->inputs, &Device::id, known->default_input))
             result.default_input = device->name;
         if (auto device = find_by(known->outputs, &Device::id, known->default_output))

@@ -90,13 +90,30 @@ void DeviceStreams::keep(const VoiceSettings& settings, unsigned generation, boo
     microphone_was_wanted = microphone_wanted;
 }
 
-DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) const {
+DeviceStreams::Choice DeviceStreams::choose(const VoiceSettings& settings) {
     AudioDevices devices = audio.devices();
-    return {choose_device(devices.inputs, devices.default_input, settings.input_device_id,
-                          settings.input_device_name),
-            choose_device(devices.outputs, devices.default_output, settings.output_device_id,
-                          settings.output_device_name),
-            devices.default_input, devices.default_output};
+    Choice choice{choose_device(devices.inputs, devices.default_input, settings.input_device_id,
+                                settings.input_device_name),
+                  choose_device(devices.outputs, devices.default_output, settings.output_device_id,
+                                settings.output_device_name),
+                  devices.default_input, devices.default_output};
+    // The usual one takes the place of one whose plug is out.
+    if (devices.unplugged_outputs.contains(choice.output) &&
+        !devices.unplugged_outputs.contains(devices.default_output))
+        choice.output = devices.default_output;
+    notice = {};
+    if (devices.unplugged_inputs.contains(choice.input)) {
+        bool has_other =
+            !devices.default_input.empty() && !devices.unplugged_inputs.contains(devices.default_input);
+        auto unplugged = has_other ? std::exchange(choice.input, devices.default_input) : choice.input;
+        notice = has_other ? make_error("failure.microphoneReplaced",
+                                        {{"device", unplugged}, {"other", choice.input}}, "replaced")
+                           : make_error("failure.microphoneUnplugged", {{"device", unplugged}},
+                                        failure::microphone);
+    }
+    if (devices.muted_inputs.contains(choice.input))
+        notice = make_error("failure.microphoneMuted", {{"device", choice.input}}, failure::microphone);
+    return choice;
 }
 
 void DeviceStreams::open_output() {
@@ -131,6 +148,7 @@ Error DeviceStreams::error() const {
     if (!trouble.text.empty()) return trouble;
     if (silent(input)) return broken(failure::microphone, make_error("failure.deviceSilent"));
     if (silent(output)) return broken(failure::loudspeaker, make_error("failure.deviceSilent"));
+    if (input) return notice;
     return {};
 }
 

@@ -65,7 +65,7 @@ class DeviceStreams {
         bool operator==(const Choice&) const = default;
     };
 
-    Choice choose(const VoiceSettings& settings) const;
+    Choice choose(const VoiceSettings& settings);
     void open_output();
     void open_input(bool wanted);
     void report(Error error);
@@ -89,6 +89,7 @@ class DeviceStreams {
     std::optional<Time> reopen_at;
     Time looked_at{};
     Error trouble;
+    Error notice;  // about the microphone as the system has it: it may be open, and nobody hears anything
 };
 
 }  // namespace kq

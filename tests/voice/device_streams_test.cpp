@@ -75,6 +75,31 @@ TEST(DeviceStreams, FollowsDevicesThatVanishAndReturn) {
     EXPECT_THAT(room.audio.open_outputs(), ElementsAre("headset"));
 }
 
+TEST(DeviceStreams, SaysSoWhenTheSystemKeepsTheMicrophoneSilent) {
+    Room room;
+    room.settings.input_device_id = "ma-mic";
+    auto devices = with_headset;
+    auto after = [&](std::set<std::string> muted, std::set<std::string> unplugged) {
+        devices.muted_inputs = std::move(muted);
+        devices.unplugged_inputs = std::move(unplugged);
+        room.audio.plug(devices);
+        room.live(2200ms);
+        return room.streams.error();
+    };
+    EXPECT_EQ(after({"headset mic"}, {}).text, "");
+    int opened = room.audio.opened;
+    EXPECT_EQ(after({"mic"}, {}).key, "failure.microphoneMuted");
+    EXPECT_EQ(room.audio.opened, opened);
+
+    auto replaced = after({}, {"mic"});
+    EXPECT_EQ(replaced.key, "failure.microphoneReplaced");
+    EXPECT_NE(replaced.kind, failure::microphone) << "he is heard";
+    EXPECT_THAT(room.audio.open_inputs(), ElementsAre("headset mic"));
+    EXPECT_EQ(after({}, {"mic", "headset mic"}).key, "failure.microphoneUnplugged");
+    EXPECT_EQ(after({}, {}).text, "");
+    EXPECT_THAT(room.audio.open_inputs(), ElementsAre("mic"));
+}
+
 TEST(DeviceStreams, ABurstOfErrorsIsOneNewStart) {
     Room room;
     room.audio.plug(built_in);
