@@ -1,6 +1,40 @@
 #include "base/clean_text.h"
 
+#include <unicode/uchar.h>
+
+#include <QString>
+#include <algorithm>
+
+#include "base/text.h"
+
 namespace kq {
+namespace {
+
+constexpr char32_t no_joiner = 0x200c, joiner = 0x200d, black_flag = 0x1f3f4, empty_braille = 0x2800;
+
+bool is_tag(char32_t c) {
+    return c >= 0xe0020 && c <= 0xe007f;
+}
+
+// Whether an unseen character changes how its neighbours look.
+bool is_needed(char32_t before, char32_t c, char32_t after) {
+    auto is = [](char32_t each, UProperty property) { return u_hasBinaryProperty(UChar32(each), property); };
+    if (c >= 0xfe00 && c <= 0xfe0f) return is(before, UCHAR_EMOJI);
+    if (is_tag(c)) return before == black_flag || is_tag(before);  // the flag of Scotland
+    if (c != joiner && c != no_joiner) return false;
+    constexpr int virama = 9;  // in the scripts of India it joins two letters, or not
+    if (u_getCombiningClass(UChar32(before)) == virama) return true;
+    if (c == joiner)
+        return is(after, UCHAR_EXTENDED_PICTOGRAPHIC) &&
+               (is(before, UCHAR_EMOJI) || before == 0xfe0f || is_tag(before));
+    auto joins = [](char32_t letter, UJoiningType side) {
+        auto type = u_getIntPropertyValue(UChar32(letter), UCHAR_JOINING_TYPE);
+        return type == U_JT_DUAL_JOINING || type == side;
+    };
+    return joins(before, U_JT_LEFT_JOINING) && joins(after, U_JT_RIGHT_JOINING);
+}
+
+}  // namespace
 
 std::string without_steering(std::string_view text) {
     std::string kept;
@@ -27,7 +61,28 @@ std::string without_steering(std::string_view text) {
     return kept;
 }
 
+std::string person_name(std::string_view text) {
+    auto name = without_steering(text);
+    if (std::ranges::all_of(name, [](char c) { return c > ' ' && c < 0x7f; })) return name;
+    auto letters = QString::fromStdString(name).toStdU32String();
+    std::u32string seen;
+    for (std::size_t i = 0; i < letters.size(); ++i) {
+        auto c = letters[i];
+        auto before = seen.empty() ? U'\0' : seen.back(),
+             after = i + 1 < letters.size() ? letters[i + 1] : U'\0';
+        if (u_isUWhiteSpace(UChar32(c)) || c == empty_braille) {
+            if (before != U' ') seen += U' ';
+        } else if (!u_hasBinaryProperty(UChar32(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT) ||
+                   is_needed(before, c, after)) {
+            seen += c;
+        }
+    }
+    return std::string(trim(QString::fromStdU32String(seen).toStdString()));
+}
+
 std::string clean_property(std::string_view key, const std::string& value) {
+    for (auto persons : {"client_nickname", "invokername", "sender_name", "clname"})
+        if (key == persons) return person_name(value);
     return key.ends_with("name") ? without_steering(value) : value;
 }
 

@@ -9,7 +9,12 @@ namespace kq {
 // others have written and we put into a line of ours.
 std::string without_steering(std::string_view text);
 
-// A property of a server, channel or client: its name is cleaned, everything else stays as it is.
+// The name of a person: nothing in it is unseen, so that no two differ in that alone. What letters and emoji
+// need between them stays.
+std::string person_name(std::string_view text);
+
+// A property of a server, channel or client: its name is cleaned, everything else stays as it is. Channels
+// may have gaps of unseen characters.
 std::string clean_property(std::string_view key, const std::string& value);
 
 }  // namespace kq

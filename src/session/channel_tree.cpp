@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "session/channel_order.h"
 #include "session/client_kind.h"
+#include "session/look_alikes.h"
 #include "session/node_ids.h"
 #include "session/publication.h"
 #include "session/session.h"
@@ -48,6 +49,8 @@ struct Client {
 
     std::int64_t cid = 0, kind = 0, talk_power = 0;
     std::string lower_name;
+    std::string unique_id, look_of_name;
+    bool looks_like_another = false;
     unsigned words = 0;  // those that the record alone decides
     bool says_talking = false;
 };
@@ -101,7 +104,10 @@ void read_client(Client& client, const PropertyMap& record) {
     client.cid = prop_int(record, "cid");
     client.kind = client_type_exact(record);
     client.talk_power = prop_int(record, "client_talk_power");
-    client.lower_name = lower(prop_text(record, "client_nickname"));
+    auto name = prop_text(record, "client_nickname");
+    client.lower_name = lower(name);
+    client.look_of_name = look_of_name(name);
+    client.unique_id = prop_text(record, "client_unique_identifier");
     client.says_talking = prop_flag(record, "client_flag_talking");
     client.words = 0;
     using namespace client_word;
@@ -259,6 +265,17 @@ struct ChannelTree::State {
         }
     }
 
+    void find_look_alikes() {
+        std::unordered_map<std::string_view, Client*> first;
+        for (auto& [clid, client] : clients) client.looks_like_another = false;
+        for (auto& [clid, client] : clients) {
+            if (client.round != round) continue;
+            auto [found, is_first] = first.emplace(client.look_of_name, &client);
+            if (!is_first && found->second->unique_id != client.unique_id)
+                client.looks_like_another = found->second->looks_like_another = true;
+        }
+    }
+
     // Each returns whether the node looks different now.
 
     bool show_channel(const Session& session, Channel& channel) {
@@ -296,6 +313,7 @@ struct ChannelTree::State {
         if ((session.talking.contains(clid) || client.says_talking) && words & can_talk && is_near &&
             !(words & output_muted) && !user_hears_nothing)
             words |= talking;
+        if (client.looks_like_another) words |= looks_like_another;
         if (session.whispering.contains(clid)) words |= whispering;
         if (session.camera_live.contains(clid)) words |= camera_live;
         if (session.screen_live.contains(clid)) words |= screen_live;
@@ -318,6 +336,7 @@ struct ChannelTree::State {
         follow_context(session);
         place_channels(sort_records(session));
         count_families();
+        find_look_alikes();
 
         auto note = [&](Node& node, bool differs) {
             if (node.children != node.next_children) {

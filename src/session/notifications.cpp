@@ -237,13 +237,16 @@ void poked(Tab& tab, const Command& entry) {
                                  {{"name", name}, {"message", quoted_in_log(message)}}),
               "info");
     finish_publication(tab);
-    emit_tab_event(tab, "connection:on-poke",
-                   {{"invokerId", number(entry, "invokerid")},
-                    {"invokerName", text(entry, "invokername")},
-                    {"invokerUid", text(entry, "invokeruid")},
-                    {"message", text(entry, "msg")},
-                    {"serverName", session.shown_name()},
-                    {"timestamp", unix_milliseconds()}});
+    auto node = tab.tree.client(number(entry, "invokerid"));
+    bool is_in_view = node && (*node)["meta"]["uid"] == text(entry, "invokeruid");
+    emit_tab_event(
+        tab, "connection:on-poke",
+        {{"invokerId", number(entry, "invokerid")},
+         {"invokerName", is_in_view ? (*node)["meta"]["nickname"] : Json(text(entry, "invokername"))},
+         {"invokerUid", text(entry, "invokeruid")},
+         {"message", text(entry, "msg")},
+         {"serverName", session.shown_name()},
+         {"timestamp", unix_milliseconds()}});
 }
 
 void server_group_assigned(Tab& tab, const Command& entry) {

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "session/channel_order.h"
 #include "session/client_kind.h"
+#include "session/look_alikes.h"
 #include "session/node_ids.h"
 
 namespace kq {
@@ -77,7 +78,8 @@ Memberships read_memberships(const TreeContext& context, const PropertyMap& clie
     return memberships;
 }
 
-std::string decorated_name(const PropertyMap& client, const Memberships& memberships, bool is_away) {
+std::string decorated_name(const PropertyMap& client, const std::string& nickname,
+                           const Memberships& memberships, bool is_away) {
     std::string before, after;
     auto decorate = [&](const GroupLook& group) {
         if (group.name_mode == 1) before += (before.empty() ? "[" : " ") + group.name;
@@ -88,7 +90,7 @@ std::string decorated_name(const PropertyMap& client, const Memberships& members
     if (!before.empty()) before += "] ";
     if (!after.empty()) after += "]";
 
-    auto name = before + prop_text(client, "client_nickname") + after;
+    auto name = before + nickname + after;
     auto message = prop_text(client, "client_away_message");
     if (is_away && !trim(message).empty()) name.append(" (").append(trim(message)).append(")");
     return name;
@@ -175,7 +177,11 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     Json node;
     node["id"] = client_node_id(clid);
     node["type"] = kind;
-    node["name"] = decorated_name(client, memberships, words & away);
+    auto plain = prop_text(client, "client_nickname"),
+         nickname = words & looks_like_another
+                        ? marked_name(plain, trim(prop_text(client, "client_unique_identifier")))
+                        : plain;
+    node["name"] = decorated_name(client, nickname, memberships, words & away);
     node["parentId"] = channel_node_id(cid);
     node["icon"] = kind;
     append_words(node["flags"] = Json::array(), client_words, words);
@@ -183,7 +189,8 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     meta["clid"] = clid;
     meta["cid"] = cid;
     meta["uid"] = trimmed("client_unique_identifier");
-    meta["nickname"] = prop_text(client, "client_nickname");
+    meta["nickname"] = nickname;
+    if (nickname != plain) meta["ownName"] = plain;
     meta["avatarHash"] = trimmed("client_flag_avatar");
     meta["serverGroups"] = memberships.server_group_texts;
     meta["talkPower"] = prop_int(client, "client_talk_power");

@@ -47,6 +47,7 @@ enum : unsigned {
     camera_live = 1 << 10,
     screen_live = 1 << 11,
     recording = 1 << 12,
+    looks_like_another = 1 << 13,  // no word for the pages: it is in his name
 };
 }  // namespace client_word
 

@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "base/clean_text.h"
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -47,6 +48,17 @@ TEST(Text, TrimsUnicodeSpaceAndCutsBetweenCharacters) {
     EXPECT_EQ(split("a,,b", ','), (std::vector<std::string_view>{"a", "", "b"}));
     EXPECT_EQ(percent_encode("ä b!/"), "%C3%A4%20b!%2F");
     EXPECT_EQ(percent_decode(percent_encode("ä b!/")), "ä b!/");
+}
+
+TEST(Text, NothingInAPersonsNameIsUnseen) {
+    for (auto name : {"An\u00adna", "\u3164Anna", "Anna\U000e0041", "An\u200dna", "An\u200cna", "Anna \u2800",
+                      "\u200eAnna", "Anna\ufe0f", "\u00a0Anna"})
+        EXPECT_EQ(person_name(name), "Anna");
+    EXPECT_EQ(person_name("Anna \u00a0 \u3164 B"), "Anna B");
+    for (auto name : {"می\u200cخواهم", "क्\u200dष", "👩\u200d👩\u200d👧", "❤\ufe0f", "👩🏽\u200d🚀",
+                      "1\ufe0f\u20e3", "🏴\U000e0067\U000e0062\U000e0073\U000e0063\U000e0074\U000e007f"})
+        EXPECT_EQ(person_name(name), name);
+    EXPECT_EQ(clean_property("channel_name", "a\u00adb"), "a\u00adb");
 }
 
 TEST(Text, StripsTheTagsItKnows) {

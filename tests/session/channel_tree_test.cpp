@@ -145,6 +145,25 @@ TEST_F(ChannelTreeTest, AClientNodeTellsAllAboutHim) {
                 {"iconId": 77, "serverUniqueId": "home"}]}})json"));
 }
 
+TEST_F(ChannelTreeTest, WhoLooksLikeSomebodyElseBearsWhatHeCannotChoose) {
+    auto name = [&](const char* id) { return node(id)["name"].get<std::string>(); };
+    auto enter = [&](std::string nickname) {
+        handle(*tab, "notifycliententerview clid=20 cid=1 client_unique_identifier=Fraud20 client_nickname=" +
+                         nickname);
+    };
+    for (auto copy : {"B\xD0\xBE"
+                      "b",
+                      "Bob\\s·\\suid11"}) {
+        enter(copy);
+        EXPECT_EQ(name("u-11"), "Bob · uid11");
+        EXPECT_EQ(node("u-11")["meta"]["ownName"], "Bob");
+        EXPECT_TRUE(name("u-20").ends_with(" · Fraud2")) << name("u-20");
+    }
+    handle(*tab, "notifyclientupdated clid=20 client_nickname=Rob");
+    EXPECT_EQ(name("u-11"), "Bob");
+    EXPECT_EQ(name("u-20"), "Rob");
+}
+
 TEST_F(ChannelTreeTest, AChannelNodeTellsAllAboutIt) {
     handle(*tab,
            "notifychannelcreated cid=4 cpid=0 channel_order=2 channel_name=[cspacer0]Welcome "

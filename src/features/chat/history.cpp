@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/clean_text.h"
 #include "base/moment.h"
 
 namespace kq {
@@ -10,7 +11,7 @@ namespace {
 std::string first_text(const PropertyMap& row, std::initializer_list<const char*> keys,
                        std::string fallback = "") {
     for (auto key : keys)
-        if (row.contains(key)) return limited_text(prop_text(row, key));
+        if (row.contains(key)) return limited_text(clean_property(key, prop_text(row, key)));
     return fallback;
 }
 

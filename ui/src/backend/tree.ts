@@ -77,7 +77,8 @@ export interface ClientNode {
     clid: number;
     cid: number;
     uid: string | null;
-    nickname: string;
+    nickname: string; // with a mark when somebody else's looks the same; then `ownName` is without
+    ownName?: string;
     isSelf: boolean;
     canTalk: boolean;
     talking: boolean;

@@ -1,6 +1,6 @@
 import './channels';
 import { oneByOne } from '../../actions/oneByOne';
-import { numberOf } from '../../actions/people';
+import { chosenName, numberOf } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
 import type { FileEntry } from '../../backend/files';
@@ -78,7 +78,7 @@ export const addSongs = (
 export function askBotName(server: Server, bot: ClientNode): void {
   openDialog({
     title: t('bot.renameTitle', { name: bot.meta.nickname }),
-    input: { label: t('bot.name'), initial: bot.meta.nickname, required: true, maxLength: 30 },
+    input: { label: t('bot.name'), initial: chosenName(bot), required: true, maxLength: 30 },
     buttons: [
       { label: t('common.cancel') },
       {

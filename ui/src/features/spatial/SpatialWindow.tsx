@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { chosenName } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import { Switch } from '../../components/Setting';
 import { WindowFrame } from '../../components/WindowFrame';
@@ -44,7 +45,7 @@ function Plane({ server }: { server: Server }) {
   // Numbers belong to one connection: whoever has left is forgotten, remembered places come back.
   useEffect(() => {
     const clients = server.tree.clients().filter(({ meta }) => !meta.isSelf);
-    const known = clients.map(({ meta }) => ({ clientId: meta.clid, nickname: meta.nickname }));
+    const known = clients.map((client) => ({ clientId: client.meta.clid, nickname: chosenName(client) }));
     quietly(change({ clients: known, prune: true, seed: true }));
   }, [shape]);
 

@@ -1,0 +1,52 @@
+#include "session/look_alikes.h"
+
+#include <unicode/uspoof.h>
+
+#include <memory>
+
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view before_mark = " · ";
+constexpr std::size_t mark_length = 6, most_looks = 20'000;
+
+}  // namespace
+
+std::string look_of_name(std::string_view name) {
+    // Who writes a mark into his name himself looks like whoever bears it.
+    if (auto mark = name.rfind(before_mark); mark != name.npos && mark > 0) name = name.substr(0, mark);
+    UErrorCode error = U_ZERO_ERROR;
+    static const std::unique_ptr<USpoofChecker, decltype(&uspoof_close)> checker(uspoof_open(&error),
+                                                                                 uspoof_close);
+    std::string look(name.size() * 8 + 16, '\0');
+    error = U_ZERO_ERROR;
+    auto length = uspoof_getSkeletonUTF8(checker.get(), 0, name.data(), int(name.size()), look.data(),
+                                         int(look.size()), &error);
+    if (U_FAILURE(error)) return std::string(name);
+    look.resize(std::size_t(length));
+    return look;
+}
+
+std::string mark_of(std::string_view unique_id) {
+    return first_characters(unique_id, mark_length);
+}
+
+std::string marked_name(std::string_view name, std::string_view unique_id) {
+    if (unique_id.empty()) return std::string(name);
+    return std::string(name).append(before_mark).append(mark_of(unique_id));
+}
+
+void LookAlikes::add(const std::string& name, const std::string& unique_id) {
+    if (people.size() > most_looks) people.clear();
+    auto& same = people[look_of_name(name)];
+    if (same.size() < 2) same.insert(unique_id);
+}
+
+bool LookAlikes::is_shared(const std::string& name) const {
+    auto same = people.find(look_of_name(name));
+    return same != people.end() && same->second.size() > 1;
+}
+
+}  // namespace kq
