@@ -14,6 +14,8 @@ constexpr char poke_window[] = "poke-received";
 constexpr std::size_t most_pokes = 50;
 constexpr std::int64_t repeat_ms = 1999;
 constexpr seconds pause{5};
+constexpr Size size{420, 148};  // when it comes up; it grows downwards with what is in it
+constexpr double margin = 12;   // from the edge of the screen
 
 std::string first_filled(std::string text, std::string otherwise) {
     return trim(text).empty() ? std::move(otherwise) : std::move(text);
@@ -37,16 +39,28 @@ Task<> create_poke_window(Windows& windows, bool owned_by_main) {
     co_return Result<>();
 }
 
+// In a corner, where it covers no question of the main window.
+boost::asio::awaitable<std::optional<Position>> corner(Windows& windows) {
+    auto state = co_await windows.desktop.window_state(poke_window);
+    if (state && state->visible) co_return std::nullopt;  // the user may have moved it
+    auto screen = co_await windows.desktop.screen_of("main");
+    if (!screen) co_return std::nullopt;
+    co_return Position{screen->work_position.x + screen->work_size.width - size.width - margin,
+                       screen->work_position.y + margin};
+}
+
 // Above all others, but whoever is writing somewhere goes on writing there. And not at every poke: one who
 // pokes without end would not let the user put the window away.
 Task<> show_poke_window(Windows& windows) {
     auto& pokes = windows.of<Pokes>();
     if (std::exchange(pokes.wait, true)) co_return Result<>();
     co_await windows.runtime.sleep_until(pokes.rest);
+    auto position = co_await corner(windows);
     pokes.wait = false;
     if (pokes.list.empty()) co_return Result<>();
     pokes.rest = windows.runtime.now() + pause;
     windows.desktop.change_window(poke_window, {.title = lookup_translation("poke.receivedTitle"),
+                                                .position = position,
                                                 .visible = true,
                                                 .minimized = false,
                                                 .always_on_top = true,

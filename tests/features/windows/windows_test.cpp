@@ -250,6 +250,10 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
 
     // The close button hides the window and empties the list.
     EXPECT_TRUE(desktop.states["poke-received"].always_on_top);
+    auto place = desktop.states["poke-received"].position;
+    auto& screen = desktop.all_screens.front();
+    EXPECT_GT(place.x, screen.work_position.x + screen.work_size.width / 2) << "away from questions";
+    EXPECT_LT(place.y, screen.work_position.y + screen.work_size.height / 4);
     tell(Kind::close_requested, "poke-received");
     EXPECT_FALSE(desktop.states["poke-received"].visible);
     EXPECT_EQ(ask("app:get-poke-received-list"), Json::array());

@@ -1,8 +1,19 @@
 import { onEvent, request, send } from '../../backend/backend';
-import { run } from '../../stores/dialogs';
+import { dialogs, run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import { askPoke } from './askPoke';
+import type { Poke } from './channels';
+
+// The window of pokes lies above all others, and whoever pokes chooses the moment: it must not cover what the user has
+// to read before he answers.
+const waiting: Poke[] = [];
+const mostWaiting = 50;
+
+function showPokes(): void {
+  if (dialogs.get().length > 0) return;
+  for (const poke of waiting.splice(0)) run(request('app:open-poke-received-window', poke));
+}
 
 export const pokes: Feature = {
   windows: { 'poke-received': () => import('./PokeWindow') },
@@ -12,7 +23,12 @@ export const pokes: Feature = {
   },
   parts: () => import('./parts'),
   start() {
-    onEvent('connection:on-poke', (poke) => run(request('app:open-poke-received-window', poke)));
+    onEvent('connection:on-poke', (poke) => {
+      waiting.push(poke);
+      waiting.splice(0, waiting.length - mostWaiting);
+      showPokes();
+    });
+    dialogs.subscribe(showPokes);
     send('app:prewarm-poke-window');
   },
 };
