@@ -237,7 +237,9 @@ export const views = [
   main('broken', {
     act: emit('connection:on-server-info-changed', { connectionId: 'c1', serverInfo: { name: {} } }),
   }),
-  main('only-for-some', { act: voice({ whisperList: { clientIds: [2, 3], channelIds: [] } }) }),
+  main('only-for-some', {
+    act: voice({ whisperLists: [{ connectionId: 'c1', clientIds: [2, 3], channelIds: [] }] }),
+  }),
   main('key-to-talk', {
     settings: { pushToTalkKey: 'mouse3', people: { 'uid/3=': { volume: 100, muted: true } } },
     act: voice({ pushToTalk: true }),

@@ -55,7 +55,7 @@ void TalkKeys::configure_whisper_holds(const Json& list) {
         std::string id = trimmed_text_at(entry, "id"), binding = trimmed_text_at(entry, "binding");
         if (id.empty() || binding.empty()) continue;
 
-        WhisperHold hold{.label = text_at(entry, "label")};
+        WhisperHold hold{.label = text_at(entry, "label"), .server = text_at(entry, "server")};
         auto unique_ids = member(entry, "targetUids");
         if ((unique_ids && unique_ids->is_array()) || entry.contains("targetChannelIds")) {
             for (const std::string& text : texts_at(entry, "targetUids"))
@@ -96,16 +96,30 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
 
 void TalkKeys::set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids) {
     if (auto before = held_in_pages.extract(window)) before.mapped().page_ends.withdraw();
-    if (!ids.empty() && !page.has_ended())
+    if (!ids.empty() && !page.has_ended()) {
         held_in_pages[window] = {std::move(ids),
-                                 page.at_end([this, window] { set_held_in_page(window, {}, {}); })};
+                                 page.at_end([this, window] { set_held_in_page(window, {}, {}); }),
+                                 tabs.runtime.now() + held_for};
+        tabs.runtime.spawn([this, window]() -> Task<> {
+            co_await tabs.runtime.sleep_for(held_for);
+            auto held = held_in_pages.find(window);
+            if (held == held_in_pages.end() || held->second.until > tabs.runtime.now()) co_return Result<>();
+            log_warning("[keys] a page that holds a key has fallen silent");
+            set_held_in_page(window, {}, {});
+            co_return Result<>();
+        });
+    }
     follow_keys();
 }
 
-std::shared_ptr<const Audience> TalkKeys::audience(std::vector<std::string> unique_ids,
+std::shared_ptr<Tab> TalkKeys::server_of_wish(const Json& wish) const {
+    auto id = text_at(wish, "connectionId");
+    return id.empty() ? speaking_tab(tabs) : tabs.find(id);
+}
+
+std::shared_ptr<const Audience> TalkKeys::audience(const Tab* tab, std::vector<std::string> unique_ids,
                                                    std::vector<std::uint64_t> channel_ids,
-                                                   const std::vector<std::uint16_t>& client_ids) const {
-    auto tab = speaking_tab(tabs);
+                                                   const std::vector<std::uint16_t>& client_ids) {
     if (!tab) return std::make_shared<Audience>();
     for (auto id : client_ids)
         if (auto client = tab->session.clients.find(id))
@@ -122,7 +136,8 @@ void TalkKeys::choose_whisper_target(const Scope& owner, Json target) {
     auto people = without_zero(client_ids_at(target, "clientIds"));
     if (auto id = client_of_node(text_at(target, "userId")); people.empty() && id)
         if (*id == std::uint16_t(*id)) people = {std::uint16_t(*id)};
-    auto reached = audience({}, without_zero(channel_ids_at(target, "channelIds")), people);
+    auto reached = audience(server_of_wish(target).get(), {},
+                            without_zero(channel_ids_at(target, "channelIds")), people);
     targets.set(owner, {std::move(target), std::move(reached)});
     changed();
 }
@@ -169,22 +184,27 @@ Result<> TalkKeys::set_whisper_list(const Json& list) {
     auto channels = channel_ids_at(list, "channelIds");
     if (people.size() > most_whisper_people || channels.size() > most_whisper_channels)
         return fail(too_many_targets);
-    listed_audience = people.empty() && channels.empty() ? nullptr : audience({}, channels, people);
-    engine.set_whisper_list(listed_audience);
+    auto tab = server_of_wish(list);
+    if (!tab) return fail("failure.noServer");
+    if (people.empty() && channels.empty())
+        lists.erase(server_of(*tab));
+    else
+        lists[server_of(*tab)] = audience(tab.get(), {}, channels, people);
+    follow_microphone();
+    changed();
     return {};
 }
 
-std::optional<WhisperTargets> TalkKeys::whisper_list() const {
-    if (!listed_audience) return {};
-    auto tab = speaking_tab(tabs);
-    return tab ? find_audience(*tab, *listed_audience) : WhisperTargets{};
+std::optional<WhisperTargets> TalkKeys::whisper_list(const Tab& tab) const {
+    auto list = lists.find(server_of(tab));
+    if (list == lists.end()) return {};
+    return find_audience(tab, *list->second);
 }
 
 void TalkKeys::follow_microphone() {
-    auto tab = tabs.transmit ? tabs.find(*tabs.transmit) : nullptr;
-    if (!tab || !listed_audience || listed_audience->server == server_of(*tab)) return;
-    listed_audience = nullptr;
-    engine.set_whisper_list(nullptr);
+    auto tab = speaking_tab(tabs);
+    auto list = tab ? lists.find(server_of(*tab)) : lists.end();
+    engine.set_whisper_list(list == lists.end() ? nullptr : list->second);
 }
 
 void TalkKeys::watch() {
@@ -272,8 +292,12 @@ void TalkKeys::follow_keys() {
 void TalkKeys::press_hold(const std::string& id) {
     if (engine.is_whispering()) return;
     const WhisperHold& hold = holds.at(id);
-    auto people = audience(hold.unique_ids, hold.channel_ids, hold.client_ids);
     auto tab = speaking_tab(tabs);
+    // People are the same everywhere. A channel's number means another one on each server.
+    bool has_its_channels = hold.server.empty() || (tab && hold.server == server_of(*tab));
+    auto people =
+        audience(tab.get(), hold.unique_ids,
+                 has_its_channels ? hold.channel_ids : std::vector<std::uint64_t>(), hold.client_ids);
     WhisperTargets found = tab ? find_audience(*tab, *people) : WhisperTargets{};
     std::string first = found.client_ids.empty() ? "" : client_node_id(found.client_ids.front());
     Json shown{{"listId", id},    {"label", hold.label},           {"nickname", hold.label},

@@ -32,8 +32,10 @@ class TalkKeys {
                            std::function<void(const std::string& id)> pressed);
 
     // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
-    // push-to-talk. Held until it says otherwise, or has gone.
+    // push-to-talk. Held until it says otherwise, or has gone; and while one is held it says so again and
+    // again: of a page that hangs nobody would hear that the key was let go.
     static constexpr std::string_view talk_key_id = "push-to-talk";
+    static constexpr milliseconds held_for{1500};
     void set_held_in_page(const std::string& window, Scope page, std::set<std::string> ids);
     bool sees_all_keys() const { return keyboard.sees_all_keys(); }
 
@@ -48,17 +50,19 @@ class TalkKeys {
     std::function<void()> changed = [] {};  // what the keys are on the desktop, or whom a whisper reaches
 
     // The last one who chooses decides whom a whisper reaches, until his choice ends with him or he takes it
-    // back. Numbers of people mean those who have them now.
+    // back. Numbers of people mean those who have them now, on the server that the target names
+    // ("connectionId") or else on the one that hears the user.
     void choose_whisper_target(const Scope& owner, Json target);  // as the pages describe it; null = none
     Json whisper_target() const;
     // What our pages begin is the user's: any of them may end it.
     void hold_whisper();  // to the chosen target
     void stop_whisper();
 
-    // Who hears the user while no whisper is held: kept while he is muted and over a new login, forgotten
-    // when another server hears him.
-    Result<> set_whisper_list(const Json& list);
-    std::optional<WhisperTargets> whisper_list() const;  // who of it is there; none = everybody hears
+    // Who hears the user on a server while no whisper is held: kept while he is muted, over a new login and
+    // while another server hears him. What he has said to a few is never for all only because he was
+    // elsewhere.
+    Result<> set_whisper_list(const Json& list);                       // the server as for a whisper's target
+    std::optional<WhisperTargets> whisper_list(const Tab& tab) const;  // who is there; none = everybody hears
     void follow_microphone();
 
   private:
@@ -81,6 +85,7 @@ class TalkKeys {
         std::vector<std::uint64_t> channel_ids;
         std::vector<std::uint16_t> client_ids;
         std::string label;
+        std::string server;              // whose the channels are; empty = whichever hears the user
         std::uint64_t target_count = 0;  // as many as the user had chosen
     };
 
@@ -90,9 +95,10 @@ class TalkKeys {
     bool is_held(std::string_view id) const;  // in a page, or as the desktop says
     void press_hold(const std::string& id);
     void release_hold(const std::string& id);
-    std::shared_ptr<const Audience> audience(std::vector<std::string> unique_ids,
-                                             std::vector<std::uint64_t> channel_ids,
-                                             const std::vector<std::uint16_t>& client_ids) const;
+    std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
+    static std::shared_ptr<const Audience> audience(const Tab* tab, std::vector<std::string> unique_ids,
+                                                    std::vector<std::uint64_t> channel_ids,
+                                                    const std::vector<std::uint16_t>& client_ids);
     // Whispers to whoever of the audience is there: to nobody, rather than to everybody, if nobody is.
     void whisper_to(std::shared_ptr<const Audience> audience, std::uint64_t wanted);
 
@@ -110,6 +116,7 @@ class TalkKeys {
     struct HeldKeys {
         std::set<std::string> ids;
         Scope::Ending page_ends;
+        Time until;
     };
     std::map<std::string, HeldKeys> held_in_pages;  // by window
     bool wants_desktop = false;
@@ -117,7 +124,7 @@ class TalkKeys {
     bool talk_pressed = false;
     std::set<std::string> pressed_holds, pressed_actions;
     Wishes<Target> targets{[this] { changed(); }};
-    std::shared_ptr<const Audience> listed_audience;
+    std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
     std::string whisper_source;  // the hold or list that started the present whisper; empty = neither
     Time complain_at;            // not before: one error is enough for an impatient user
 };

@@ -2,6 +2,7 @@
 
 #include "features/features.h"
 #include "features/program.h"
+#include "features/voice/strangers.h"
 #include "features/windows/windows.h"
 #include "session/mute.h"
 #include "session/voice_routing.h"
@@ -34,6 +35,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                    tabs.runtime.post([this, update] {
                        apply_talk_update(tabs, update);
                        if (!update.connection_id) tabs.changes.tell();
+                       show_state();
                    });
                },
            .changed = [this] { tabs.runtime.post([this] { show_state(); }); },
@@ -64,13 +66,21 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                   .is_transmitting = [this] { return engine.is_transmitting(); },
                   .play =
                       [this](const std::string& id, VoicePacket packet) {
-                          ClientAudio audio = audio_of(id, packet.client_id);
-                          engine.receive(id, std::move(packet), audio);
+                          auto tab = tabs.find(id);
+                          if (tab && !tab->session.clients.find(packet.client_id)) {
+                              auto known = tab->of<Strangers>().let_through(
+                                  *tab, std::move(packet),
+                                  [this, id](VoicePacket later) { play(id, std::move(later)); });
+                              if (!known) return;
+                              packet = std::move(*known);
+                          }
+                          play(id, std::move(packet));
                       }};
+    tabs.follow("initserver", [](Tab& tab, const Command&) { tab.of<Strangers>().clear(); });
     // Whoever is missing on a whisper list may come, and the other way round.
     for (auto command : {"notifycliententerview", "notifyclientleftview"})
-        tabs.follow(command, [this](Tab&, const Command&) {
-            if (keys.whisper_list()) show_state();
+        tabs.follow(command, [this](Tab& tab, const Command&) {
+            if (keys.whisper_list(tab)) show_state();
         });
     keys.changed = [this] { show_state(); };
     add_sound_requests(router, *this);
@@ -105,9 +115,31 @@ Json Voice::state() const {
         {"audioErrorWords", words_json(trouble)},
     };
     if (tabs.transmit) state["microphoneConnectionId"] = *tabs.transmit;
-    if (auto list = keys.whisper_list())
-        state["whisperList"] = {{"clientIds", list->client_ids}, {"channelIds", list->channel_ids}};
+    Json lists = Json::array(), strangers = Json::array();
+    for (auto& tab : tabs.tabs) {
+        auto& id = tab->session.id;
+        if (auto list = keys.whisper_list(*tab))
+            lists.push_back(
+                {{"connectionId", id}, {"clientIds", list->client_ids}, {"channelIds", list->channel_ids}});
+        for (auto clid : tab->session.whispering)
+            if (auto stranger = tab->session.clients.find(clid) ? nullptr : person(*tab, clid))
+                strangers.push_back({{"connectionId", id},
+                                     {"nickname", prop_text(*stranger, "client_nickname")},
+                                     {"uniqueId", prop_text(*stranger, "client_unique_identifier")}});
+    }
+    state["whisperLists"] = std::move(lists);
+    state["strangers"] = std::move(strangers);
     return state;
+}
+
+void Voice::play(const std::string& connection_id, VoicePacket packet) {
+    ClientAudio audio = audio_of(connection_id, packet.client_id);
+    engine.receive(connection_id, std::move(packet), audio);
+}
+
+const PropertyMap* Voice::person(Tab& tab, std::int64_t clid) const {
+    auto client = tab.session.clients.find(clid);
+    return client ? client : tab.of<Strangers>().find(clid);
 }
 
 void Voice::show_state() {
@@ -139,7 +171,7 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
     ClientAudio audio;
     AudioFactors all;
     auto tab = tabs.find(connection_id);
-    auto client = tab ? tab->session.clients.find(client_id) : nullptr;
+    auto client = tab ? person(*tab, client_id) : nullptr;
     if (client) {
         auto unique_id = prop_text(*client, "client_unique_identifier");
         if (auto person = people.find(unique_id); person != people.end()) audio = person->second;

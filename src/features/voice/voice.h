@@ -45,6 +45,9 @@ class Voice {
     Recording recording;
 
   private:
+    void play(const std::string& connection_id, VoicePacket packet);
+    const PropertyMap* person(Tab& tab, std::int64_t clid) const;  // in view or not; null = unknown
+
     // By unique id.
     std::map<std::string, ClientAudio> people;
     std::map<std::string, Wishes<AudioFactors>> factors;

@@ -180,10 +180,11 @@ TEST_F(TalkKeysTest, WhatAGuestHasChosenGoesWithHim) {
     EXPECT_THAT(keyboard.watched, ElementsAre(f8));
 }
 
-TEST_F(TalkKeysTest, TheWhisperListStaysUntilAnotherServerHearsTheUser) {
-    auto list = [&]() -> Json {
-        Json now = ask("get-state");
-        return now.contains("whisperList") ? now["whisperList"]["clientIds"] : Json("everybody");
+TEST_F(TalkKeysTest, AWhisperListIsOfItsServerAndHoldsAgainWhenTheMicrophoneComesBack) {
+    auto list = [&](std::string_view server = "tab") -> Json {
+        for (const Json& each : ask("get-state")["whisperLists"])
+            if (each["connectionId"] == server) return each["clientIds"];
+        return "everybody";
     };
     add_client(*tab, 2, "bob");
     EXPECT_EQ(list(), "everybody");
@@ -204,10 +205,53 @@ TEST_F(TalkKeysTest, TheWhisperListStaysUntilAnotherServerHearsTheUser) {
                 testing::HasSubstr("höchstens 255"));
     EXPECT_EQ(list(), Json({9}));
 
-    open_tab("other");
+    // The microphone is elsewhere for a while, and a number means somebody else there.
+    auto other = open_tab("other");
+    add_client(*other, 9, "stranger");
     registry.active = "other";
     ask("set-muted", false);
-    EXPECT_EQ(list(), "everybody");
+    EXPECT_EQ(registry.transmit, "other");
+    EXPECT_EQ(list("other"), "everybody");
+    ask("set-whisper-list", {{"connectionId", "tab"}, {"clientIds", {2, 9}}});
+    EXPECT_EQ(list("other"), "everybody");
+    EXPECT_EQ(list(), Json({2, 9}));
+
+    std::vector<VoicePacket> sent;
+    tab->outgoing.set_reader([&](Outgoing item) {
+        if (auto* packet = std::get_if<VoicePacket>(&item)) sent.push_back(std::move(*packet));
+    });
+    close_tab(registry, "other");
+    ask("set-muted", false);
+    EXPECT_EQ(registry.transmit, "tab");
+    ASSERT_TRUE(wait_until([&] { return !audio.open_inputs().empty(); }));
+    speak(audio, tone(0.3, 0.5f));
+    ASSERT_TRUE(wait_until([&] {
+        runtime.run_for(milliseconds(0));
+        return sent.size() > 3;
+    }));
+    for (auto& packet : sent) EXPECT_EQ(packet.targets.client_ids, (std::vector<std::uint16_t>{2, 9}));
+}
+
+TEST_F(TalkKeysTest, AWhisperKeysChannelsAreThoseOfItsServer) {
+    for (auto& each : {tab, open_tab("other")}) each->session.channels.merge({{"cid", "7"}});
+    tab->session.server_uid = "home";
+    add_client(*tab, 2, "bob");
+    ask("configure-whisper-holds",
+        {{"holds",
+          {{{"id", "a"},
+            {"binding", "f8"},
+            {"server", "elsewhere"},
+            {"targetUids", {"bob"}},
+            {"targetChannelIds", {7}}},
+           {{"id", "b"}, {"binding", "f9"}, {"server", "home"}, {"targetChannelIds", {7}}}}}});
+    auto reached = [&](KeyCode key) {
+        press(key);
+        Json target = ask("get-state")["whisperTarget"];
+        release(key);
+        return Json{target["clientIds"], target["channelIds"]};
+    };
+    EXPECT_EQ(reached(f8), (Json{Json({2}), Json::array()}));
+    EXPECT_EQ(reached(f9), (Json{Json::array(), Json({7})}));
 }
 
 TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
@@ -222,6 +266,14 @@ TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
     EXPECT_FALSE(state("whisperHeld"));
     ask("set-held-keys", nullptr, "settings");
     EXPECT_FALSE(state("pttHeld"));
+
+    for (int i = 0; i < 4; ++i) {
+        ask("set-held-keys", {{"held", {"push-to-talk"}}}, "main");
+        runtime.run_for(seconds(1));
+        EXPECT_TRUE(state("pttHeld"));
+    }
+    runtime.run_for(seconds(1));
+    EXPECT_FALSE(state("pttHeld")) << "the page hangs";
 
     Scope page;
     router.set_page_scope([&](auto&) { return page; });

@@ -110,6 +110,32 @@ TEST_F(VoiceRequests, ListsAndChoosesDevices) {
     EXPECT_EQ(ask("set-input-device", 5)["inputDeviceId"], "default");
 }
 
+TEST_F(VoiceRequests, WhoWasMutedIsNotHeardWhenHeWhispersFromOutOfView) {
+    auto tab = open_tab("tab");
+    server = [](const Request& request) -> CommandReply {
+        auto clid = request.params.at(0).second;
+        return std::vector<PropertyMap>{{{"client_unique_identifier", clid == "5" ? "loud" : "nice"},
+                                         {"client_nickname", "Nr. " + clid}}};
+    };
+    ask("set-client-local-audio", {{"uniqueId", "loud"}, {"muted", true}});
+    ASSERT_TRUE(wait_until([&] { return !audio.open_outputs().empty(); }));
+    std::uint16_t sequence = 0;
+    auto loudness_of = [&](std::uint16_t clid) {
+        for (auto& payload : speech)
+            registry.voice.play(
+                "tab", {.client_id = clid, .sequence = sequence++, .whisper = true, .payload = payload});
+        runtime.run_for(milliseconds(100));
+        EXPECT_TRUE(wait_until([&] {
+            runtime.run_for(milliseconds(0));
+            return tab->session.whispering.contains(clid);
+        }));
+        return loudness(audio.hear(9600));
+    };
+    EXPECT_EQ(loudness_of(5), 0);
+    EXPECT_EQ(ask("get-state")["strangers"][0]["nickname"], "Nr. 5");
+    EXPECT_GT(loudness_of(6), 0.02f);
+}
+
 TEST_F(VoiceRequests, ARecordingIsAnsweredAsAFile) {
     EXPECT_EQ(ask("stop-recording"), Json({{"empty", true}}));
     EXPECT_EQ(ask("start-recording")["recording"], true);

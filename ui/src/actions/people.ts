@@ -119,12 +119,16 @@ export function joinChannel(server: Server, channelId: string): void {
   if (self) moveClients(server, [self], channelId);
 }
 
+// As he has written it himself.
+export const chosenName = (client: ClientNode | null): string =>
+  client?.meta.ownName ?? client?.meta.nickname ?? '';
+
 export function askNickname(server: Server): void {
   openDialog({
     title: t('nickname.title'),
     input: {
       label: t('nickname.label'),
-      initial: server.tree.self.get()?.meta.nickname,
+      initial: chosenName(server.tree.self.get()),
       required: true,
       maxLength: 30,
     },
@@ -191,6 +195,6 @@ export function setLocalAudio(uid: string, part: Partial<LocalAudio>): void {
   changeSettings({ people: { ...people, [uid]: { volume: 100, muted: false, ...people[uid], ...part } } });
 }
 
-// Until it is taken back, nobody else hears the user.
-export const speakOnlyTo = (clientIds: number[], channelIds: number[] = []) =>
-  run(request('voice:set-whisper-list', { clientIds, channelIds }));
+// Until it is taken back, nobody else on this server hears the user.
+export const speakOnlyTo = (server: Server, clientIds: number[], channelIds: number[] = []) =>
+  run(request('voice:set-whisper-list', { ...onServer(server), clientIds, channelIds }));

@@ -15,7 +15,13 @@ export const isPressed = (binding: string, pressed: string | null): boolean => {
 
 export function startTalkKeys(): void {
   const held = new Map<string, string>(); // by what it does: the key that will be released
-  const tell = () => send('voice:set-held-keys', { held: [...held.keys()] });
+  // Again and again, as long as one is held: of a page that hangs the backend would never hear that it was let go.
+  let reminder: ReturnType<typeof setInterval> | undefined;
+  const tell = () => {
+    clearInterval(reminder);
+    if (held.size > 0) reminder = setInterval(tell, 500);
+    send('voice:set-held-keys', { held: [...held.keys()] });
+  };
 
   function press(pressed: string | null, button: string): void {
     const { pushToTalkKey, whisperHolds } = settings.get();

@@ -9,7 +9,9 @@ export interface WhisperTarget {
   channelIds?: number[];
 }
 
+// On this server nobody else hears the user.
 export interface WhisperList {
+  connectionId: string;
   clientIds: number[];
   channelIds: number[];
 }
@@ -33,9 +35,10 @@ export interface VoiceState {
   outputDeviceId: string;
   activationThreshold: number | null;
   whisperTarget: WhisperTarget | null;
-  whisperList?: WhisperList; // nobody else hears the user; absent = everybody in his channel does
+  whisperLists: WhisperList[]; // on all other servers his whole channel hears the user
+  strangers: { connectionId: string; nickname: string; uniqueId: string }[]; // they whisper from out of view
   audioErrorWords: Words;
-  audioErrorKind: string; // 'microphone' or 'loudspeaker'
+  audioErrorKind: string; // 'microphone' or 'loudspeaker'; else it only says something
 }
 
 export interface AudioDevice {
@@ -81,6 +84,7 @@ export interface WhisperHold {
   targetCount: number;
   targetUids: string[];
   targetChannelIds: number[];
+  server?: string; // whose these channels are, by its unique id; absent in older keys: whichever hears the user
 }
 
 declare module './channels' {

@@ -21,6 +21,7 @@ import {
   moveClients,
   openPrivateChat,
   setLocalAudio,
+  chosenName,
   speakOnlyTo,
 } from '../actions/people';
 import { showMenu } from '../actions/systemMenu';
@@ -34,7 +35,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
       ...features.flatMap(({ menus }) => menus?.self?.(server) ?? []),
     ];
   }
-  const { uid, nickname } = client.meta;
+  const { uid } = client.meta;
   const ownChannel = server.tree.self.get()?.parentId;
   const isBot = others.length === 1 && client.type === 'bot';
   const added = features.flatMap(
@@ -60,7 +61,11 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
     },
     {
       label: t(others.length > 1 ? 'context.speakToPeople' : 'context.speakToPerson'),
-      run: () => speakOnlyTo(others.map(({ meta }) => meta.clid)),
+      run: () =>
+        speakOnlyTo(
+          server,
+          others.map(({ meta }) => meta.clid),
+        ),
     },
     '-',
     {
@@ -99,7 +104,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
     '-',
     ...forAll,
     '-',
-    { label: t('context.copyName'), run: () => void navigator.clipboard.writeText(nickname) },
+    { label: t('context.copyName'), run: () => void navigator.clipboard.writeText(chosenName(client)) },
   ];
 }
 
@@ -112,7 +117,7 @@ function channelEntries(server: Server, channel: FlatChannel, together: string[]
     {
       label: t('context.speakToChannel'),
       disabled: isSpacer,
-      run: () => speakOnlyTo([], [Number(id.replace('ch-', ''))]),
+      run: () => speakOnlyTo(server, [], [Number(id.replace('ch-', ''))]),
     },
     ...features.flatMap(({ menus }) => menus?.channel?.(server, channel) ?? []),
     '-',

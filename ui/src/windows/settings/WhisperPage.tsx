@@ -5,9 +5,9 @@ import type { WhisperHold } from '../../backend/voice';
 import { KeyCapture } from '../../components/KeyCapture';
 import { Setting } from '../../components/Setting';
 import { useUnsaved } from '../../components/unsaved';
-import { connections, type Server } from '../../stores/servers';
+import { connections, type Server, type ServerStatus } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
-import { useStore } from '../../stores/store';
+import { Store, useStore } from '../../stores/store';
 import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 
@@ -83,6 +83,8 @@ export function WhisperPage() {
   );
 }
 
+const nowhere = new Store<ServerStatus>({ state: 'disconnected', error: '', info: null });
+
 interface EditorProps {
   hold: WhisperHold;
   server: Server | null;
@@ -95,6 +97,9 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
   useUnsaved(now !== hold);
   const { targetUids, targetChannelIds } = now;
   const count = targetUids.length + targetChannelIds.length;
+  // A channel's number means another one on each server: those chosen elsewhere stay until one is chosen here.
+  const here = useStore(server?.status ?? nowhere).info?.uniqueId ?? undefined;
+  const channels = now.server && now.server !== here ? [] : targetChannelIds;
   const toggle = <T,>(list: T[], item: T): T[] =>
     list.includes(item) ? list.filter((each) => each !== item) : [...list, item];
 
@@ -123,9 +128,9 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
           <Targets
             server={server}
             uids={targetUids}
-            channels={targetChannelIds}
+            channels={channels}
             toggleUid={(uid) => setNow({ ...now, targetUids: toggle(targetUids, uid) })}
-            toggleChannel={(id) => setNow({ ...now, targetChannelIds: toggle(targetChannelIds, id) })}
+            toggleChannel={(id) => setNow({ ...now, server: here, targetChannelIds: toggle(channels, id) })}
           />
         ) : (
           <p className="hint">{t('whisper.notConnected')}</p>
@@ -138,7 +143,9 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
         <button
           className="kq-btn kq-btn-primary"
           disabled={!now.label.trim() || !now.binding || count === 0}
-          onClick={() => save({ ...now, label: now.label.trim(), targetCount: count })}
+          onClick={() =>
+            save({ ...now, server: now.server ?? here, label: now.label.trim(), targetCount: count })
+          }
         >
           {t('common.save')}
         </button>

@@ -1,13 +1,14 @@
 import './voiceDock.css';
 import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { bindingLabel } from '../../actions/hotkeys';
+import { speakOnlyTo } from '../../actions/people';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import type { VoiceState, WhisperList } from '../../backend/voice';
 import { Avatar } from '../../components/pictures/Avatar';
 import { useNode } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
-import { connections, type Server } from '../../stores/servers';
+import { connections, type Server, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
@@ -138,7 +139,17 @@ function Notes({ state, server, isOpenElsewhere }: NotesProps) {
           </p>
         ))}
       {server && <Added at="voiceNote" server={server} />}
-      {server && state.whisperList && <OnlyFor server={server} list={state.whisperList} />}
+      {state.strangers.map(({ connectionId, uniqueId, nickname }) => (
+        <p key={`${connectionId} ${uniqueId}`} className="hint">
+          {t('voice.stranger', { name: nickname })}
+        </p>
+      ))}
+      {state.whisperLists
+        .map((list) => ({ list, on: serverById(list.connectionId) }))
+        .filter(({ on }) => on && (on === server || on.id === state.microphoneConnectionId))
+        .map(({ list, on }) => (
+          <OnlyFor key={on!.id} server={on!} list={list} isBehind={on !== server} />
+        ))}
     </div>
   );
 }
@@ -167,19 +178,19 @@ function Place({ server }: { server: Server }) {
 }
 
 // Whoever speaks to a few must not forget it.
-function OnlyFor({ server: { tree }, list }: { server: Server; list: WhisperList }) {
+function OnlyFor({ server, list, isBehind }: { server: Server; list: WhisperList; isBehind: boolean }) {
+  const { tree } = server;
+  const place = useStore(connections).list.find(({ id }) => id === server.id)?.label;
   useStore(tree.shape); // they may leave
   const nodes = [...list.clientIds.map((id) => `u-${id}`), ...list.channelIds.map((id) => `ch-${id}`)];
   const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
   return (
     <div>
       <span className="voice-dock-only" title={names.join(', ')}>
+        {isBehind && `${place}: `}
         {names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody')}
       </span>
-      <button
-        className="link-btn"
-        onClick={() => run(request('voice:set-whisper-list', { clientIds: [], channelIds: [] }))}
-      >
+      <button className="link-btn" onClick={() => speakOnlyTo(server, [])}>
         {t('voice.forAll')}
       </button>
     </div>
