@@ -23,6 +23,7 @@ namespace {
 constexpr std::size_t kept_messages = 10'000;
 constexpr std::size_t kept_bytes = 32 << 20;
 constexpr std::size_t most_history = 80;
+constexpr std::size_t most_drafts = 50, longest_draft = 64 << 10;
 constexpr std::size_t most_open = 20;  // more than anybody reads; strangers can begin any number
 
 // Conversations are named "pm-uid-<unique id>", "pm-<client id>", "server-root" (pages also say "server") or
@@ -93,6 +94,16 @@ void forget_old(ChatState& chat, std::size_t new_bytes) {
     messages.erase(messages.begin(), messages.end() - std::ptrdiff_t(newest));
 }
 
+// Somebody else has the same name, as far as one can see.
+void mark_look_alike(Tab& tab, Json& message) {
+    auto author = text_at(message, "author"), unique_id = text_at(message, "authorUid");
+    auto node = tab.tree.client(integer_at(message, "authorClid").value_or(0));
+    bool is_marked =
+        node && text_at((*node)["meta"], "uid") == unique_id && (*node)["meta"].contains("ownName");
+    if (is_marked || tab.of<ChatState>().authors.is_shared(author))
+        message["authorMark"] = mark_of(unique_id);
+}
+
 void message_arrived(Tab& tab, const Command& entry) {
     auto text = [&](const std::string& key) {
         return limited_text(clean_property(key, prop_text(entry.params, key)));
@@ -114,6 +125,8 @@ void message_arrived(Tab& tab, const Command& entry) {
     chat.messages.push_back(message);
     forget_old(chat, cost(message));
     finish_publication(tab);
+    chat.authors.add(text_at(message, "author"), text_at(message, "authorUid"));
+    mark_look_alike(tab, message);
     emit_tab_event(tab, "chat:on-message", std::move(message));
 }
 
@@ -155,11 +168,15 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
     auto conversation = lasting_name(tab->session, asked_for);
     (void)co_await read_history(tab, conversation);  // without it there is still what the tab has heard
     Json found = Json::array();
-    for (Json& message : tab->of<ChatState>().messages) {
+    auto& chat = tab->of<ChatState>();
+    for (Json& message : chat.messages) {
         auto place = text_at(message, "channelId");
         if (place == asked_for) message["channelId"] = conversation;
-        if (place == asked_for || place == conversation) found.push_back(message);
+        if (place != asked_for && place != conversation) continue;
+        chat.authors.add(text_at(message, "author"), text_at(message, "authorUid"));
+        found.push_back(message);
     }
+    for (Json& message : found) mark_look_alike(*tab, message);
     co_return found;
 }
 
@@ -272,6 +289,21 @@ void add_chat(Program& program) {
     router.add("chat:get-open-conversations", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);
         co_return tab ? open_conversations(tab->of<ChatState>()) : Json::array();
+    });
+    router.add("chat:keep-draft", [&](IpcRequest& request) -> Task<Json> {
+        auto tab = find_current_tab(registry, request);
+        if (!tab) co_return nullptr;
+        auto& drafts = tab->of<ChatState>().drafts;
+        auto conversation = request.text("channelId"), text = request.text("text");
+        if (text.empty() || text.size() > longest_draft)
+            drafts.erase(conversation);
+        else if (drafts.size() < most_drafts || drafts.contains(conversation))
+            drafts[conversation] = std::move(text);
+        co_return nullptr;
+    });
+    router.add("chat:get-drafts", [&](IpcRequest& request) -> Task<Json> {
+        auto tab = find_current_tab(registry, request);
+        co_return tab ? Json(tab->of<ChatState>().drafts) : Json::object();
     });
     router.add("chat:delete-channel-message",
                [&](IpcRequest& request) { return delete_message(registry, request); });

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <set>
 
 #include "ipc/router.h"
+#include "session/look_alikes.h"
 
 namespace kq {
 
@@ -12,6 +14,8 @@ struct ChatState {
     std::deque<Json> messages;     // as the pages got them, the newest 10,000 and of those about 32 MiB
     std::size_t new_bytes = 0;     // since their sizes were added up
     std::set<std::string> closed;  // private ones, until somebody writes there again
+    LookAlikes authors;
+    std::map<std::string, std::string> drafts;  // what stands in the message field, by conversation
 };
 
 // Those whose history is here, and nothing has been missed since. Kept for each login.

@@ -1,4 +1,4 @@
-import { errorText, request, send } from '../backend/backend';
+import { errorText, isOutcomeUnknown, request, send } from '../backend/backend';
 import { isPrivate } from '../stores/chat';
 import { openDialog } from '../stores/dialogs';
 import type { Server } from '../stores/servers';
@@ -18,17 +18,33 @@ export function tellTyping(server: Server, conversation: string): void {
   send('connection:send-private-chat-status', { ...status, status: 'composing' });
 }
 
+// A page that dies takes nothing along that was written in it.
+const draftPause = 300; // milliseconds
+const toldDrafts = new Map<string, ReturnType<typeof setTimeout>>();
+export function keepDraft(server: Server, conversation: string, text: string): void {
+  if (text) server.chat.drafts.set(conversation, text);
+  else server.chat.drafts.delete(conversation);
+  const tell = () => send('chat:keep-draft', { connectionId: server.id, channelId: conversation, text });
+  const place = `${server.id} ${conversation}`;
+  clearTimeout(toldDrafts.get(place));
+  toldDrafts.delete(place);
+  if (text) toldDrafts.set(place, setTimeout(tell, draftPause));
+  else tell();
+}
+
 // The message stands in the conversation at once, and says so there when it did not arrive.
 export async function sendMessage(server: Server, conversation: string, text: string): Promise<void> {
   toldTyping.to = '';
   const key = server.chat.addUnsent(conversation, text);
   let failure = '';
+  let isDoubtful = false;
   try {
     await request('chat:send-message', { connectionId: server.id, channelId: conversation, text });
   } catch (error) {
     failure = errorText(error);
+    isDoubtful = isOutcomeUnknown(error);
   }
-  server.chat.settleUnsent(conversation, key, failure);
+  server.chat.settleUnsent(conversation, key, failure, isDoubtful);
 }
 
 export function closeConversation(server: Server, conversation: string): void {

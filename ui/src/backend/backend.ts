@@ -73,8 +73,10 @@ export function errorText(error: unknown): string {
   return say((error as Partial<Failure>).words ?? error.message);
 }
 
-// For what changes something on a server: without its answer nobody knows whether it has.
+// What changes something on a server: without its answer nobody knows whether it has.
+export const isOutcomeUnknown = (error: unknown): boolean =>
+  ['silence', 'unanswered'].includes(errorKind(error));
+
 export function outcomeText(error: unknown): string {
-  const isUnknown = ['silence', 'unanswered'].includes(errorKind(error));
-  return isUnknown ? `${errorText(error)}. ${t('outcome.unknown')}` : errorText(error);
+  return isOutcomeUnknown(error) ? `${errorText(error)}. ${t('outcome.unknown')}` : errorText(error);
 }

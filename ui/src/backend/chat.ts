@@ -3,6 +3,7 @@ export interface ChatMessage {
   channelId: string;
   timestamp: number;
   author: string;
+  authorMark?: string; // tells him from others whose names look the same
   text: string;
   connectionId: string;
   authorUid?: string;
@@ -24,6 +25,8 @@ declare module './channels' {
     'chat:send-message': [OnServer<{ channelId: string; text: string }>, null];
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]]; // with the server's, once it is connected
     'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // private ones
+    'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null]; // in memory only
+    'chat:get-drafts': [OnServer, Record<string, string>];
     'chat:delete-channel-message': [
       OnServer<{ channelId: string; timestamp: number; password?: string }>,
       null,

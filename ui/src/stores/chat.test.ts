@@ -103,6 +103,17 @@ test('what was written stands there until it has arrived, or is sent again', () 
   expect(unsent()).toEqual([]);
 });
 
+test('what has arrived though its answer was lost is no longer called undelivered', () => {
+  const chat = new Chat();
+  const own = (text: string, time: number) => message(text, 'ch-1', 'Me', true, time);
+  chat.addMessage(own('ok', 1_000), true);
+  for (const text of ['ok', 'ok', 'lost']) {
+    chat.settleUnsent('ch-1', chat.addUnsent('ch-1', text), 'closed', true);
+  }
+  chat.addHistory('ch-1', [own('lost', 500), own('ok', 1_000), own('ok', 2_000)], true);
+  expect(chat.state.get().conversations['ch-1']!.unsent.map(({ text }) => text)).toEqual(['ok', 'lost']);
+});
+
 test('strangers cannot cover the window with tabs; what they write beyond that stands in the log', () => {
   const chat = new Chat();
   say(chat, 'from a friend', pm);

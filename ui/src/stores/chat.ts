@@ -14,6 +14,8 @@ export interface Unsent {
   key: number;
   text: string;
   failure: string; // '' = it is on its way
+  isDoubtful: boolean; // the answer was lost with the line: it may have arrived
+  after: number; // the server's time of what stood there before
 }
 
 export interface Conversation {
@@ -55,6 +57,7 @@ export class Chat {
   readonly state = new Store<ChatState>({ conversations: {}, privates: [], active: rootId });
   // What has been written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
+  readonly draftsRead = new Store(false); // those that a page before this one has left
   // Counts how often the user has asked to write to somebody.
   readonly wishesToWrite = new Store(0);
   // The text that is looked for in the open conversation; null while nothing is.
@@ -90,17 +93,24 @@ export class Chat {
   addUnsent(id: string, text: string): number {
     const known = this.conversation(id);
     const key = this.nextKey++;
-    this.put({ ...known, unsent: [...known.unsent, { key, text, failure: '' }] });
+    const last = known.lines.at(-1);
+    const after = last ? timeOf(last) : Date.now() - 60_000;
+    this.put({
+      ...known,
+      unsent: [...known.unsent, { key, text, failure: '', isDoubtful: false, after }],
+    });
     return key;
   }
 
   // Without a failure it has arrived, or is given up.
-  settleUnsent(id: string, key: number, failure = ''): void {
+  settleUnsent(id: string, key: number, failure = '', isDoubtful = false): void {
     const known = this.conversation(id);
     if (!known.unsent.some((each) => each.key === key)) return;
     this.put({
       ...known,
-      unsent: known.unsent.flatMap((each) => (each.key !== key ? each : failure ? { ...each, failure } : [])),
+      unsent: known.unsent.flatMap((each) =>
+        each.key !== key ? each : failure ? { ...each, failure, isDoubtful } : [],
+      ),
     });
   }
 
@@ -120,6 +130,11 @@ export class Chat {
     this.addLog({ id, timestamp, text: line, level: 'info', connectionId, isPlain: true });
   }
 
+  restoreDrafts(known: Record<string, string>): void {
+    for (const [id, text] of Object.entries(known)) if (!this.drafts.has(id)) this.drafts.set(id, text);
+    this.draftsRead.set(true);
+  }
+
   // Private conversations that were open before the page was there.
   restore(known: { channelId: string; partner: string }[]): void {
     for (const { channelId: id, partner } of known)
@@ -135,9 +150,18 @@ export class Chat {
     const isClosed = isPrivate(id) && !this.state.get().privates.includes(id);
     if (added.length === 0 || isClosed) return;
     const last = known.lines.at(-1);
+    // What has arrived although its answer was lost.
+    const unsent = [...known.unsent];
+    for (const line of added) {
+      const same = unsent.findIndex(
+        ({ text, after }) => isOwn(line) && textOf(line) === text && timeOf(line) > after,
+      );
+      if (same >= 0) unsent.splice(same, 1);
+    }
     const missed = added.filter((line) => last && timeOf(line) > timeOf(last) && !isOwn(line));
     this.put({
       ...known,
+      unsent,
       lines: [...known.lines, ...added].sort((a, b) => timeOf(a) - timeOf(b)).slice(-keptLines),
       unread: seen ? known.unread : known.unread + missed.length,
       firstUnread: known.unread > 0 ? known.firstUnread : (missed[0]?.key ?? known.firstUnread),
@@ -258,5 +282,6 @@ const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>
   line.message.author === author &&
   line.message.text === text;
 const idOf = (line: Line): string => (line.kind === 'message' ? line.message.id : '');
+const textOf = (line: Line): string => (line.kind === 'message' ? line.message : line.entry).text;
 const timeOf = (line: Line): number => (line.kind === 'message' ? line.message : line.entry).timestamp;
 const isOwn = (line: Line): boolean => line.kind === 'message' && line.message.own === true;

@@ -137,6 +137,7 @@ function followHistory(server: Server): void {
   quietly(
     request('chat:get-open-conversations', { connectionId }).then((known) => chat.restore(known ?? [])),
   );
+  quietly(request('chat:get-drafts', { connectionId }).then((known) => chat.restoreDrafts(known ?? {})));
   for (const store of [status, tree.self, chat.state]) store.subscribe(look);
   look();
 }

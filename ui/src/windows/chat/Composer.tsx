@@ -1,6 +1,6 @@
 import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
-import { sendMessage, tellTyping } from '../../actions/messages';
+import { keepDraft, sendMessage, tellTyping } from '../../actions/messages';
 import { AttachButton, AttachmentPreviews, useAttachments, useDrops } from './pictures/Attachments';
 import { sendAttachments } from './pictures/sendAttachments';
 import type { Server } from '../../stores/servers';
@@ -26,9 +26,12 @@ export function Composer({ server, conversation }: { server: Server; conversatio
 
   function write(next: string): void {
     setText(next);
-    if (next) drafts.set(conversation, next);
-    else drafts.delete(conversation);
+    keepDraft(server, conversation, next);
   }
+  const areDraftsRead = useStore(server.chat.draftsRead);
+  useLayoutEffect(() => {
+    if (!text) setText(drafts.get(conversation) ?? '');
+  }, [areDraftsRead]);
 
   const attached = useAttachments(server, conversation);
   useDrops(server, conversation, attached, box);

@@ -178,7 +178,7 @@ const LineView = memo(
         </>
       );
     }
-    const { author, own, timestamp } = line.message;
+    const { author, authorMark, own, timestamp } = line.message;
     const { text, pictures } = takePictures(line.message.text);
     const link = firstLink(text);
     return (
@@ -191,6 +191,7 @@ const LineView = memo(
               <strong>
                 <bdi>{author}</bdi>
               </strong>
+              {authorMark && <small>{authorMark}</small>}
               <Time at={timestamp} />
             </div>
           )}
@@ -237,7 +238,11 @@ interface UnsentMessageProps {
   message: Unsent;
 }
 
-function UnsentMessage({ server, conversation, message: { key, text, failure } }: UnsentMessageProps) {
+function UnsentMessage({
+  server,
+  conversation,
+  message: { key, text, failure, isDoubtful },
+}: UnsentMessageProps) {
   const connected = useStore(server.status, ({ state }) => state === 'connected');
   const drop = () => server.chat.settleUnsent(conversation, key);
   return (
@@ -247,7 +252,7 @@ function UnsentMessage({ server, conversation, message: { key, text, failure } }
       </div>
       {failure && (
         <p className="failure" role="alert">
-          {t('chat.unsent', { reason: failure })}
+          {t(isDoubtful ? 'chat.perhapsUnsent' : 'chat.unsent', { reason: failure })}
           {connected && (
             <button
               className="link-btn"
