@@ -28,7 +28,8 @@ export interface Settings {
   desktopShortcuts: boolean; // the desktop is asked to watch the keys above, where nobody else may
   recordingExplained: boolean;
   activityExplained: boolean;
-  linkPreviews: boolean;
+  loadsPreviews: boolean; // of links and pictures that others have written, without asking
+  previewsExplained: boolean;
   eventSounds: boolean;
   eventVolume: number; // percent
   treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
@@ -53,7 +54,8 @@ const defaults: Settings = {
   desktopShortcuts: false,
   recordingExplained: false,
   activityExplained: false,
-  linkPreviews: true,
+  loadsPreviews: false,
+  previewsExplained: false,
   eventSounds: true,
   eventVolume: 70,
   treeWidth: 0,

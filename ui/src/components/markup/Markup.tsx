@@ -1,8 +1,10 @@
 import './markup.css';
-import { Fragment, type MouseEvent, useMemo } from 'react';
+import { Fragment, type MouseEvent, type ReactNode, useMemo } from 'react';
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { OutsidePicture } from '../OutsidePicture';
+import { t } from '../../texts';
+import { askForPreview, useWebConsent } from '../webConsent';
 import { parseLogLine, parseMarkup, type Piece } from './markup';
 
 export interface ClientLink {
@@ -42,6 +44,26 @@ export function openLink(event: MouseEvent<HTMLAnchorElement>): void {
   run(request('app:open-external', event.currentTarget.href));
 }
 
+interface AskedPictureProps {
+  url: string;
+  connectionId: string | undefined;
+  children: ReactNode;
+}
+
+function AskedPicture({ url, connectionId, children }: AskedPictureProps) {
+  if (useWebConsent(url))
+    return (
+      <OutsidePicture url={url} alt="" connectionId={connectionId}>
+        {children}
+      </OutsidePicture>
+    );
+  return (
+    <button className="link-btn" title={url} onClick={() => askForPreview(url)}>
+      {t('linkPreview.picture', { host: new URL(url).host })}
+    </button>
+  );
+}
+
 interface PiecesProps {
   pieces: Piece[];
   tabIndex: number | undefined;
@@ -60,6 +82,7 @@ function Pieces({ pieces, ...how }: PiecesProps) {
         return (
           <a key={i} tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
             {inside}
+            {piece.host && <span className="link-host"> ({piece.host})</span>}
           </a>
         );
       case 'client': {
@@ -90,9 +113,9 @@ function Pieces({ pieces, ...how }: PiecesProps) {
         );
       case 'img':
         return (
-          <OutsidePicture key={i} url={piece.href} alt="" connectionId={connectionId}>
+          <AskedPicture key={i} url={piece.href} connectionId={connectionId}>
             {inside}
-          </OutsidePicture>
+          </AskedPicture>
         );
       case 'hr':
         return <hr key={i} />;

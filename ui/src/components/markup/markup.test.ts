@@ -27,7 +27,7 @@ test.each([
   ['[url=javascript:alert(1)]go[/url]', ['[url=javascript:alert(1)]go[/url]']],
   [
     '[url=https://evil.example]https://bank.example[/url]',
-    [link('https://evil.example/', 'https://bank.example')],
+    [{ ...link('https://evil.example/', 'https://bank.example'), host: 'evil.example' }],
   ],
   [
     '[URL=client://7/ab/c+d=~Ana%20B]Ana B[/URL] left',
@@ -93,4 +93,15 @@ test('in the log only links to people have a meaning', () => {
     { tag: 'client', clientId: 7, uid: 'a/b+c=', children: ['Ana B'] },
     ' hears [b]http://a.b[/b]',
   ]);
+});
+
+test.each([
+  ['[url=https://evil.example]visit [b]bank[/b].example now[/url]', 'evil.example'],
+  ['[url=https://evil.example]bank\u00ad.ex\u200bample[/url]', 'evil.example'],
+  ['[url=https://evil.example]bank\u3002example[/url]', 'evil.example'],
+  ['https://bank.example@evil.example/', 'evil.example'],
+  ['[url=https://bank.example/a?b]www.bank.example[/url]', undefined],
+  ['[url=https://bank.example:8080/]the bank[/url]', undefined],
+])('%s shows where it leads', (text, host) => {
+  expect(parseMarkup(text)).toMatchObject([{ tag: 'link', host }]);
 });

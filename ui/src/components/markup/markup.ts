@@ -7,7 +7,7 @@ export type Piece =
   | { tag: 'size'; pixels: number; children: Piece[] }
   | { tag: 'img'; href: string; children: Piece[] } // the children lead to it where it cannot be shown
   | { tag: 'hr'; children: Piece[] }
-  | { tag: 'link'; href: string; children: Piece[] }
+  | { tag: 'link'; href: string; host?: string; children: Piece[] } // host: where it leads, if the text says otherwise
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
@@ -153,9 +153,24 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
       });
     }
     const href = webAddress(target);
-    return href ? (children) => ({ tag: 'link', href, children: plain(children) }) : null;
+    return href
+      ? (children) => ({ tag: 'link', href, host: hiddenHost(href, children), children: plain(children) })
+      : null;
   }
   return null;
+}
+
+// "https://your-bank.example" may be written on a link to anywhere.
+function hiddenHost(href: string, children: Piece[]): string | undefined {
+  const { host } = new URL(href);
+  const text = plainText(children)
+    .normalize('NFKC')
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    .slice(0, longestAddress);
+  const [said] = /[\p{L}\p{N}-]+(?:[.\u3002][\p{L}\p{N}-]+)*[.\u3002]\p{L}[\p{L}\p{N}-]+/u.exec(text) ?? [];
+  const shown = said && webAddress(`https://${said}`);
+  const plainHost = (address: string) => address.replace(/^www\./, '').replace(/:\d+$/, '');
+  return shown && plainHost(new URL(shown).host) !== plainHost(host) ? host : undefined;
 }
 
 // A link inside a link would lead elsewhere than it says.
@@ -192,7 +207,7 @@ function findLinks(text: string): Piece[] {
     const href = webAddress(/^www/i.test(address) ? `https://${address}` : address);
     if (!href || address.length > longestAddress) continue;
     if (match.index > done) pieces.push(text.slice(done, match.index));
-    pieces.push({ tag: 'link', href, children: [address] });
+    pieces.push({ tag: 'link', href, host: hiddenHost(href, [address]), children: [address] });
     done = match.index + address.length;
   }
   if (done < text.length) pieces.push(text.slice(done));

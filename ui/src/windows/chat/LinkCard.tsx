@@ -1,4 +1,4 @@
-import { X } from 'lucide-react';
+import { Eye, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import type { LinkPreview } from '../../backend/chat';
@@ -7,6 +7,7 @@ import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { OutsidePicture } from '../../components/OutsidePicture';
+import { askForPreview, useWebConsent } from '../../components/webConsent';
 import { whileInSight } from '../../components/whileInSight';
 import { openLink } from '../../components/markup/Markup';
 import { parseMarkup, type Piece } from '../../components/markup/markup';
@@ -23,10 +24,20 @@ export function firstLink(text: string): string | null {
   return /:\/\/|www\./i.test(text) ? find(parseMarkup(text)) : null;
 }
 
-// What a linked page says about itself; nothing when it says nothing. The page is read only for a reader.
+// What a linked page says about itself; nothing when it says nothing. The page is read only for a reader who wants it.
 export function LinkCard({ url }: { url: string }) {
-  const isWanted = useStore(settings, ({ linkPreviews }) => linkPreviews);
-  return isWanted ? <Card key={url} url={url} /> : null;
+  if (useWebConsent(url)) return <Card key={url} url={url} />;
+  return (
+    <button
+      className="icon-btn show-preview"
+      tabIndex={-1}
+      title={t('linkPreview.show')}
+      aria-label={t('linkPreview.show')}
+      onClick={() => askForPreview(url)}
+    >
+      <Eye size={13} />
+    </button>
+  );
 }
 
 function Card({ url }: { url: string }) {
@@ -40,7 +51,8 @@ function Card({ url }: { url: string }) {
       return () => {};
     });
   }, [url]);
-  const { title, description, image, siteName } = preview ?? {};
+  const { title, description, image } = preview ?? {};
+  const isAlways = useStore(settings, ({ loadsPreviews }) => loadsPreviews);
   return (
     <div ref={place} className="link-place">
       {(title || description || image) && (
@@ -48,23 +60,25 @@ function Card({ url }: { url: string }) {
           <a className="link-card" tabIndex={-1} href={url} onClick={openLink}>
             <OutsidePicture url={image} alt="" />
             <span>
-              <small>{siteName || new URL(url).host}</small>
+              <small>{new URL(url).host}</small>
               {title && <strong>{title}</strong>}
               {description && <span className="link-text">{description}</span>}
             </span>
           </a>
-          <button
-            className="icon-btn no-previews"
-            tabIndex={-1}
-            title={t('linkPreview.off')}
-            aria-label={t('linkPreview.off')}
-            onClick={() => {
-              changeSettings({ linkPreviews: false });
-              showNotice(t('linkPreview.isOff'));
-            }}
-          >
-            <X size={13} />
-          </button>
+          {isAlways && (
+            <button
+              className="icon-btn no-previews"
+              tabIndex={-1}
+              title={t('linkPreview.off')}
+              aria-label={t('linkPreview.off')}
+              onClick={() => {
+                changeSettings({ loadsPreviews: false });
+                showNotice(t('linkPreview.isOff'));
+              }}
+            >
+              <X size={13} />
+            </button>
+          )}
         </>
       )}
     </div>

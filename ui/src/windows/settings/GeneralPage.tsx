@@ -10,7 +10,7 @@ import { theme } from '../../stores/theme';
 import { currentLanguage, languages, t } from '../../texts';
 
 export function GeneralPage() {
-  const { colorScheme, linkPreviews } = useStore(settings);
+  const { colorScheme, loadsPreviews } = useStore(settings);
   const hasTheme = useStore(theme, ({ id }) => id !== '');
   const [autostart, setAutostart] = useState<Autostart | null>(null);
   const [quitMessage, setQuitMessage] = useState('');
@@ -52,8 +52,8 @@ export function GeneralPage() {
         <Switch
           title={t('settings.linkPreviews')}
           hint={t('settings.linkPreviewsHint')}
-          isOn={linkPreviews}
-          onChange={(on) => changeSettings({ linkPreviews: on })}
+          isOn={loadsPreviews}
+          onChange={(on) => changeSettings({ loadsPreviews: on, previewsExplained: true })}
         />
       </section>
       {autostart?.supported && (
