@@ -8,7 +8,7 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t header_size = 4, tag_size = 16;
+constexpr std::size_t length_size = 4;
 constexpr std::uint64_t last_mark = 1U << 31;
 
 }  // namespace
@@ -34,7 +34,7 @@ void SealedPieces::begin(std::string_view header) {
 
 std::string SealedPieces::seal(std::string_view piece, bool is_last) {
     std::string bytes;
-    put_number(bytes, piece.size() | (is_last ? last_mark : 0), int(header_size));
+    put_number(bytes, piece.size() | (is_last ? last_mark : 0), int(length_size));
     begin(bytes);
     Botan::secure_vector<std::uint8_t> sealed(raw(piece), raw(piece) + piece.size());
     cipher->finish(sealed);
@@ -42,9 +42,9 @@ std::string SealedPieces::seal(std::string_view piece, bool is_last) {
 }
 
 Result<std::string> SealedPieces::read(const std::function<Result<>(std::span<char>)>& fill) {
-    std::string header(header_size, '\0');
+    std::string header(length_size, '\0');
     TRY(fill(header));
-    auto size = ByteReader{header}.number(header_size);
+    auto size = ByteReader{header}.number(length_size);
     bool is_last = size & last_mark;
     size &= ~last_mark;
     if (ended || size > most_in_one || (size == 0 && !is_last)) return fail("a piece that is none");

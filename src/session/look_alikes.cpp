@@ -38,14 +38,22 @@ std::string marked_name(std::string_view name, std::string_view unique_id) {
     return std::string(name).append(before_mark).append(mark_of(unique_id));
 }
 
+const std::string& LookAlikes::look_of(const std::string& name) {
+    if (name != last_name) {
+        last_look = look_of_name(name);
+        last_name = name;
+    }
+    return last_look;
+}
+
 void LookAlikes::add(const std::string& name, const std::string& unique_id) {
     if (people.size() > most_looks) people.clear();
-    auto& same = people[look_of_name(name)];
+    auto& same = people[look_of(name)];
     if (same.size() < 2) same.insert(unique_id);
 }
 
-bool LookAlikes::is_shared(const std::string& name) const {
-    auto same = people.find(look_of_name(name));
+bool LookAlikes::is_shared(const std::string& name) {
+    auto same = people.find(look_of(name));
     return same != people.end() && same->second.size() > 1;
 }
 

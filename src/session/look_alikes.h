@@ -17,9 +17,12 @@ std::string marked_name(std::string_view name, std::string_view unique_id);
 class LookAlikes {
   public:
     void add(const std::string& name, const std::string& unique_id);
-    bool is_shared(const std::string& name) const;  // by several people
+    bool is_shared(const std::string& name);  // by several people
 
   private:
+    const std::string& look_of(const std::string& name);
+
+    std::string last_name, last_look;  // who writes much is looked at once
     std::unordered_map<std::string, std::set<std::string>> people;
 };
 

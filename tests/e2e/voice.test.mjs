@@ -1,6 +1,9 @@
 // Two people talk: what one says into his microphone comes out of the other's loudspeaker.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { hum, humLoudness } from './hum.mjs';
@@ -170,6 +173,25 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     for (const muted of [true, false]) await ipc(speaker, 'voice:set-muted', muted);
     near(await loudness(), 0, 'after unmuting');
     await ipc(speaker, 'voice:set-whisper-list', { clientIds: [], channelIds: [] });
+    near(await loudness(), full, 'for all again');
+  });
+
+  await t.test('nor while or after the microphone is on another server', async () => {
+    const other = await startServer(t, '--key', join(mkdtempSync(join(tmpdir(), 'kq-key-')), 'other.key'));
+    const { activeConnectionId: here } = await ipc(speaker, 'connection:list');
+    const onlyHimself = { connectionId: here, clientIds: [people.Ada], channelIds: [] };
+    await ipc(speaker, 'voice:set-whisper-list', onlyHimself);
+    for (const isChosenThere of [false, true]) {
+      if (isChosenThere) await ipc(speaker, 'voice:set-whisper-list', { ...onlyHimself, clientIds: [] });
+      await ipc(speaker, 'connection:connect', { address: other.address, nickname: 'Ada', newTab: true });
+      const { activeConnectionId: there } = await ipc(speaker, 'connection:list');
+      await until('the microphone there', async () => (await ipc(speaker, 'voice:get-state')).microphoneConnectionId === there);
+      if (isChosenThere) await ipc(speaker, 'voice:set-whisper-list', onlyHimself);
+      await ipc(speaker, 'connection:disconnect', { connectionId: there });
+      await until('the microphone here', async () => (await ipc(speaker, 'voice:get-state')).microphoneConnectionId === here);
+      near(await loudness(), 0, isChosenThere ? 'chosen meanwhile' : 'chosen before');
+    }
+    await ipc(speaker, 'voice:set-whisper-list', { ...onlyHimself, clientIds: [] });
     near(await loudness(), full, 'for all again');
   });
 

@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_copy.h"
 #include "features/pictures/resample.h"
 
 namespace kq {
@@ -15,12 +16,10 @@ namespace {
 
 constexpr int largest_side = 320, smallest_side = 48;
 constexpr int qualities[] = {90, 80, 70, 60, 50, 40};
-constexpr int most_megabytes = 512;  // of a picture as it is drawn
 
 // In plain colours: what is transparent keeps the colour that lies under it.
 QImage read_colours(const std::string& picture) {
-    static const bool raised = (QImageReader::setAllocationLimit(most_megabytes), true);
-    (void)raised;
+    allow_large_pictures();
     QByteArray data = QByteArray::fromRawData(picture.data(), qsizetype(picture.size()));
     QBuffer buffer(&data);
     buffer.open(QIODevice::ReadOnly);

@@ -8,6 +8,12 @@
 
 namespace kq {
 
+void allow_large_pictures() {
+    constexpr int most_megabytes = 512;  // of a picture as it is drawn
+    static const bool raised = (QImageReader::setAllocationLimit(most_megabytes), true);
+    (void)raised;
+}
+
 bool may_move(const std::string& bytes) {
     auto type = picture_type(bytes);
     if (type == "image/gif") return true;
@@ -16,6 +22,7 @@ bool may_move(const std::string& bytes) {
 }
 
 std::string still_copy(const std::string& bytes, QSize most) {
+    allow_large_pictures();
     QByteArray data = QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size()));
     QBuffer buffer(&data);
     buffer.open(QIODevice::ReadOnly);

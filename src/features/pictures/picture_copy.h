@@ -9,6 +9,8 @@ namespace kq {
 // and again, however small its file is. So what others have chosen reaches them as it is only up to these.
 inline constexpr std::int64_t most_moving_pixels = 2'000'000, most_drawn_pixels = 16'000'000;
 
+void allow_large_pictures();  // else the library refuses to read them
+
 bool may_move(const std::string& bytes);  // GIF, or a WebP or PNG with several frames
 
 // The first frame as a data URL, made smaller to fit. Empty when it cannot be read. Takes up to 256 MiB: one
