@@ -92,19 +92,18 @@ test('strangers', async (t) => {
       }
     })();
     await say(marks.join(''));
-    await until('the pictures', () =>
+    const areThere = () =>
       mira.evaluate(() => {
         const all = [...document.querySelectorAll('.chat-picture img')];
         return all.length === 3 && all.every((each) => each.complete && each.naturalWidth > 0);
-      }),
-      60_000,
-    );
-    await sleep(2_000);
-    over = true;
+      });
+    await until('the pictures', areThere, 60_000)
+      .then(() => sleep(1_000))
+      .finally(() => (over = true));
     await watch;
     t.diagnostic(`the window answered after ${longest} ms at the latest, with ${most.toFixed(0)} MB more`);
-    assert.ok(longest < 1_500, `${longest} ms`);
-    assert.ok(most < 600, `${most} MB`);
+    assert.ok(longest < 800, `${longest} ms`);
+    assert.ok(most < 400, `${most} MB`);
   });
 
   await t.test('a link tells nobody who reads it, until the reader wants its preview', async () => {
