@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -50,6 +50,22 @@ function makeUsual(kind, name) {
 }
 const pullOut = (...parts) => parts.forEach((part) => execFileSync('pactl', ['unload-module', part]));
 
+// Its main thread is held up while its sound thread goes on: then it no longer knows how much of our sound it has.
+test('people are heard again after a hang of PipeWire', { skip: process.env.KQ_SOUND !== 'pipewire' }, async (t) => {
+  const server = await startServer(t, '--talkers', '1');
+  const main = await (await startProgram(t)).page('main');
+  assert.equal(await ipc(main, 'connection:connect', { address: server.address }), 'connected');
+  await soundFrom('speaker');
+  const folder = process.env.PULSE_SERVER.replace(/^unix:|\/pulse\/native$/g, '');
+  const processes = execFileSync('pgrep', ['-x', 'pipewire-pulse'], { encoding: 'utf8' }).trim().split('\n');
+  const ours = processes.find((id) => readFileSync(`/proc/${id}/environ`, 'utf8').includes(`XDG_RUNTIME_DIR=${folder}\0`));
+  for (let time = 0; time < 3; ++time) {
+    execFileSync('python3', [fileURLToPath(new URL('hold-thread.py', import.meta.url)), ours, '3.5']);
+    await sleep(500);
+    await soundFrom('speaker');
+  }
+});
+
 test('sound comes back by itself', async (t) => {
   const sound = ownSoundServer(t);
   const server = await startServer(t, '--talkers', '1');
@@ -85,6 +101,14 @@ test('sound comes back by itself', async (t) => {
     await state('the complaint', ({ audioError }) => audioError === 'Mikrofon fehlgeschlagen: Das Gerät antwortet nicht');
     sound.freeze(false);
     await hearsAndIsHeard(part);
+  });
+
+  await t.test('and the system tells when its mixer keeps the microphone silent', async () => {
+    const mute = (is) => execFileSync('pactl', ['set-source-mute', 'mic', String(is)]);
+    mute(1);
+    await state('the hint', ({ audioErrorWords }) => audioErrorWords.key === 'failure.microphoneMuted');
+    mute(0);
+    await state('no hint', ({ audioError }) => audioError === '');
   });
 
   // The sound server then offers the loudspeaker's own sound in the microphone's place.

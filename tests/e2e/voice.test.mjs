@@ -100,6 +100,12 @@ test('a bad network does not tear a sentence apart', async (t) => {
   assert.ok(back - gone < 2500, `back after ${back - gone} ms`);
 });
 
+async function findPerson(page, clid) {
+  const walk = (node) => [node, ...(node.children ?? []).flatMap(walk)];
+  const [server] = await ipc(page, 'connection:get-tree');
+  return walk(server).find(({ id }) => id === `u-${clid}`)?.meta;
+}
+
 test('each hears what is meant for him, as loud and from where he wants', async (t) => {
   const { speaker, listener } = await twoPeople(t);
   const [server] = await ipc(listener, 'connection:get-tree');
@@ -166,6 +172,25 @@ test('each hears what is meant for him, as loud and from where he wants', async 
       near(await loudness(), wanted, JSON.stringify(target));
       await ipc(speaker, 'voice:stop-whisper');
     }
+  });
+
+  await t.test('who was silenced stays silent when he whispers from out of view', async () => {
+    const silence = (muted) => ipc(listener, 'voice:set-client-local-audio', { clientId: people.Ada, muted });
+    const see = (all) => ipc(listener, 'connection:subscribe-all-channels', { subscribe: all });
+    const go = (channelId) => ipc(speaker, 'connection:join-channel', { channelId });
+    const { uid } = await findPerson(listener, people.Ada);
+    await silence(true);
+    await see(false);
+    await go('ch-2');
+    await until('her out of view', async () => !(await findPerson(listener, people.Ada)));
+    await ipc(speaker, 'voice:start-whisper', { clientIds: [people.Bob] });
+    await ipc(speaker, 'voice:set-whisper-held', true);
+    near(await loudness(), 0, 'silenced');
+    await ipc(listener, 'voice:set-client-local-audio', { uniqueId: uid, muted: false });
+    near(await loudness(), full, 'heard again');
+    await ipc(speaker, 'voice:stop-whisper');
+    await go('ch-1');
+    await see(true);
   });
 
   await t.test('who speaks to a few is heard by nobody else after muting himself', async () => {

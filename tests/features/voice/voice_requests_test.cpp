@@ -119,21 +119,30 @@ TEST_F(VoiceRequests, WhoWasMutedIsNotHeardWhenHeWhispersFromOutOfView) {
     };
     ask("set-client-local-audio", {{"uniqueId", "loud"}, {"muted", true}});
     ASSERT_TRUE(wait_until([&] { return !audio.open_outputs().empty(); }));
-    std::uint16_t sequence = 0;
+    std::set<std::string> shown;
     auto loudness_of = [&](std::uint16_t clid) {
-        for (auto& payload : speech)
+        std::uint16_t sequence = 0;
+        auto say = [&](std::string payload) {
             registry.voice.play(
-                "tab", {.client_id = clid, .sequence = sequence++, .whisper = true, .payload = payload});
-        runtime.run_for(milliseconds(100));
+                "tab",
+                {.client_id = clid, .sequence = sequence++, .whisper = true, .payload = std::move(payload)});
+        };
+        for (auto& payload : speech) say(payload);
+        say("");
+        float loudest = 0;
+        bool has_begun = false;
         EXPECT_TRUE(wait_until([&] {
             runtime.run_for(milliseconds(0));
-            return tab->session.whispering.contains(clid);
+            has_begun |= tab->session.whispering.contains(clid);
+            for (const Json& stranger : voice.state()["strangers"]) shown.insert(stranger["nickname"]);
+            loudest = std::max(loudest, std::ranges::max(audio.hear(480)));
+            return has_begun && voice.engine.talking_clients("tab").empty();
         }));
-        return loudness(audio.hear(9600));
+        return loudest;
     };
     EXPECT_EQ(loudness_of(5), 0);
-    EXPECT_EQ(ask("get-state")["strangers"][0]["nickname"], "Nr. 5");
     EXPECT_GT(loudness_of(6), 0.02f);
+    EXPECT_EQ(shown, (std::set<std::string>{"Nr. 5", "Nr. 6"}));
 }
 
 TEST_F(VoiceRequests, ARecordingIsAnsweredAsAFile) {
