@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -150,4 +152,24 @@ test('what a page has just stored is there at the next start', async (t) => {
     program.child.kill();
     assert.equal(await program.exit, 0);
   }
+});
+
+test('when the screen goes away first, the program leaves its servers and ends quietly', async (t) => {
+  const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1024x768x24', '-nolisten', 'tcp']);
+  t.after(() => screen.kill());
+  const [number] = await once(screen.stdout, 'data');
+  const server = await startServer(t);
+  const join = async (nickname, env) => {
+    const program = await startProgram(t, { env });
+    const main = await program.page('main');
+    assert.equal(await ipc(main, 'connection:connect', { address: server.address, nickname }), 'connected');
+    return { program, main };
+  };
+  const { program } = await join('Mira', { DISPLAY: `:${String(number).trim()}` });
+  const { main } = await join('Ben');
+  const sees = async (name) => JSON.stringify(await ipc(main, 'connection:get-tree')).includes(name);
+  await until('Mira', () => sees('Mira'));
+  screen.kill('SIGKILL');
+  await until('Mira to leave', async () => !(await sees('Mira')), 4000);
+  assert.equal(await program.exit, 1); // not by a signal
 });
