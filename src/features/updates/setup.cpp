@@ -32,6 +32,20 @@ Result<fs::path> find_setup_file(const fs::path& folder) {
     return found[0];
 }
 
+// What root does, given the archive, its SHA-256 and the name of the setup. It closes its output to tell that
+// the setup begins.
+constexpr char run_as_root[] = R"(set -e
+folder=$(mktemp -d /var/tmp/talvori-kq-update.XXXXXXXX)
+trap 'rm -rf "$folder"' EXIT
+cp "$1" "$folder/archive"
+echo "$2  $folder/archive" | sha256sum --check --status
+mkdir "$folder/new"
+tar -xf "$folder/archive" -C "$folder/new" --no-same-owner
+chmod u+x "$folder/new/$3"
+exec >/dev/null
+"$folder/new/$3" /P /R /UPDATE
+)";
+
 // The exit code of a program that ends within a second; none = it goes on.
 std::optional<int> early_end(pid_t process) {
     for (int i = 0; i < 20; ++i) {
@@ -53,15 +67,17 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
     return setup;
 }
 
-Result<> start_setup(const fs::path& setup, bool as_administrator) {
+Result<> start_setup(const fs::path& setup, const std::optional<PackedSetup>& for_all) {
     // It asks nothing, starts the program again, and knows that there is one already.
     std::vector<std::string> words{setup, "/P", "/R", "/UPDATE"};
-    if (as_administrator) words.insert(words.begin(), "pkexec");
+    if (for_all)
+        words = {"pkexec",        "/bin/sh",       "-c", run_as_root, "talvori-kq-update", for_all->archive,
+                 for_all->digest, setup.filename()};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
 
-    // pkexec closes what it has inherited at the moment when the password was right and the setup takes over.
+    // Closed at the moment when the setup begins, or when nothing comes of it.
     int pipe[2];
     if (::pipe2(pipe, O_CLOEXEC) != 0) return system_error();
     posix_spawn_file_actions_t files;
@@ -69,7 +85,7 @@ Result<> start_setup(const fs::path& setup, bool as_administrator) {
     // Nothing of ours, which would be gone in the middle of its work.
     for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
-    if (as_administrator) posix_spawn_file_actions_adddup2(&files, pipe[1], pipe[1]);  // inherited, then
+    if (for_all) posix_spawn_file_actions_adddup2(&files, pipe[1], STDOUT_FILENO);
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
     sigset_t none, all;
@@ -84,8 +100,8 @@ Result<> start_setup(const fs::path& setup, bool as_administrator) {
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&files);
     ::close(pipe[1]);
-    pollfd taken_over{.fd = pipe[0], .events = POLLIN};
-    if (error == 0) ::poll(&taken_over, 1, -1);
+    pollfd begins{.fd = pipe[0], .events = 0};
+    if (error == 0) ::poll(&begins, 1, -1);
     ::close(pipe[0]);
 
     constexpr int dismissed = 126, refused = 127;  // of pkexec
@@ -94,7 +110,7 @@ Result<> start_setup(const fs::path& setup, bool as_administrator) {
     };
     if (error != 0) return not_started(words[0] + ": " + std::generic_category().message(error));
     auto code = early_end(process);
-    if (as_administrator && (code == dismissed || code == refused)) return fail("failure.updateRights");
+    if (for_all && (code == dismissed || code == refused)) return fail("failure.updateRights");
     if (code.value_or(0) != 0) return not_started(std::to_string(*code));
     return {};
 }

@@ -4,6 +4,7 @@
 
 #include "base/build_info.h"
 #include "base/text.h"
+#include "protocol/signature.h"
 
 namespace kq {
 namespace {
@@ -39,6 +40,16 @@ std::optional<VersionNumbers> latest_update_version(const Json& info, std::strin
     if (!version || !version->is_object()) return std::nullopt;
     return VersionNumbers{count_at(*version, "major"), count_at(*version, "minor"),
                           count_at(*version, "patch"), count_at(*version, "timestamp")};
+}
+
+Result<> check_update(const Json& asset, const VersionNumbers& version, std::string_view signed_by) {
+    if (std::array{version.major, version.minor, version.patch} < parse_version_triplet(client_version))
+        return fail("failure.updateOlder", {{"version", version.text()}});
+    if (signed_by.empty()) return {};
+    auto key = from_base64(signed_by), signature = from_base64(text_at(asset, "signature"));
+    auto text = version.text() + " " + ascii_lower(trim(text_at(asset, "sha256")));
+    if (!key || !signature || !has_signed(*key, text, *signature)) return fail("failure.updateUnsigned");
+    return {};
 }
 
 std::array<std::uint64_t, 3> parse_version_triplet(std::string_view text) {

@@ -132,7 +132,9 @@ Result<> verify_update_archive(Updates& updates, const Json& asset, const std::s
 Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& version,
                        const std::string& address) {
     auto archive = CO_TRY(co_await download(updates, address));
-    CO_TRY(verify_update_archive(updates, asset, archive->hash.result().toHex().toStdString()));
+    const auto digest = archive->hash.result().toHex().toStdString();
+    CO_TRY(verify_update_archive(updates, asset, digest));
+    std::optional<PackedSetup> for_all;
     const fs::path setup =
         CO_TRY(co_await updates.runtime.on_pool([&, dir = updates.data_dir]() -> Result<fs::path> {
             remove_work_folder(dir);
@@ -141,13 +143,17 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
             auto folder = fs::temp_directory_path(error) / ("talvori-kq-" + version + "-" + random_hex(8));
             if (!error) fs::create_symlink(folder, work_link(dir), error);
             if (error) return fail(error.message());
-            return unpack_update(archive->bytes, folder);
+            auto unpacked = TRY(unpack_update(archive->bytes, folder));
+            if (is_installed_for_all()) {
+                for_all = {folder / ("packed-" + random_hex(8)), digest};
+                TRY(write_file(for_all->archive, archive->bytes));
+            }
+            return unpacked;
         }));
     archive.reset();
     tell(updates, "Starting installer " + setup.string());
     // The user may take his time for the password.
-    co_return co_await updates.runtime.on_thread(
-        [setup] { return start_setup(setup, is_installed_for_all()); });
+    co_return co_await updates.runtime.on_thread([setup, for_all] { return start_setup(setup, for_all); });
 }
 
 Task<Json> install(Updates& updates) {
@@ -159,7 +165,9 @@ Task<Json> install(Updates& updates) {
     const Json info = CO_TRY(co_await http_get_text(updates.http, service + "update-info"));
     const Json* asset = find_update_asset(info, channel);
     if (!asset) co_return fail("failure.updateNone");
-    const auto version = latest_update_version(info, channel).value_or(VersionNumbers()).text();
+    const auto offered = latest_update_version(info, channel).value_or(VersionNumbers());
+    CO_TRY(check_update(*asset, offered, updates.signed_by));
+    const auto version = offered.text();
     const auto address = service + "update-download&platform=linux&arch=x64&version=" + version +
                          "&channel=" + percent_encode(channel);
     tell(updates, address);
@@ -192,6 +200,13 @@ Task<Json> set_channel(const Updates& updates, Json channel) {
     co_return channel;
 }
 
+// The member "updateKey" beside the address of the service.
+std::string update_key(const fs::path& data_dir) {
+    auto settings = load_settings(data_dir);
+    auto services = member(settings, "services");
+    return services ? trimmed_text_at(*services, "updateKey") : "";
+}
+
 }  // namespace
 
 void add_update_requests(Router& router, Updates& updates) {
@@ -213,10 +228,10 @@ void add_update_requests(Router& router, Updates& updates) {
 
 void add_updates(Program& program) {
     Windows& windows = program.windows;
-    add_update_requests(
-        program.router,
-        program.keep<Updates>(program.runtime, program.events, program.http, program.services.updates,
-                              program.data, [&quit = program.get<Quit>()] { quit.leave(); }));
+    add_update_requests(program.router,
+                        program.keep<Updates>(program.runtime, program.events, program.http,
+                                              program.services.updates, update_key(program.data),
+                                              program.data, [&quit = program.get<Quit>()] { quit.leave(); }));
     windows.add({"updater", {540, 620}, {460, 520}, "menu.help.checkUpdates"});
     program.router.add("updater:check", [&windows](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await open_window(windows, window_request(windows, "updater")));

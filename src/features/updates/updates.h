@@ -14,7 +14,8 @@ struct Updates {
     Runtime& runtime;
     Events& events;
     Http http;
-    std::string service;  // empty = nobody offers any
+    std::string service;    // empty = nobody offers any
+    std::string signed_by;  // an Ed25519 key in Base64; empty = nobody has to sign them
     fs::path data_dir;
     std::function<void()> leave;  // ends the program, to make room for the new one
     bool is_installing = false;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <QCryptographicHash>
 #include <csignal>
 
 #include "support/archives.h"
@@ -65,7 +66,9 @@ TEST(Setup, RunsOnceTheSystemHasAgreed) {
     const std::string path = std::getenv("PATH");
     ::setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
     const std::string pass_on =
-        "{ sleep 1.5; for file in /proc/$$/fd/*; do eval \"exec ${file##*/}>&-\"; done; exec \"$@\"; }";
+        "sleep 1.5; for file in /proc/$$/fd/*; do [ ${file##*/} -lt 3 ] || eval \"exec ${file##*/}>&-\"; "
+        "done; "
+        "exec \"$@\"";
     const std::string refused =
         "Update abgebrochen: Die Administratorrechte für die Installation wurden nicht erteilt.";
     const struct {
@@ -76,6 +79,8 @@ TEST(Setup, RunsOnceTheSystemHasAgreed) {
         {"as the user", "", "echo $* >ran; exec sleep 3", ""},
         {"at once", "", "echo $* >ran", ""},
         {"with the password", pass_on, "echo $* >ran; exec sleep 3", ""},
+        {"another took its place meanwhile", "echo x >>packed; " + pass_on, "echo $* >ran",
+         "Installer konnte nicht gestartet werden (1)."},
         {"without it", "sleep 1.5; exit 126", "echo $* >ran", refused},
         {"with a wrong one", "exit 127", "echo $* >ran", refused},
         {"it fails", "", "exit 3", "Installer konnte nicht gestartet werden (3)."},
@@ -83,12 +88,23 @@ TEST(Setup, RunsOnceTheSystemHasAgreed) {
     for (const auto& [what, pkexec, setup, error] : cases) {
         fs::remove(home.path / "ran");
         if (!pkexec.empty()) script("pkexec", pkexec);
-        auto started = start_setup(script("talvorikq-setup", setup), !pkexec.empty());
+        auto program = script("talvorikq-setup", setup);
+        std::optional<PackedSetup> packed;
+        if (!pkexec.empty()) {
+            auto bytes =
+                make_archive({{program.filename(), *read_file(program)}}, archive_write_set_format_pax);
+            write_file(home.path / "packed", bytes).value();
+            packed = {home.path / "packed", QCryptographicHash::hash({bytes.data(), qsizetype(bytes.size())},
+                                                                     QCryptographicHash::Sha256)
+                                                .toHex()
+                                                .toStdString()};
+        }
+        auto started = start_setup(program, packed);
         EXPECT_EQ(started ? "" : started.error().text, error) << what;
         EXPECT_EQ(read_file(home.path / "ran").value_or(""), error.empty() ? "/P /R /UPDATE\n" : "") << what;
     }
     ::setenv("PATH", path.c_str(), 1);
-    auto started = start_setup(home.path / "missing", false);
+    auto started = start_setup(home.path / "missing");
     ASSERT_FALSE(started);
     EXPECT_THAT(started.error().text, testing::HasSubstr("No such file"));
 }

@@ -31,6 +31,32 @@ TEST(UpdateInfo, ReadsVersions) {
     for (const auto& [text, numbers] : cases) EXPECT_EQ(parse_version_triplet(text), numbers) << text;
 }
 
+TEST(UpdateInfo, OnlyWhatIsNotOlderAndSignedByTheRightOneIsInstalled) {
+    const std::string key = "TESFpvw1CxO8nMYZFDiLiA/1naIsRLS9VS4akEPDnn8=";
+    const Json asset{{"sha256", "BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD"},
+                     {"signature",
+                      "JK5VPVumms6ybO1ktzmDURxI7Aey3BdzxhMmVBSSrRtMW/"
+                      "BHk9Eb8i6VsyOtHVOX9r3tW+c3IHBBn0EHa++UCA=="}};
+    Json changed = asset;
+    changed["sha256"] = "00";
+    const auto same = client_version_numbers();
+    const struct {
+        const Json& asset;
+        VersionNumbers version;
+        std::string key, error;
+    } cases[] = {{asset, {5, 0, 0}, key, ""},
+                 {asset, {5, 0, 1}, key, "failure.updateUnsigned"},
+                 {changed, {5, 0, 0}, key, "failure.updateUnsigned"},
+                 {asset, {5, 0, 0}, "AAAA", "failure.updateUnsigned"},
+                 {Json::object(), {5, 0, 0}, key, "failure.updateUnsigned"},
+                 {Json::object(), {same.major, same.minor, same.patch}, "", ""},
+                 {Json::object(), {1, 99, 0}, "", "failure.updateOlder"}};
+    for (const auto& [asset, version, key, error] : cases) {
+        auto checked = check_update(asset, version, key);
+        EXPECT_EQ(checked ? "" : checked.error().key, error) << version.text();
+    }
+}
+
 TEST(UpdateInfo, TellsWhetherSomethingNewerIsThere) {
     const struct {
         const char* version;  // of the entry

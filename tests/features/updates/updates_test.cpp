@@ -27,6 +27,7 @@ struct UpdatesTest : TestProgram, testing::Test {
                         co_return HttpAnswer{.status = 200};
                     },
                     "https://updates.example.org",
+                    "",
                     folder.path,
                     [this] { has_left = true; }};
     UpdatesTest() { add_update_requests(router, updates); }
@@ -42,9 +43,9 @@ TEST_F(UpdatesTest, AreOfferedOnTheChannelThatTheUserHasChosen) {
         phases += status["phase"].get<std::string>() + " " + status["channel"].get<std::string>() + ", ";
     EXPECT_EQ(phases, "checking beta, available beta, checking a&b=c, upToDate a&b=c, ");
 
-    info = R"({"a&b=c": [{"platform": "linux"}]})";
+    info = R"({"a&b=c": [{"platform": "linux", "version": {"major": 9}}]})";
     EXPECT_FALSE(ask("updater:install"));
-    EXPECT_THAT(asked.back(), HasSubstr("&version=0.0.0&channel=a%26b%3Dc"));
+    EXPECT_THAT(asked.back(), HasSubstr("&version=9.0.0&channel=a%26b%3Dc"));
     EXPECT_EQ(ask("updater:set-channel", 5), 5);
     EXPECT_EQ(ask("updater:get-channel"), "beta");
     updates.service.clear();
@@ -57,7 +58,7 @@ TEST_F(UpdatesTest, AreLeftInPeaceWhileTheirSetupIsAtWork) {
     fs::create_symlink(work, folder.path / "update");
     write_file(work / "talvorikq-setup", "#!/bin/sh\nsleep 3\ntrue").value();
     fs::permissions(work / "talvorikq-setup", fs::perms::owner_all);
-    ASSERT_TRUE(start_setup(work / "talvorikq-setup", false));
+    ASSERT_TRUE(start_setup(work / "talvorikq-setup"));
     runtime.run_for(seconds(1));
     EXPECT_TRUE(fs::exists(work));
     while (is_at_work(work)) std::this_thread::sleep_for(milliseconds(100));
