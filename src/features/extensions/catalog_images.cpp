@@ -6,8 +6,11 @@
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/text.h"
+#include "base/web_address.h"
 #include "features/content/downloads.h"
+#include "features/pictures/drawings.h"
 #include "features/pictures/picture_bytes.h"
+#include "runtime/dns.h"
 
 namespace kq {
 namespace {
@@ -34,10 +37,16 @@ std::string key_in(std::string_view address) {
 }
 
 // What pages draw, whatever the server calls it; "" for all else.
-std::string type_of(std::string_view bytes, std::string_view announced) {
+std::string type_of(const std::string& bytes, std::string_view announced) {
     if (auto type = picture_type(bytes); !type.empty())
-        return pixels_of(std::string(bytes)) <= most_small_pixels ? std::string(type) : "";
-    return announced.contains("svg") ? "image/svg+xml" : "";
+        return pixels_of(bytes) <= most_small_pixels ? std::string(type) : "";
+    return announced.contains("svg") && is_plain_drawing(bytes) ? "image/svg+xml" : "";
+}
+
+// How far away the service is. Blocks.
+Reach reach_of_service(const std::string& address) {
+    auto numbers = look_up_host(address_host(address));
+    return numbers ? reach_of(numbers->front()) : Reach::internet;
 }
 
 std::string ending_of(std::string_view type) {
@@ -59,7 +68,8 @@ struct CatalogImages::Record {
 
     bool is_fresh() const {
         auto fetched = lenient_integer_at(about, "fetchedAt").value_or(0);
-        return !bytes.empty() && fetched > 0 && unix_milliseconds() - fetched < a_week;
+        bool is_complete = !bytes.empty() || !about.contains("ext");  // without: it cannot be shown
+        return is_complete && fetched > 0 && unix_milliseconds() - fetched < a_week;
     }
     Result<PageFile> file() const {
         if (bytes.empty()) return fail("Not found");
@@ -84,6 +94,7 @@ Task<PageFile> CatalogImages::load(std::string address) {
         auto ending = text_at(found.about, "ext");
         if (ending.starts_with('.') && !ending.contains('/'))
             found.bytes = read_file(folder / (key + ending)).value_or("");
+        if (type_of(found.bytes, text_at(found.about, "contentType")).empty()) found.bytes.clear();
         return found;
     }));
     if (source.empty() && sources.contains(key)) source = sources[key];
@@ -101,11 +112,14 @@ Task<PageFile> CatalogImages::fetch(std::string key, std::string source, Record 
         for (auto [header, name] :
              {std::pair("If-None-Match", "etag"), {"If-Modified-Since", "lastModified"}})
             if (auto value = text_at(known.about, name); !value.empty()) headers.emplace_back(header, value);
-    auto answer = co_await http({.url = source,
-                                 .headers = std::move(headers),
-                                 .timeout = seconds(20),
-                                 .body_limit = 5 << 20,
-                                 .redirects = 10});
+    auto nearest = *co_await runtime.on_pool([&] { return reach_of_service(catalog); });
+    auto answer = co_await http(
+        {.url = source,
+         .headers = std::move(headers),
+         .timeout = seconds(20),
+         .body_limit = 5 << 20,
+         .redirects = 10,
+         .may_connect = [nearest](const std::string& number) { return reach_of(number) >= nearest; }});
     bool is_unchanged = answer && answer->status == 304 && !known.bytes.empty();
     if (!answer || (!is_unchanged && (answer->status < 200 || answer->status > 299))) {
         log_warning("[catalog-image-cache] fetch failed: " +
@@ -113,20 +127,21 @@ Task<PageFile> CatalogImages::fetch(std::string key, std::string source, Record 
         co_return known.file();
     }
     Record next = known;
-    if (!is_unchanged) {
-        auto type = type_of(answer->body, answer->header("content-type"));
-        if (type.empty()) co_return known.file();
-        next.about = {{"url", source}, {"contentType", type}, {"ext", ending_of(type)}};
-        for (auto [header, name] : {std::pair("etag", "etag"), {"last-modified", "lastModified"}})
-            if (auto value = answer->header(header); !value.empty()) next.about[name] = value;
-        next.bytes = std::move(answer->body);
-    }
-    next.about["fetchedAt"] = unix_milliseconds();
     co_return co_await runtime.on_pool([&]() -> Result<PageFile> {
+        auto type = is_unchanged ? "" : type_of(answer->body, answer->header("content-type"));
+        if (!type.empty()) {
+            next.about = {{"url", source}, {"contentType", type}, {"ext", ending_of(type)}};
+            for (auto [header, name] : {std::pair("etag", "etag"), {"last-modified", "lastModified"}})
+                if (auto value = answer->header(header); !value.empty()) next.about[name] = value;
+            next.bytes = std::move(answer->body);
+        } else if (known.bytes.empty()) {
+            next.about = {{"url", source}};
+        }
+        next.about["fetchedAt"] = unix_milliseconds();
         std::error_code ignored;
         fs::create_directories(folder, ignored);
         auto ending = text_at(next.about, "ext"), old_ending = text_at(known.about, "ext");
-        auto stored = is_unchanged ? Result<>() : write_file(folder / (key + ending), next.bytes);
+        auto stored = type.empty() ? Result<>() : write_file(folder / (key + ending), next.bytes);
         if (stored) stored = write_file(folder / (key + ".meta.json"), json_text(next.about));
         if (stored && !known.bytes.empty() && old_ending != ending)
             fs::remove(folder / (key + old_ending), ignored);

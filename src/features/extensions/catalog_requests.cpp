@@ -112,9 +112,9 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
 
 void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, std::string service,
                  SoundPacks packs, const fs::path& data) {
-    auto door =
-        std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data, std::move(packs),
-                                      CatalogImages(runtime, http, data / "cache" / "catalog-images"));
+    CatalogImages images(runtime, http, service, data / "cache" / "catalog-images");
+    auto door = std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data,
+                                              std::move(packs), std::move(images));
     router.add("soundpack:list-available",
                [door](IpcRequest& request) { return list_available(*door, request); });
     router.add("soundpack:download", [door](IpcRequest& request) { return download_pack(*door, request); });

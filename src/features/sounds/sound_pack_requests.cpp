@@ -10,6 +10,7 @@
 #include "features/content/import_source.h"
 #include "features/content/pack_files.h"
 #include "features/features.h"
+#include "features/pictures/drawings.h"
 #include "features/program.h"
 #include "features/voice/voice.h"
 
@@ -42,6 +43,7 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
     PageFile page{TRY(read_file(*folder / *found)), content_type(*found)};
     // Previews are called ".png" also when they are drawings.
     if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
+    if (page.type == "image/svg+xml" && !is_plain_drawing(page.content)) return fail("Not found");
     return page;
 }
 

@@ -102,6 +102,17 @@ TEST_F(CatalogTest, PicturesComeThroughTheProgramAndStay) {
     EXPECT_FALSE(load("fnm-catalog-img://localhost/cache/https://a.example/5.svg"));
 }
 
+TEST_F(CatalogTest, PicturesThatCannotBeShownAreNotAskedForAgainAndLeadNowhereElse) {
+    web.pages["https://a.example/5.svg"].body = "<svg><g id='g'/><use href='#g'/></svg>";
+    auto items = ask("soundpack:list-available", {{"type", "soundpack"}}).value();
+    auto key =
+        text_at(items.at(0), "imageUrl").substr(std::string("http://fnm-catalog-img.localhost").size());
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(load("fnm-catalog-img://localhost" + key));
+    ASSERT_EQ(web.asked.size(), 2u) << "the list and the picture";
+    EXPECT_TRUE(web.asked[1].may_connect("203.0.113.5"));
+    EXPECT_FALSE(web.asked[1].may_connect("192.168.0.1"));
+}
+
 TEST_F(CatalogTest, ANewPackTakesThePlaceOfTheOldOneOrLeavesItThere) {
     auto first = download();
     ASSERT_TRUE(first) << first.error().text;

@@ -1,0 +1,39 @@
+#include "features/pictures/drawings.h"
+
+#include <gtest/gtest.h>
+
+namespace kq {
+namespace {
+
+TEST(Drawings, ReferToNothingOfTheirOwnButColourGradients) {
+    const std::string shine = "<linearGradient id='shine'/>", group = "<g id='g'><path d='M0 0h9'/></g>";
+    const struct {
+        const char* what;
+        std::string content;
+        bool is_plain;
+    } cases[] = {
+        {"shapes",
+         R"(<title>C:\a #1</title><path d="M0 0h9" style="fill:#fff"/><a href="https://a.example"/>)", true},
+        {"gradients", shine + "<g fill='url(#shine)'/><radialGradient id='b' xlink:href='#shine'/>", true},
+        {"a gradient in a style", shine + "<style>g{fill:url(&quot;#shine&quot;)}</style>", true},
+        {"repeated parts", group + "<use xlink:href='#g'/>", false},
+        {"a mask", "<mask id='m'/><g mask='url( \"#m\" )'/>", false},
+        {"a filter in a style", "<filter id='f'/><style>g{filter:URL(#f)}</style>", false},
+        {"hidden by letters in numbers", "<filter id='f'/><g style='filter:u\\72l(#f)'/>", false},
+        {"by its own address", "<mask id='m'/><g mask='url(http://fnm-catalog-img.localhost/cache/1#m)'/>",
+         false},
+        {"two of one name", "<mask id='shine'/>" + shine + "<g mask='url(#shine)'/>", false},
+        {"later", shine + "<image><set attributeName='xlink:href' to='#g'/></image>", false},
+        {"a drawing in it", "<image href='data:image/svg+xml;base64,PHN2Zy8+'/>", false},
+        {"cut off", "<g>", false},
+    };
+    for (const auto& [what, content, is_plain] : cases)
+        EXPECT_EQ(is_plain_drawing("<svg xmlns='http://www.w3.org/2000/svg' "
+                                   "xmlns:xlink='http://www.w3.org/1999/xlink'>" +
+                                   content + "</svg>"),
+                  is_plain)
+            << what;
+}
+
+}  // namespace
+}  // namespace kq
