@@ -381,8 +381,8 @@ bool Connection::ends_for_good(const Error& failure, bool was_connected) {
         return true;
     }
     // After these it is the user who decides to come back.
-    bool again = failure.kind != refusal::password && failure.kind != refusal::banned &&
-                 failure.kind != refusal::not_allowed;
+    bool again = failure.kind != failure::flood && failure.kind != refusal::password &&
+                 failure.kind != refusal::banned && failure.kind != refusal::not_allowed;
     if (was_connected) {
         report_lost_link(*tab, failure, again);
     } else {

@@ -14,6 +14,9 @@ constexpr milliseconds slice(4);                      // of work on commands bef
 constexpr milliseconds pause(5);                      // while the pages are behind
 constexpr milliseconds farewell(2500);                // how long a good-bye may take to arrive
 constexpr std::size_t most_waiting_bytes = 16 << 20;  // of commands that we have not come to yet
+// Who keeps the pages busy for so long, and with so much, leaves them no time for the user.
+constexpr seconds longest_flood(10);
+constexpr std::size_t least_flood = 4 << 20;
 
 // Commands whose refusal is worth a line in the event log, and a sound: what the user does. The pages ask for
 // much by themselves, and guests are refused half of it.
@@ -116,8 +119,7 @@ Task<> LiveLink::serve() {
             link.tick(now);
             exchange();
         }
-        if (!ended && waiting_bytes > most_waiting_bytes)
-            end_with({"Der Server sendet mehr, als sich verarbeiten lässt"});
+        if (!ended && is_flooded()) end_with(make_error("failure.serverFloods", failure::flood));
         if (ended) {  // we have left: only the good-bye is still on its way
             texts.clear();
             commands.clear();
@@ -133,6 +135,18 @@ Task<> LiveLink::serve() {
     co_return Result<>();
 }
 
+bool LiveLink::is_flooded() {
+    bool waits = !texts.empty() || !commands.empty();
+    if (!waits) busy_since.reset();
+    if (waits && !busy_since && connections.pages_are_behind()) {
+        busy_since = runtime.now();
+        busy_bytes = 0;
+    }
+    return waiting_bytes > most_waiting_bytes ||
+           (busy_since && runtime.now() - *busy_since >= longest_flood &&
+            busy_bytes + waiting_bytes > least_flood);
+}
+
 void LiveLink::route_commands() {
     auto end = runtime.now() + slice;
     while (!ended && runtime.now() < end && !connections.pages_are_behind()) {
@@ -140,6 +154,7 @@ void LiveLink::route_commands() {
             if (texts.empty()) return;
             std::ranges::move(parse_commands(texts.front()), std::back_inserter(commands));
             waiting_bytes -= cost(texts.front());
+            busy_bytes += cost(texts.front());
             texts.pop_front();
             continue;
         }

@@ -10,6 +10,10 @@
 
 namespace kq {
 
+namespace failure {
+constexpr std::string_view flood = "flood";  // the server has left the user no time for anything else
+}
+
 // A tab's link to its server, driven from the outside by plain calls: a datagram, a request and a voice frame
 // are each dealt with in the turn in which they come, and nobody's wait can lose them. Only the commands of
 // the server queue up: they change the session, and a long list of them must not hold up the voice.
@@ -44,6 +48,7 @@ class LiveLink {
     void end_with(Error reason);
     Task<> serve();
     void route_commands();
+    bool is_flooded();
     void route(const Command& command);
     void log_refusal(const Command& error);
     std::optional<Words> missing_right(const Error& refused) const;
@@ -59,7 +64,10 @@ class LiveLink {
     std::deque<std::string> texts;  // commands of the server, in order
     std::deque<Command> commands;   // the entries of the text that is being worked on
     std::size_t waiting_bytes = 0;  // in `texts`
-    std::optional<Error> closed;    // by the other side, behind the commands that still wait
+    // Since when there have always been some that wait for the pages, and how much of them has come since.
+    std::optional<Time> busy_since;
+    std::size_t busy_bytes = 0;
+    std::optional<Error> closed;  // by the other side, behind the commands that still wait
     std::optional<Error> ended;
     bool opened = false;
     std::uint16_t voice_sequence = 0;

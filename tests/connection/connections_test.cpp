@@ -591,7 +591,28 @@ TEST_F(ConnectionsTest, LeavesAServerThatSaysMoreThanCanBeRead) {
     for (int i = 0; i < 2; ++i) server->tell(us, "error id=0");
     for (int i = 0; i < 17; ++i) server->tell(us, std::string(1 << 20, 'x'));
     runtime.run_for(500ms);
-    EXPECT_EQ(tab->session.state, TabState::reconnecting);
+    EXPECT_EQ(tab->session.state, TabState::error) << "it is not visited again unasked";
+}
+
+TEST_F(ConnectionsTest, LeavesAServerThatKeepsThePagesBusyAndNoOther) {
+    auto tab = connect();
+    auto us = ClientId(tab->session.own_clid);
+    bool are_behind = true;
+    connections.pages_are_behind = [&] { return are_behind; };
+    auto say = [&](std::size_t bytes) {
+        for (int i = 0; i < 110; ++i) {
+            server->tell(us, "notifytextmessage targetmode=3 msg=" + std::string(bytes, 'x'));
+            runtime.run_for(100ms);
+        }
+    };
+    say(1000);  // the pages have other things to do
+    EXPECT_EQ(tab->session.state, TabState::connected);
+    are_behind = false;
+    runtime.run_for(1s);
+    are_behind = true;
+    say(50'000);
+    EXPECT_EQ(tab->session.state, TabState::error);
+    EXPECT_EQ(tab->session.error.key, "failure.serverFloods");
 }
 
 TEST_F(ConnectionsTest, AForumIdentityIsProvenAndLeftOutWhenTheServerRejectsIt) {

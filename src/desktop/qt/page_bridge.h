@@ -37,7 +37,7 @@ class PageBridge : public QObject {
 
     // An event, if its world hears it; those that come before the page listens wait for it. It gets them in
     // bundles, each once it has taken the last, so that it finds time for the user. Until then `backlog` is
-    // held: its use count tells how far the pages are behind.
+    // held: it tells how far the pages are behind.
     void deliver(const PageEvent& event, const std::shared_ptr<void>& backlog);
 
     // `file` names the member of the payload that is a file, sent before; empty = none.

@@ -10,6 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 8s, patience_of_user = 3s;
+constexpr std::chrono::milliseconds patience_at_start = 30s;  // some machines are slow
 constexpr std::chrono::milliseconds patience_with_others = 4s;
 
 // Our pages fill this element; other pages have none.
@@ -51,6 +52,7 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
 
 void PageWatch::set_state(State next) {
     if (std::exchange(state, next) == next) return;
+    has_shown |= next == State::there;
     if (next == State::there) report.there();
     if (next == State::gone) report.gone();
 }
@@ -58,7 +60,7 @@ void PageWatch::set_state(State next) {
 // Time is counted in looks: a machine that was asleep has not been waiting for the page.
 void PageWatch::look() {
     if (state == State::gone) return;
-    if (silence >= patience) return set_state(State::gone);
+    if (silence >= (has_shown ? patience : patience_at_start)) return set_state(State::gone);
     auto pause = state == State::loading ? 200ms : 2000ms;
     timer.start(pause);
     if (state == State::there && (!window->isVisible() || window->isMinimized())) return;

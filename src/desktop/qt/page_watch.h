@@ -35,6 +35,7 @@ class PageWatch : public QObject {
     State state = State::loading;
     std::chrono::milliseconds silence{};     // since it last showed something
     std::chrono::nanoseconds work_before{};  // of this thread, until then
+    bool has_shown = false;                  // something, at least once
     bool reacts = true;
     bool loads_at_end = false;  // of its process
     int restarts = 0;           // in a row, for want of the bridge

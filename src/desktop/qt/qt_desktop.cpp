@@ -47,7 +47,7 @@
 namespace kq {
 namespace {
 
-constexpr long most_waiting_events = 2000;
+constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
 template <class T>
 using Awaitable = boost::asio::awaitable<T>;
@@ -125,6 +125,21 @@ void show_news(const QWebEngineNotification& news) {
     QDBusConnection::sessionBus().send(message);
 }
 
+// The events that some page has not taken in yet.
+struct Backlog {
+    std::atomic<long> events = 0, text = 0;
+
+    // It counts until the last copy of this is gone.
+    static std::shared_ptr<void> add(std::shared_ptr<Backlog> backlog, qsizetype size) {
+        ++backlog->events;
+        backlog->text += size;
+        return {nullptr, [backlog, size](auto) {
+                    --backlog->events;
+                    backlog->text -= size;
+                }};
+    }
+};
+
 class QtDesktop : public Desktop {
   public:
     QtDesktop(Runtime& runtime, const DesktopCallbacks& callbacks, const Assets& assets,
@@ -199,7 +214,8 @@ class QtDesktop : public Desktop {
     void deliver(IpcEvent event) override {
         // Written once, for all pages.
         PageEvent record = page_event(std::move(event.channel), std::move(event.args));
-        on_main_thread([this, record = std::move(record), only = std::move(event.window), waiting = backlog] {
+        on_main_thread([this, record = std::move(record), only = std::move(event.window),
+                        waiting = Backlog::add(backlog, record.record.size())] {
             if (!has_had_page) return early.push_back({record, only});
             for (auto& [label, window] : windows)
                 if (window->bridge() && (only.empty() || only == label))
@@ -207,7 +223,9 @@ class QtDesktop : public Desktop {
         });
     }
 
-    bool is_behind() const override { return backlog.use_count() > most_waiting_events; }
+    bool is_behind() const override {
+        return backlog->events > most_waiting_events || backlog->text > most_waiting_text;
+    }
 
     Awaitable<std::vector<std::string>> choose_files(FileDialog wanted) override {
         return ask<std::vector<std::string>>([this, wanted = std::move(wanted)](auto answer) {
@@ -366,7 +384,7 @@ class QtDesktop : public Desktop {
     }
 
     // Held by each event that a page has yet to take.
-    std::shared_ptr<void> backlog = std::make_shared<char>();
+    std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
 
     // Puts a question to the main thread and waits. A question that is dropped without an answer gives T{}.
     template <class T, class Question>

@@ -12,6 +12,7 @@
 namespace kq {
 namespace {
 
+constexpr std::uint16_t first_free_port = 1024;
 constexpr std::size_t piece_size = 65'536;
 constexpr milliseconds farewell_patience(3000);
 constexpr const char* stopped = "failure.closed";
@@ -65,7 +66,11 @@ Result<std::vector<std::string>> transfer_addresses(const TransferRoute& route) 
     auto announced = look_up_host(route.announced);
     if (!announced) return own;
     auto nearest = own ? reach_of(own->front()) : Reach::internet;
-    std::erase_if(*announced, [&](auto& address) { return reach_of(address) < nearest; });
+    // Nor to services that everybody knows by their ports, on machines that are not its own.
+    auto is_own = [&](auto& address) { return own && std::ranges::count(*own, address) > 0; };
+    std::erase_if(*announced, [&](auto& address) {
+        return reach_of(address) < nearest || (route.port < first_free_port && !is_own(address));
+    });
     return announced->empty() ? own : announced;
 }
 

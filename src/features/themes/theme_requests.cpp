@@ -14,8 +14,10 @@
 namespace kq {
 namespace {
 
-// A page that dies so soon after it has taken in a theme has died of it.
-constexpr seconds dangerous_time{30};
+// A window that dies so soon after a theme was chosen has died of it. So has one that dies when another, or
+// the same, has done so a short while ago: a theme may take its time.
+constexpr seconds soon{30};
+constexpr std::chrono::minutes a_while{10};
 
 struct ThemeDoor {
     Runtime& runtime;
@@ -24,13 +26,14 @@ struct ThemeDoor {
     const Http http;
     const fs::path data;
     const Themes themes{data};
-    std::mutex telling = {};         // so that the last event has the look that holds
-    std::optional<Time> taken = {};  // when a page has last been told the look
+    std::mutex telling = {};                     // so that the last event has the look that holds
+    std::optional<Time> chosen = {}, died = {};  // when a look was, and when a window has under it
 
     // Does something on the pool that may change the look, and tells all pages.
     template <class Function>
     auto change(Function function) {
-        taken = runtime.now();
+        chosen = runtime.now();
+        died.reset();
         return runtime.on_pool([this, function]() {
             auto result = function();
             if (result) {
@@ -42,11 +45,24 @@ struct ThemeDoor {
     }
 };
 
+bool is_to_blame(ThemeDoor& door) {
+    auto now = door.runtime.now();
+    auto before = std::exchange(door.died, now);
+    return (door.chosen && now - *door.chosen < soon) || (before && now - *before < a_while);
+}
+
 Task<> give_way(ThemeDoor& door) {
-    auto stopped = co_await door.runtime.on_pool([&] { return text_at(door.themes.active(), "id"); });
-    if (stopped->empty()) co_return Result<>();
-    log_warning("[theme] a window has died of " + *stopped + ": our own look takes its place");
+    auto stopped = *co_await door.runtime.on_pool([&] { return door.themes.active(); });
+    auto id = text_at(stopped, "id");
+    if (id.empty()) co_return Result<>();
+    log_warning("[theme] a window has died of " + id + ": our own look takes its place");
     CO_TRY(co_await door.change([&] { return door.themes.choose(""); }));
+    co_await door.desktop.show_message(
+        {.kind = MessageDialog::Kind::warning,
+         .window = "main",
+         .title = lookup_translation("themes.title"),
+         .text = lookup_translation("themes.gaveWay", {{"name", text_at(stopped, "name")}}),
+         .buttons = {lookup_translation("common.close")}});
     co_return Result<>();
 }
 
@@ -93,8 +109,7 @@ void add_themes(Program& program) {
     auto door = std::make_shared<ThemeDoor>(program.runtime, program.desktop, program.events, program.http,
                                             program.data);
     windows.follow([door](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::page_died && door->taken &&
-            door->runtime.now() - *door->taken < dangerous_time)
+        if (event.kind == WindowEvent::Kind::page_died && is_to_blame(*door))
             door->runtime.spawn(give_way(*door));
     });
     remove_unfinished_packs(door->themes.folder());
@@ -106,7 +121,6 @@ void add_themes(Program& program) {
         });
     });
     router.add("theme:get-active", [door](IpcRequest&) -> Task<Json> {
-        door->taken = door->runtime.now();
         co_return co_await door->runtime.on_pool([&] { return door->themes.active(); });
     });
     router.add("theme:set-active", [door](IpcRequest& request) -> Task<Json> {

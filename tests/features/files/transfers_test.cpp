@@ -284,15 +284,19 @@ TEST_F(Transfers, OfAHundredFilesOnlyAFewTravelAtATime) {
     EXPECT_LE(most, 4);
 }
 
-TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetwork) {
-    for (auto [server, announced, taken] : {std::tuple("203.0.113.5", "203.0.113.6", "203.0.113.6"),
-                                            {"203.0.113.5", "192.168.0.1", "203.0.113.5"},
-                                            {"203.0.113.5", "localhost", "203.0.113.5"},
-                                            {"2001:db8::5", "::1", "2001:db8::5"},
-                                            {"192.168.0.2", "192.168.0.1", "192.168.0.1"},
-                                            {"127.0.0.1", "127.0.0.2", "127.0.0.2"}})
-        EXPECT_EQ(transfer_addresses({.server = server, .announced = announced})->front(), taken)
-            << announced;
+TEST(TransferRoutes, LeadNobodyIntoTheUsersOwnNetworkOrToServicesOfOthers) {
+    for (auto [server, announced, port, taken] :
+         {std::tuple("203.0.113.5", "203.0.113.6", 1024, "203.0.113.6"),
+          {"203.0.113.5", "203.0.113.6", 25, "203.0.113.5"},
+          {"203.0.113.5", "192.168.0.1", 30303, "203.0.113.5"},
+          {"203.0.113.5", "localhost", 30303, "203.0.113.5"},
+          {"2001:db8::5", "::1", 30303, "2001:db8::5"},
+          {"192.168.0.2", "192.168.0.1", 30303, "192.168.0.1"},
+          {"127.0.0.1", "127.0.0.2", 30303, "127.0.0.2"}})
+        EXPECT_EQ(transfer_addresses({.server = server, .announced = announced, .port = std::uint16_t(port)})
+                      ->front(),
+                  taken)
+            << announced << " " << port;
 }
 
 // A server made of one function, which says what it likes.

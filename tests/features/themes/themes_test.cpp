@@ -73,21 +73,28 @@ TEST_F(ThemesTest, TheChosenOneIsToldToAllPages) {
     }
 }
 
-TEST_F(ThemesTest, OneThatStopsAWindowGivesWay) {
+TEST_F(ThemesTest, OneThatStopsWindowsGivesWayAndTheUserIsTold) {
     install("heavy", {{"theme.css", "*{filter:blur(40px)}"}});
-    ask("theme:set-active", "heavy");
-    auto dies = [&] { handle_window_event(windows, {WindowEvent::Kind::page_died, "settings", ""}); };
-    dies();
-    EXPECT_EQ(text_at(*ask("theme:get-active"), "id"), "heavy") << "it has done no harm for long";
-
-    runtime.spawn([&]() -> Task<> {
-        (void)co_await router.dispatch("theme:get-active", nullptr, "settings");
-        dies();
-        co_return Result<>();
-    });
-    runtime.run_for(std::chrono::minutes(1));
-    EXPECT_EQ(text_at(*ask("theme:get-active"), "id"), "");
+    // A window dies at these times after the theme was chosen. Gives the look that is left.
+    auto look_after = [&](std::vector<seconds> deaths) {
+        runtime.spawn([&]() -> Task<> {
+            (void)co_await router.dispatch("theme:set-active", "heavy", "main");
+            auto start = runtime.now();
+            for (auto time : deaths) {
+                co_await runtime.sleep_until(start + time);
+                handle_window_event(windows, {WindowEvent::Kind::page_died, "settings", ""});
+            }
+            co_return Result<>();
+        });
+        runtime.run_for(std::chrono::hours(1));
+        return text_at(*ask("theme:get-active"), "id");
+    };
+    EXPECT_EQ(look_after({seconds(10)}), "");
     EXPECT_EQ(text_at(changes().back(), "id"), "");
+    ASSERT_EQ(desktop.messages.size(), 1u);
+    EXPECT_THAT(desktop.messages[0].text, testing::HasSubstr("heavy"));
+    EXPECT_EQ(look_after({seconds(40), seconds(1000)}), "heavy") << "windows also die of other things";
+    EXPECT_EQ(look_after({seconds(40), seconds(80)}), "");
 }
 
 TEST_F(ThemesTest, DeletingStaysWithinTheirFolder) {
