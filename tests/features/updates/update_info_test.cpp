@@ -41,9 +41,9 @@ TEST(UpdateInfo, OnlyWhatIsNotOlderAndSignedByTheRightOneIsInstalled) {
     changed["sha256"] = "00";
     const auto same = client_version_numbers();
     const struct {
-        const Json& asset;
+        const Json& offer;
         VersionNumbers version;
-        std::string key, error;
+        std::string signed_by, error;
     } cases[] = {{asset, {5, 0, 0}, key, ""},
                  {asset, {5, 0, 1}, key, "failure.updateUnsigned"},
                  {changed, {5, 0, 0}, key, "failure.updateUnsigned"},
@@ -51,8 +51,8 @@ TEST(UpdateInfo, OnlyWhatIsNotOlderAndSignedByTheRightOneIsInstalled) {
                  {Json::object(), {5, 0, 0}, key, "failure.updateUnsigned"},
                  {Json::object(), {same.major, same.minor, same.patch}, "", ""},
                  {Json::object(), {1, 99, 0}, "", "failure.updateOlder"}};
-    for (const auto& [asset, version, key, error] : cases) {
-        auto checked = check_update(asset, version, key);
+    for (const auto& [offer, version, signed_by, error] : cases) {
+        auto checked = check_update(offer, version, signed_by);
         EXPECT_EQ(checked ? "" : checked.error().key, error) << version.text();
     }
 }
