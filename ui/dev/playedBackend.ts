@@ -85,6 +85,7 @@ export function playBackend({
     'app:consume-startup-auto-connect': () => false,
     'app:get-poke-received-list': () => [
       {
+        connectionId: 'c1',
         invokerId: 2,
         invokerName: 'Jonas Weidenfeller',
         message: 'Kommst du rüber?',

@@ -44,7 +44,13 @@ export function currentLanguage(): string {
 }
 
 // Persian numbers take the digits that the versions, addresses and counts beside them have.
-const locales: Record<string, string> = { en: 'en-GB', fa: 'fa-u-nu-latn' };
+const locales: Record<string, string> = { en: englishHere(), fa: 'fa-u-nu-latn' };
+
+// English is read in many countries, each with a way of its own to write dates: that of the system holds.
+function englishHere(): string {
+  const country = new Intl.Locale(globalThis.navigator?.language || 'en').region;
+  return `en-${country ?? 'GB'}`;
+}
 
 // For dates and numbers.
 export function locale(): string {

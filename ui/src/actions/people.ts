@@ -26,6 +26,10 @@ export function serveTreeWindow(): void {
   };
 }
 
+// From a window that has no tree of its own.
+export const writeFromElsewhere = (connectionId: string, clientId: number): void =>
+  askMainWindow({ connectionId, writeTo: `u-${clientId}` });
+
 export function showDetails(server: Server, id: string): void {
   if (window.kq.label !== 'main') askMainWindow({ connectionId: server.id, show: id });
 }

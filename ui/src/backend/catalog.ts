@@ -17,7 +17,7 @@ interface Download {
 declare module './channels' {
   interface Requests {
     'soundpack:list-available': [{ type?: CatalogItem['type'] }, CatalogItem[]];
-    'soundpack:download': [Download & { imageUrl?: string }, { id: string }];
+    'soundpack:download': [Download & { name: string; imageUrl?: string }, { id: string }];
     'theme:download': [Download & { name: string }, Theme];
   }
   interface Events {

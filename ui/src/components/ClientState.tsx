@@ -2,7 +2,7 @@ import {
   AudioLines,
   BellRing,
   Camera,
-  Dot,
+  Circle,
   CircleSlash,
   Clock,
   Disc,
@@ -22,7 +22,7 @@ import { settings } from '../stores/settings';
 import { useStore } from '../stores/store';
 import { plainName, t, type TextKey } from '../texts';
 
-type Icon = typeof Dot;
+type Icon = typeof Circle;
 interface Mark {
   flag: ClientFlag;
   Icon: Icon;
@@ -53,16 +53,16 @@ const leadingMark = ({ flags }: ClientNode) => leading.find(({ flag }) => flags.
 export const useMutedForMe = (client: ClientNode | null): boolean =>
   useStore(settings, ({ people }) => people[client?.meta.uid ?? '']?.muted === true);
 
-// Large enough to be seen, and filled: a ring looks like something to choose.
-export const dot = { strokeWidth: 6, fill: 'currentColor' };
+// A ring looks like something to choose: the circle is a small dot, filled and far away.
+export const dot = { fill: 'currentColor', strokeWidth: 0, viewBox: '-14 -14 52 52' };
 
 export function ClientLight({ client }: { client: ClientNode }) {
   const mark = leadingMark(client);
-  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : client.meta.canTalk ? Dot : CircleSlash);
+  const Icon = mark?.Icon ?? (client.type === 'bot' ? Bot : client.meta.canTalk ? Circle : CircleSlash);
   return (
     <Icon
       size={14}
-      {...(Icon === Dot && dot)}
+      {...(Icon === Circle && dot)}
       className={`client-light ${mark?.flag ?? 'quiet'}`}
       aria-hidden
     />

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { loadLanguage, percent } from '../texts';
-import { bytes, codecText, shortVersion, span, uptime } from './words';
+import { bytes, codecText, shortVersion, span, timeUnit, uptime } from './words';
 
 beforeAll(async () => {
   Object.assign(globalThis, { document: { documentElement: {} } });
@@ -8,7 +8,6 @@ beforeAll(async () => {
 });
 
 test('what the backend words in German is told in the language of the pages', () => {
-  expect(uptime('12 Tage 4 Stunden 17 Minuten 5 Sekunden')).toBe('12 days, 4 h');
   expect(uptime('Unbekannt')).toBe('');
   expect(codecText('Opus Voice (Qualität 6)')).toBe('Opus Voice, level 6');
   expect(shortVersion('3.6.2 [Build: 1690193193]')).toBe('3.6.2');
@@ -26,5 +25,14 @@ test('figures are short, and say when they are not known', () => {
   ]);
   expect(bytes(5300, true)).toBe('5.3 kB/s');
   expect([percent(0), percent(-1)]).toEqual(['0%', '–']);
-  expect([59_999, 90_061_000, 200_000_000].map(span)).toEqual(['0 min 59 s', '25 h 1 min', '2 days, 7 h']);
+});
+
+test.each([
+  ['de', '12 Tage 4 Std.', ['0 Min. 59 Sek.', '25 Std. 1 Min.', '2 Tage 7 Std.'], 'Tag'],
+  ['ru', '12 дней 4 ч', ['0 мин 59 с', '25 ч 1 мин', '2 дня 7 ч'], 'день'],
+])('durations have the plurals of their language: %s', async (language, up, spans, one) => {
+  await loadLanguage(language);
+  expect(uptime('12 Tage 4 Stunden 17 Minuten 5 Sekunden')).toBe(up);
+  expect([59_999, 90_061_000, 200_000_000].map(span)).toEqual(spans);
+  expect(timeUnit(1, 'day')).toBe(one);
 });

@@ -18,10 +18,24 @@ export function codecText(codec: string): string {
   return name && quality ? t('info.codecQuality', { name, quality }) : codec;
 }
 
+type TimeUnit = 'second' | 'minute' | 'hour' | 'day' | 'week';
+
+// "1 day", "5 дней": each language knows its own plurals.
+export const timeText = (count: number, unit: TimeUnit, unitDisplay: 'short' | 'long' = 'short'): string =>
+  formatNumber(count, { style: 'unit', unit, unitDisplay, maximumFractionDigits: 0 });
+
+// The unit alone, as it stands beside a field with the number.
+export const timeUnit = (count: number, unit: TimeUnit): string =>
+  new Intl.NumberFormat(locale(), { style: 'unit', unit, unitDisplay: 'long' })
+    .formatToParts(count)
+    .filter(({ type }) => type === 'unit')
+    .map(({ value }) => value)
+    .join(' ');
+
 const daysAndHours = (minutes: number): string =>
   minutes < 2 * 1440
-    ? t('info.hoursMinutes', { hours: Math.floor(minutes / 60), minutes: minutes % 60 })
-    : t('info.daysHours', { days: Math.floor(minutes / 1440), hours: Math.floor(minutes / 60) % 24 });
+    ? `${timeText(Math.floor(minutes / 60), 'hour')} ${timeText(minutes % 60, 'minute')}`
+    : `${timeText(Math.floor(minutes / 1440), 'day', 'long')} ${timeText(Math.floor(minutes / 60) % 24, 'hour')}`;
 
 // Days, hours, minutes, seconds.
 export function uptime(text: string): string {
@@ -32,7 +46,9 @@ export function uptime(text: string): string {
 export function span(milliseconds: number): string {
   const seconds = Math.floor(milliseconds / 1000);
   const minutes = Math.floor(seconds / 60);
-  return minutes < 60 ? t('info.minutesSeconds', { minutes, seconds: seconds % 60 }) : daysAndHours(minutes);
+  return minutes < 60
+    ? `${timeText(minutes, 'minute')} ${timeText(seconds % 60, 'second')}`
+    : daysAndHours(minutes);
 }
 
 export const known = (text: string): string => (text === 'Unbekannt' ? '' : text);

@@ -33,19 +33,39 @@ test('the mark stands above the first line that was not seen, until the conversa
   expect(chat.state.get().conversations['ch-1']).toMatchObject({ unread: 0, firstUnread: first });
   chat.open(logId);
   expect(chat.state.get().conversations['ch-1']).toMatchObject({ firstUnread: null });
+  say(chat, 'later', 'ch-1');
+  say(chat, 'answer', 'ch-1', true, true);
+  expect(chat.state.get().conversations['ch-1']).toMatchObject({ firstUnread: null });
 });
 
 test('the conversation follows the user into another channel, but not away from what he reads', () => {
   const chat = new Chat();
   chat.enterChannel('ch-1');
   expect(chat.state.get().active).toBe('ch-1');
-  say(chat, 'unseen', 'ch-1');
   chat.enterChannel('ch-2');
-  expect(chat.state.get().active).toBe('ch-2');
-  expect(chat.unread()).toBe(0);
+  expect(chat.state.get()).toMatchObject({ active: 'ch-2', left: [] });
   chat.open('server-root');
   chat.enterChannel('ch-3');
   expect(chat.state.get().active).toBe('server-root');
+});
+
+test('a channel that was left keeps its tab until its messages are read', () => {
+  const chat = new Chat();
+  chat.enterChannel('ch-1');
+  say(chat, 'unseen', 'ch-1');
+  chat.enterChannel('ch-2');
+  expect(chat.state.get()).toMatchObject({ active: 'ch-2', left: ['ch-1'] });
+  expect(chat.unread()).toBe(1);
+  chat.open('ch-1');
+  expect(chat.state.get().left).toEqual(['ch-1']);
+  chat.open('ch-2');
+  expect(chat.state.get().left).toEqual([]);
+  expect(texts(chat, 'ch-1')).toEqual(['unseen']);
+  // Whoever comes back has one tab for it.
+  say(chat, 'more', 'ch-2');
+  chat.enterChannel('ch-3');
+  chat.enterChannel('ch-2');
+  expect(chat.state.get().left).toEqual([]);
 });
 
 test('messages of channels elsewhere open nothing without end', () => {

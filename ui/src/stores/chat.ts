@@ -31,6 +31,7 @@ export interface Conversation {
 export interface ChatState {
   conversations: Record<string, Conversation>;
   privates: string[]; // open private conversations, in the order of their opening
+  left: string[]; // channels in which the user is no longer, with messages that he has not read
   active: string;
 }
 
@@ -54,7 +55,7 @@ export const privateId = (uid: string | null | undefined, clientId: number): str
 
 // The conversations on one server. The log lines and messages get keys of our own: theirs may repeat.
 export class Chat {
-  readonly state = new Store<ChatState>({ conversations: {}, privates: [], active: rootId });
+  readonly state = new Store<ChatState>({ conversations: {}, privates: [], left: [], active: rootId });
   // What has been written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
   readonly draftsRead = new Store(false); // those that a page before this one has left
@@ -85,7 +86,8 @@ export class Chat {
       seen || message.own === true,
     );
     // Of channels in which the user is not, a server can name any number.
-    const stays = [this.channel, this.state.get().active, rootId].includes(id) || isPrivate(id);
+    const { active, left } = this.state.get();
+    const stays = [this.channel, active, rootId, ...left].includes(id) || isPrivate(id);
     if (!stays) this.putAside(id);
   }
 
@@ -193,9 +195,18 @@ export class Chat {
     // The mark of the conversation that is left has done its work.
     const left = state.conversations[state.active];
     const conversations = { ...state.conversations };
-    if (left && state.active !== id) conversations[left.id] = { ...left, firstUnread: null };
+    if (left && state.active !== id && left.unread === 0)
+      conversations[left.id] = { ...left, firstUnread: null };
     conversations[id] = { ...known, partner: partner || known.partner, unread: 0 };
-    this.state.set({ conversations, privates, active: id });
+    this.state.set({ ...state, conversations, privates, active: id });
+    const [read] = state.left.filter((each) => each === state.active && each !== id);
+    if (read) this.forgetLeft(read);
+  }
+
+  // Its messages have been read.
+  private forgetLeft(id: string): void {
+    this.state.change({ left: this.state.get().left.filter((each) => each !== id) });
+    if (id !== this.channel) this.putAside(id);
   }
 
   writeTo(id: string, partner: string): void {
@@ -208,13 +219,16 @@ export class Chat {
   }
 
   // The user has come into a channel. Its conversation takes the place of the one in the channel before, which can
-  // be read no longer; whoever reads something else is left in peace.
+  // be written in no longer; whoever reads something else is left in peace. What he has not read there keeps its tab.
   enterChannel(id: string): void {
     const before = this.channel;
     if (id === before) return;
     this.channel = id;
+    const hasUnread = before !== null && this.conversation(before).unread > 0;
     if (this.state.get().active === (before ?? rootId)) this.open(id);
-    if (before) this.putAside(before);
+    const left = this.state.get().left.filter((each) => each !== id && each !== before);
+    this.state.change({ left: hasUnread ? [...left, before] : left });
+    if (before && !hasUnread) this.putAside(before);
   }
 
   close(id: string): void {
@@ -247,9 +261,9 @@ export class Chat {
 
   // Whoever comes back soon finds what was written; the conversations that were left longest ago are forgotten.
   private putAside(id: string): void {
-    const { privates, conversations: before } = this.state.get();
+    const { privates, left, conversations: before } = this.state.get();
     const conversations = { ...before, [id]: { ...this.conversation(id), unread: 0, firstUnread: null } };
-    const hasTab = (each: string) => each === this.channel || privates.includes(each);
+    const hasTab = (each: string) => [this.channel, ...left, ...privates].includes(each);
     this.aside = [...this.aside.filter((each) => each !== id && !hasTab(each)), id];
     for (const old of this.aside.splice(0, this.aside.length - keptAside)) {
       delete conversations[old];
@@ -263,7 +277,8 @@ export class Chat {
       ...to,
       lines: [...to.lines.slice(1 - keptLines), line],
       unread: seen ? to.unread : to.unread + 1,
-      firstUnread: !seen && to.unread === 0 ? line.key : to.firstUnread,
+      // Whoever has answered has read what stands above.
+      firstUnread: isOwn(line) ? null : !seen && to.unread === 0 ? line.key : to.firstUnread,
     });
   }
 

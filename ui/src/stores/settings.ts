@@ -32,6 +32,7 @@ export interface Settings {
   previewsExplained: boolean;
   eventSounds: boolean;
   eventVolume: number; // percent
+  closing: 'ask' | 'hide' | 'quit'; // what the cross of the main window does while the user is on a server
   treeWidth: number; // of the main window's parts, in pixels; 0 = as they come
   infoWidth: number;
   shareHeight: number; // of a screen that the user shows, at most
@@ -58,6 +59,7 @@ const defaults: Settings = {
   previewsExplained: false,
   eventSounds: true,
   eventVolume: 70,
+  closing: 'ask',
   treeWidth: 0,
   infoWidth: 0,
   shareHeight: 1080,

@@ -83,17 +83,6 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
           ))}
         </p>
       )}
-      {showMore && (
-        <div className="connect-fields">
-          {field('defaultChannel', 'connect.channel')}
-          {field('channelPassword', 'connect.channelPassword')}
-          {field('privilegeKey', 'connect.privilegeKey')}
-          <IdentityField
-            value={values.identityId}
-            onChange={(identityId) => setValues({ ...values, identityId })}
-          />
-        </div>
-      )}
       <Failure text={error} />
       <div className="connect-buttons">
         <button
@@ -119,6 +108,18 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
           {t(busy ? 'connect.connecting' : 'connect.connect')}
         </button>
       </div>
+      {/* Below the button that opens it, which stays under the pointer. */}
+      {showMore && (
+        <div className="connect-fields">
+          {field('defaultChannel', 'connect.channel')}
+          {field('channelPassword', 'connect.channelPassword')}
+          {field('privilegeKey', 'connect.privilegeKey')}
+          <IdentityField
+            value={values.identityId}
+            onChange={(identityId) => setValues({ ...values, identityId })}
+          />
+        </div>
+      )}
     </form>
   );
 }

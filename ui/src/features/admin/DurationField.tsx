@@ -2,14 +2,15 @@ import './admin.css';
 import { useState } from 'react';
 import { Choice } from '../../components/Choice';
 import { NumberField } from '../../components/Fields';
-import { formatNumber, t } from '../../texts';
+import { timeText, timeUnit } from '../../components/words';
+import { t } from '../../texts';
 
-const units = { minutes: 60, hours: 3600, days: 86_400, weeks: 604_800 };
+const units = { minute: 60, hour: 3600, day: 86_400, week: 604_800 };
 type Unit = keyof typeof units;
 
 // The largest unit that says it without a fraction.
 const unitOf = (seconds: number): Unit =>
-  (Object.keys(units) as Unit[]).reverse().find((unit) => seconds % units[unit] === 0) ?? 'minutes';
+  (Object.keys(units) as Unit[]).reverse().find((unit) => seconds % units[unit] === 0) ?? 'minute';
 
 interface DurationFieldProps {
   seconds: number;
@@ -18,7 +19,7 @@ interface DurationFieldProps {
 }
 
 export function DurationField({ seconds, canBeForever = false, onChange }: DurationFieldProps) {
-  const [unit, setUnit] = useState<Unit>(seconds ? unitOf(seconds) : 'days');
+  const [unit, setUnit] = useState<Unit>(seconds ? unitOf(seconds) : 'day');
   const count = Math.max(1, Math.round(seconds / units[unit]));
   return (
     <div className="field">
@@ -37,7 +38,7 @@ export function DurationField({ seconds, canBeForever = false, onChange }: Durat
           label={t('duration.unit')}
           value={seconds === 0 ? 'forever' : unit}
           options={[
-            ...(Object.keys(units) as Unit[]).map((value) => ({ value, label: t(`duration.${value}`) })),
+            ...(Object.keys(units) as Unit[]).map((value) => ({ value, label: timeUnit(count, value) })),
             ...(canBeForever ? [{ value: 'forever' as const, label: t('duration.forever') }] : []),
           ]}
           onChange={(now) => {
@@ -51,15 +52,8 @@ export function DurationField({ seconds, canBeForever = false, onChange }: Durat
   );
 }
 
-const names = { minutes: 'minute', hours: 'hour', days: 'day', weeks: 'week' } as const;
-
 export function durationText(seconds: number): string {
   if (seconds === 0) return t('duration.forever');
   const unit = unitOf(seconds);
-  return formatNumber(seconds / units[unit], {
-    style: 'unit',
-    unit: names[unit],
-    unitDisplay: 'long',
-    maximumFractionDigits: 0,
-  });
+  return timeText(seconds / units[unit], unit, 'long');
 }

@@ -1,7 +1,8 @@
-import { Pencil, Plus, Trash2 } from 'lucide-react';
+import { Pencil, Plus, Tag, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
+import { EmptyState } from '../../components/EmptyState';
 import { Failure } from '../../components/Failure';
 import { Field, NumberField } from '../../components/Fields';
 import { openDialog } from '../../stores/dialogs';
@@ -45,7 +46,7 @@ export default function NicknamesPage() {
       <Failure text={failure} />
       {now && (
         <div className="kq-card">
-          {now.items.length === 0 && <p className="hint">{t('nicknames.none')}</p>}
+          {now.items.length === 0 && <EmptyState Icon={Tag}>{t('nicknames.none')}</EmptyState>}
           {now.items.map((item) => (
             <div key={item.id} className="setting">
               <div>

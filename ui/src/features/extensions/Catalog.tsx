@@ -1,7 +1,8 @@
-import { Download, Package } from 'lucide-react';
+import { Download, Inbox, Package } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { errorKind, errorText, onEvent, request } from '../../backend/backend';
 import { type CatalogItem, programAddress } from '../../backend/catalog';
+import { EmptyState } from '../../components/EmptyState';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
 import { Store, useStore } from '../../stores/store';
@@ -46,7 +47,7 @@ export function Catalog({ type, installed }: Props) {
       )}
       {isMissing && <p className="hint">{t('catalog.none')}</p>}
       {!items && !failure && !isMissing && <p className="hint">{t('catalog.loading')}</p>}
-      {items?.length === 0 && <p className="hint">{t('catalog.empty')}</p>}
+      {items?.length === 0 && <EmptyState Icon={Inbox}>{t('catalog.empty')}</EmptyState>}
       {items?.map((item) => (
         <Offer
           key={item.catalogId}
@@ -125,7 +126,7 @@ async function download({ type, catalogId, downloadUrl, name, imageUrl }: Catalo
     await request('theme:download', { catalogId, downloadUrl, name });
     return;
   }
-  const pack = await request('soundpack:download', { catalogId, downloadUrl, imageUrl });
+  const pack = await request('soundpack:download', { catalogId, downloadUrl, name, imageUrl });
   const active = await request('soundpack:get-active');
   if (active.id === pack.id) await request('soundpack:set-active', { id: pack.id });
 }

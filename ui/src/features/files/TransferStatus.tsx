@@ -1,4 +1,5 @@
 import { ArrowDownUp, Check, TriangleAlert } from 'lucide-react';
+import { useEffect, useReducer } from 'react';
 import { Button, Dialog, DialogTrigger, Popover } from 'react-aria-components';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
@@ -6,13 +7,28 @@ import { bytes } from '../../components/words';
 import { summary, transfers } from '../../stores/transfers';
 import { TransferList, useSeconds } from './TransferList';
 
+const toldFor = 60_000; // milliseconds in which "done" is news
+
+function usePassed(moment: number): boolean {
+  const [, draw] = useReducer((times: number) => times + 1, 0);
+  useEffect(() => {
+    const wait = moment - Date.now();
+    if (wait <= 0 || wait === Infinity) return;
+    const timer = setTimeout(draw, wait + 10);
+    return () => clearTimeout(timer);
+  }, [moment]);
+  return Date.now() >= moment;
+}
+
 // In the status bar: how far all files together are. A click shows each.
 export function TransferStatus() {
   const list = useStore(transfers.list);
   const isBusy = list.some(({ ended }) => ended === 0);
   const now = useSeconds(isBusy);
-  if (list.length === 0) return null;
   const { share, speed, failures } = summary(list, now);
+  const lastEnd = Math.max(0, ...list.map(({ ended }) => ended));
+  const isOldNews = usePassed(isBusy || failures > 0 ? Infinity : lastEnd + toldFor);
+  if (list.length === 0 || isOldNews) return null;
   const Icon = isBusy ? ArrowDownUp : failures > 0 ? TriangleAlert : Check;
   const text = isBusy
     ? [percent(share * 100), speed > 0 && bytes(speed, true)].filter(Boolean).join(' · ')

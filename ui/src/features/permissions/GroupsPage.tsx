@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { onEvent, quietly, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { useEscape } from '../../components/useEscape';
+import { EmptyState } from '../../components/EmptyState';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -98,8 +99,8 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
           </div>
         )}
       </div>
-      {groups?.length === 0 && <p className="hint">{t('permissions.noGroups')}</p>}
       {groups && !group && id !== null && <Gone name={name.current} />}
+      {groups?.length === 0 && <EmptyState Icon={Users}>{t('permissions.noGroups')}</EmptyState>}
       {group && (
         <section className="editor" aria-label={group.name}>
           <GroupHead

@@ -19,7 +19,7 @@ export function ChatArea({ server }: { server: Server }) {
   const chat = useStore(server.chat.state);
   const search = useStore(server.chat.search);
   const ownChannel = useStore(server.tree.self, (self) => self?.parentId) ?? server.chat.channel;
-  const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.privates];
+  const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
   useEffect(() => {
@@ -81,7 +81,7 @@ export function ChatArea({ server }: { server: Server }) {
             t('chat.typing', { name: conversationName(server, active, chat.conversations[active]) })}
         </p>
       )}
-      {active !== logId && (
+      {active !== logId && !chat.left.includes(active) && (
         <Composer key={`write ${server.id} ${active}`} server={server} conversation={active} />
       )}
     </section>

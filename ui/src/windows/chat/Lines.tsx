@@ -82,10 +82,23 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
   }
 
   // Where nothing is selected, the menu copies the line that was clicked.
-  function onContextMenu({ target }: MouseEvent): void {
+  // A name or a face has the menu that it has in the tree.
+  function onContextMenu(event: MouseEvent): void {
+    const target = event.target as Element;
+    const head = target.closest('.message > .avatar, .message-head strong')?.closest('.message');
+    const about = head && lines.find(({ key }) => head.id === `line-${key}`);
+    if (about?.kind === 'message') {
+      const { authorUid: uid, authorClid: clientId = 0 } = about.message;
+      const client = linkedPerson(server.tree, { uid: uid ?? '', clientId });
+      if (!client) return;
+      event.preventDefault();
+      return run(
+        showNodeMenu(server, client.id, new Set([client.id]), { x: event.clientX, y: event.clientY }),
+      );
+    }
     const selection = getSelection()!;
-    const line = (target as Element).closest('.message-text, .log-line > span');
-    if (line && selection.isCollapsed && !(target as Element).closest('a')) selection.selectAllChildren(line);
+    const line = target.closest('.message-text, .log-line > span');
+    if (line && selection.isCollapsed && !target.closest('a')) selection.selectAllChildren(line);
   }
 
   function openClient(link: ClientLink, event: MouseEvent): void {

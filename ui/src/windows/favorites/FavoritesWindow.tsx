@@ -5,6 +5,7 @@ import { connect } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { IdentityField } from '../../components/connect/IdentityField';
+import { EmptyState } from '../../components/EmptyState';
 import { useUnsaved } from '../../components/unsaved';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
@@ -56,7 +57,7 @@ export default function FavoritesWindow() {
             </li>
           ))}
         </ul>
-        {list.length === 0 && <p className="hint">{t('favorites.empty')}</p>}
+        {list.length === 0 && <EmptyState Icon={Star}>{t('favorites.empty')}</EmptyState>}
         <div className="side-buttons">
           <button className="kq-btn" onClick={() => setNew(true)}>
             <Plus size={15} />

@@ -1,20 +1,20 @@
 import './info.css';
-import { EarOff, MessageSquare, SignalHigh, SignalLow, SignalMedium, Volume2 } from 'lucide-react';
+import { MessageSquare, SignalHigh, SignalLow, SignalMedium } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { joinChannel, openPrivateChat, setLocalAudio } from '../../actions/people';
+import { joinChannel, openPrivateChat } from '../../actions/people';
 import type { ServerInfo } from '../../backend/connection';
 import { outsidePicture } from '../../backend/pictures';
 import type { ClientNode, FlatChannel } from '../../backend/tree';
 import { Markup, openLink } from '../../components/markup/Markup';
 import { webAddress } from '../../components/markup/markup';
+import { LocalVolume } from '../../components/voice/LocalVolume';
 import { OutsidePicture } from '../../components/OutsidePicture';
-import { channelStates, clientStates, useMutedForMe } from '../../components/ClientState';
+import { channelStates, clientStates } from '../../components/ClientState';
 import { isClient, rootId, useNode } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
-import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
-import { formatDate, percent, t } from '../../texts';
+import { formatDate, t } from '../../texts';
 import { Avatar } from '../../components/pictures/Avatar';
 import { OwnAvatar } from './OwnAvatar';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
@@ -45,6 +45,7 @@ export function InfoPanel({ server }: { server: Server }) {
             // Nobody needs to be told much about himself.
             <>
               <Person server={server} client={node} place={t('info.you')} />
+              <States client={node} />
               <Groups server={server} client={node} info={user} />
               <hr />
               <ServerDetails server={server} />
@@ -213,11 +214,6 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
   return (
     <>
       <Person server={server} client={client} place={channel} />
-      {wantsVoice(client) && (
-        <button className="kq-btn" onClick={() => letTalk(server, [client], true)}>
-          {t('talkPower.grant')}
-        </button>
-      )}
       <div className="button-row">
         <button className="kq-btn" onClick={() => openPrivateChat(server, client)}>
           <MessageSquare size={14} />
@@ -226,6 +222,12 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
         <Added at="personButton" server={server} client={client} />
       </div>
       {uid && <LocalVolume uid={uid} />}
+      <States client={client} />
+      {wantsVoice(client) && (
+        <button className="kq-btn" onClick={() => letTalk(server, [client], true)}>
+          {t('talkPower.grant')}
+        </button>
+      )}
       <Groups server={server} client={client} info={info} />
       <Description text={info?.description} connectionId={server.id} />
       <Facts
@@ -270,9 +272,7 @@ interface PersonProps {
 }
 
 function Person({ server, client, place }: PersonProps) {
-  const { nickname, uid, avatarHash, isSelf, awayMessage, talkRequestMessage } = client.meta;
-  const isMutedForMe = useMutedForMe(client);
-  const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
+  const { nickname, uid, avatarHash, isSelf } = client.meta;
   return (
     <>
       <div className={client.flags.includes('talking') ? 'person talking' : 'person'}>
@@ -286,12 +286,20 @@ function Person({ server, client, place }: PersonProps) {
           <p className="hint">{place}</p>
         </div>
       </div>
-      <ul className="states">
-        {clientStates(client, isMutedForMe).map((state) => (
-          <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
-        ))}
-      </ul>
     </>
+  );
+}
+
+// Below the buttons: these stay under the pointer, whatever a click on them or a word of his changes.
+function States({ client }: { client: ClientNode }) {
+  const { awayMessage, talkRequestMessage } = client.meta;
+  const messages = { [t('person.away')]: awayMessage, [t('person.talkRequest')]: talkRequestMessage };
+  return (
+    <ul className="states">
+      {clientStates(client, false).map((state) => (
+        <li key={state}>{messages[state] ? `${state}: ${messages[state]}` : state}</li>
+      ))}
+    </ul>
   );
 }
 
@@ -327,35 +335,4 @@ const signals = { good: SignalHigh, fair: SignalMedium, poor: SignalLow };
 function Signal({ quality }: { quality: Quality }) {
   const Icon = signals[quality];
   return <Icon size={14} className={quality} role="img" aria-label={t(`info.quality.${quality}`)} />;
-}
-
-// How loud the user hears somebody, here and wherever they meet again.
-function LocalVolume({ uid }: { uid: string }) {
-  const audio = useStore(settings, ({ people }) => people[uid]);
-  const { volume, muted } = { volume: 100, muted: false, ...audio };
-  return (
-    <div className="local-volume">
-      <button
-        className="icon-btn"
-        aria-pressed={muted}
-        aria-label={t('context.muteForMe')}
-        title={t('context.muteForMe')}
-        onClick={() => setLocalAudio(uid, { muted: !muted })}
-      >
-        {muted ? <EarOff size={16} /> : <Volume2 size={16} />}
-      </button>
-      <input
-        type="range"
-        min={0}
-        max={200}
-        step={5}
-        value={volume}
-        disabled={muted}
-        aria-label={t('context.volume')}
-        title={t('context.volume')}
-        onChange={({ target }) => setLocalAudio(uid, { volume: target.valueAsNumber })}
-      />
-      <output>{percent(volume)}</output>
-    </div>
-  );
 }

@@ -1,4 +1,4 @@
-import { CircleAlert, CircleDashed, Clock, Dot, Mic, Plus, X } from 'lucide-react';
+import { Circle, CircleAlert, CircleDashed, Clock, Mic, Plus, X } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
@@ -12,7 +12,7 @@ import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 
 const icons: Record<ConnectionState, typeof Clock> = {
-  connected: Dot,
+  connected: Circle,
   connecting: CircleDashed,
   reconnecting: CircleDashed,
   disconnected: CircleAlert,
@@ -35,7 +35,12 @@ export function ServerTabs() {
     <div className="server-tabs">
       <div role="tablist" aria-label={t('serverTabs.label')} onKeyDown={onKeyDown}>
         {list.map((each) => (
-          <ServerTab key={each.id} summary={each} isActive={each.id === active?.id} />
+          <ServerTab
+            key={each.id}
+            summary={each}
+            isActive={each.id === active?.id}
+            isAlone={list.every(({ id, label }) => id === each.id || label !== each.label)}
+          />
         ))}
       </div>
       <button
@@ -53,10 +58,12 @@ export function ServerTabs() {
 interface ServerTabProps {
   summary: ConnectionSummary;
   isActive: boolean;
+  isAlone: boolean; // no other has its name
 }
 
-function ServerTab({ summary, isActive }: ServerTabProps) {
-  const { id, label, state, away, awayMessage } = summary;
+function ServerTab({ summary, isActive, isAlone }: ServerTabProps) {
+  const { id, state, away, awayMessage } = summary;
+  const label = isAlone ? summary.label : `${summary.label} · ${summary.address}`;
   const server = serverById(id)!;
   const unread = useStore(server.chat.state, () => server.chat.unread());
   const hasMicrophone = useStore(voice, (now) => now?.microphoneConnectionId === id);
@@ -72,7 +79,7 @@ function ServerTab({ summary, isActive }: ServerTabProps) {
         title={`${label}: ${status}`}
         onClick={() => run(activateServer(id))}
       >
-        <Icon size={14} role="img" aria-label={status} {...(Icon === Dot && dot)} />
+        <Icon size={14} role="img" aria-label={status} {...(Icon === Circle && dot)} />
         <span dir="auto">{label}</span>
         {hasMicrophone && <Mic size={13} role="img" aria-label={t('serverTabs.microphone')} />}
         <UnreadCount count={isActive ? 0 : unread} />

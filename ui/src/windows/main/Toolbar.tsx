@@ -17,6 +17,8 @@ import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
+import { useOnFocus } from '../../components/useOnFocus';
+import { addFavorite, bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { connections } from '../../stores/servers';
 import { recording, startRecording, stopRecording } from '../../stores/recording';
@@ -27,6 +29,9 @@ import { percent, t } from '../../texts';
 // Beside the tabs of the servers, whose last button is the one that connects.
 export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
   const { active } = useStore(connections);
+  const saved = useStore(bookmarks);
+  useOnFocus(refreshBookmarks); // they are changed in another window
+  const isNew = active !== null && !saved.some(({ address }) => address === active.address);
   const { showMasterVolume, channelTreePoppedOut } = useStore(view);
   const button = (label: string, Icon: typeof Plug, onClick: () => void, disabled = false) => (
     <button className="icon-btn" aria-label={label} title={label} disabled={disabled} onClick={onClick}>
@@ -44,7 +49,9 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
         )}
         {button(t('toolbar.disconnect'), Unplug, () => disconnect(active!.id), !active)}
         <span className="toolbar-line" />
-        {button(t('toolbar.favorites'), Star, () => openDialogWindow('favorites'))}
+        {isNew
+          ? button(t('menu.addFavorite'), Star, () => run(addFavorite(active)))
+          : button(t('toolbar.favorites'), Star, () => openDialogWindow('favorites'))}
         {button(t('toolbar.nickname'), UserRoundPen, () => askNickname(active!), !active)}
         {button(t('toolbar.sound'), Headphones, () =>
           run(request('app:open-settings-window', { page: 'playback' })),

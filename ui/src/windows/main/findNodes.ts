@@ -1,7 +1,8 @@
 import type { ClientNode, FlatChannel } from '../../backend/tree';
 import type { ChannelTree } from '../../stores/channelTree';
 
-// The people and channels whose name has the text in it; those that begin with it come first, people before channels.
+// The people and channels whose name has the text in it; who is called so comes first, then those whose
+// name begins with it; people before channels.
 export function findNodes(tree: ChannelTree, text: string, most = 8): (ClientNode | FlatChannel)[] {
   const wanted = text.trim().toLocaleLowerCase();
   if (!wanted) return [];
@@ -10,6 +11,7 @@ export function findNodes(tree: ChannelTree, text: string, most = 8): (ClientNod
     ...tree.channels().filter(({ flags }) => !flags.includes('spacer')),
   ];
   const places = nodes.map((node) => ({ node, at: node.name.toLocaleLowerCase().indexOf(wanted) }));
-  const starts = places.filter(({ at }) => at === 0);
-  return [...starts, ...places.filter(({ at }) => at > 0)].slice(0, most).map(({ node }) => node);
+  const same = places.filter(({ node }) => node.name.toLocaleLowerCase() === wanted);
+  const starts = places.filter((each) => each.at === 0 && !same.includes(each));
+  return [...same, ...starts, ...places.filter(({ at }) => at > 0)].slice(0, most).map(({ node }) => node);
 }

@@ -5,6 +5,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   useEffect,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -28,6 +29,7 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { findByName, selectRange, stillSelected } from './treeKeys';
+import { shiftAbove, useCalmRows } from './calmRows';
 import { rowHeight, rowId, TreeRowView } from './TreeRowView';
 
 const dragType = 'application/x-kq-people';
@@ -37,8 +39,19 @@ export function ChannelTreeView({ server }: { server: Server }) {
   const { tree } = server;
   const shape = useStore(tree.shape);
   const { selected, collapsed, current } = useStore(server.treeView);
-  const rows = useMemo(() => visibleRows(tree, collapsed), [tree, shape, collapsed]);
   const scroller = useRef<HTMLDivElement>(null);
+  const wanted = useMemo(() => visibleRows(tree, collapsed), [tree, shape, collapsed]);
+  const ownChannel = useStore(tree.self, (self) => self?.parentId);
+  const { rows, onPointerMove } = useCalmRows(wanted, `${ownChannel} ${[...collapsed].join()}`);
+  // What is in sight stands still when somebody comes or goes above it.
+  const drawn = useRef(rows);
+  useLayoutEffect(() => {
+    const box = scroller.current!;
+    const first = Math.ceil(box.scrollTop / rowHeight);
+    if (first > 0 && drawn.current !== rows)
+      box.scrollTop += shiftAbove(drawn.current, rows, first) * rowHeight;
+    drawn.current = rows;
+  }, [rows]);
   const [dropTarget, setDropTarget] = useState<string | null>(null);
   const [landing, setLanding] = useState<Landing | null>(null);
   const movingChannels = useRef<string[]>([]);
@@ -313,6 +326,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
       aria-multiselectable
       aria-activedescendant={rows[at] && rowId(rows[at].id)}
       onKeyDown={onKeyDown}
+      onPointerMove={onPointerMove}
       onFocus={() => setFocused(true)}
       onBlur={() => setFocused(false)}
       onClick={onClick}

@@ -1,0 +1,36 @@
+import { EarOff, Volume2 } from 'lucide-react';
+import { setLocalAudio } from '../../actions/people';
+import { settings } from '../../stores/settings';
+import { useStore } from '../../stores/store';
+import { percent, t } from '../../texts';
+
+// How loud the user hears somebody, here and wherever they meet again.
+export function LocalVolume({ uid }: { uid: string }) {
+  const audio = useStore(settings, ({ people }) => people[uid]);
+  const { volume, muted } = { volume: 100, muted: false, ...audio };
+  return (
+    <div className="local-volume">
+      <button
+        className="icon-btn"
+        aria-pressed={muted}
+        aria-label={t('context.muteForMe')}
+        title={t('context.muteForMe')}
+        onClick={() => setLocalAudio(uid, { muted: !muted })}
+      >
+        {muted ? <EarOff size={16} /> : <Volume2 size={16} />}
+      </button>
+      <input
+        type="range"
+        min={0}
+        max={200}
+        step={5}
+        value={volume}
+        disabled={muted}
+        aria-label={t('context.volume')}
+        title={t('context.volume')}
+        onChange={({ target }) => setLocalAudio(uid, { volume: target.valueAsNumber })}
+      />
+      <output>{percent(volume)}</output>
+    </div>
+  );
+}

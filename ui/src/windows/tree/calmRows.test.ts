@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { shiftAbove } from './calmRows';
+
+const rows = (ids: string) => [...ids].map((id) => ({ id, depth: 0 }));
+
+test.each([
+  ['somebody comes above', 'abcdef', 'axbcdef', 3, 1],
+  ['two leave above', 'abcdef', 'cdef', 3, -2],
+  ['the first in sight leaves, and one above', 'abcdef', 'bcef', 3, -2],
+  ['what is below does not count', 'abcdef', 'abcdxyef', 2, 0],
+  ['nobody is left', 'abc', 'xyz', 1, 0],
+])('rows in sight know how far they have moved: %s', (_, before, now, first, shift) => {
+  expect(shiftAbove(rows(before), rows(now), first)).toBe(shift);
+});
