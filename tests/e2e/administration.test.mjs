@@ -152,7 +152,7 @@ test('the windows of those who run a server', async (t) => {
     await overhearMenus(ann.page);
     await ann.page.locator(row('Bob')).click({ button: 'right' });
     await until('the menu', () => openMenu(ann.program));
-    execFileSync('xdotool', ['key', ...(await downTo(ann.page, 'Ban …')), 'Return']);
+    execFileSync('xdotool', ['key', ...(await downTo(ann.page, 'Ban…')), 'Return']);
     await shows(ann.page, '.dialog', 'Ban Bob from the server?');
     // Both sit at the same machine: she would ban herself.
     await shows(ann.page, '.dialog', 'Careful, you have the same IP address: Bob.');
@@ -185,7 +185,7 @@ test('the windows of those who run a server', async (t) => {
     await bob.ask('connection:disconnect', {});
     const clients = await open('client-db');
     await selectRow(clients, 'Bob');
-    await press(clients, 'Offline message …');
+    await press(clients, 'Offline message…');
     const form = await ann.program.page('dialog-admin-tool');
     await write(form, 'Subject', 'Thursday');
     await write(form, 'Message', 'Half an hour later');
@@ -204,7 +204,7 @@ test('the windows of those who run a server', async (t) => {
 
   await t.test('a privilege key that is made here is redeemed there', async () => {
     const keys = await open('privilege-keys');
-    await press(keys, 'New key …');
+    await press(keys, 'New key…');
     await write(keys, 'Description', 'For Bob');
     await inDialog(keys, 'Create');
     await shows(keys, '.dialog', 'Here is the key');
@@ -232,7 +232,7 @@ test('the windows of those who run a server', async (t) => {
     await ann.ask('app:open-dialog-window', { view: 'admin-tool', params: { connectionId, mode: 'complaints' } });
     const complaints = await ann.program.page('dialog-admin-tool');
     await selectRow(complaints, 'Sings');
-    await press(complaints, 'Ban …');
+    await press(complaints, 'Ban…');
     await shows(complaints, '.dialog', 'Ban Bob from the server?');
     await complaints.keyboard.type('Too loud');
     await complaints.mouse.click(5, 300); // beside the dialog, which keeps what is written
@@ -252,7 +252,7 @@ test('the windows of those who run a server', async (t) => {
 
   await t.test('a password that is shown once stays until somebody has read it', async () => {
     const logins = await open('query-manage');
-    await press(logins, 'New login …');
+    await press(logins, 'New login…');
     await write(logins, 'Name', 'statistics');
     await inDialog(logins, 'Create');
     await shows(logins, '.dialog', 'shown only now');

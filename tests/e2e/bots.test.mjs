@@ -130,7 +130,7 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
 
   await turnTo('Permissions');
   await press(manager, 'Somebody else…');
-  await manager.locator('[type=search]').fill('jon');
+  await manager.locator('.dialog [type=search]').fill('jon');
   await manager.waitForSelector('.found-people [aria-current=true]');
   await press(manager, 'Add');
   await shows(manager, '.person-choice', 'Jonas');

@@ -36,7 +36,7 @@ test('two people and what they know of each other', async (t) => {
     await ipc(ana, 'connection:join-channel', { channelId: await idOf(ana, 'Talk') });
     await shows(ana, '.voice-dock', 'You may not talk here.');
     await shows(ana, '.voice-dock strong', 'Nobody hears you');
-    await press(ana, 'Ask to talk …');
+    await press(ana, 'Ask to talk…');
     await write(ana, 'What is it about?', 'A question');
     await ana.keyboard.press('Enter');
     await shows(ana, '.voice-dock', 'You have asked to talk.');
@@ -52,7 +52,7 @@ test('two people and what they know of each other', async (t) => {
 
   await t.test('somebody goes away with a word, and comes back', async () => {
     await ana.locator('::-p-xpath(//button[.="Me"])').click();
-    await ana.locator('::-p-aria([name="Away …"][role="menuitem"])').click();
+    await ana.locator('::-p-aria([name="Away…"][role="menuitem"])').click();
     await write(ana, 'Message for the others', 'Coffee');
     await ana.keyboard.press('Enter');
     await shows(mira, '.side-panel .states', 'away: Coffee');

@@ -133,7 +133,7 @@ test('a damaged identity is said in the window', async (t) => {
   const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: data } });
   const main = await program.page('main');
   await shows(main, '.dialog', 'You have a new identity now');
-  await press(main, 'Identities …');
+  await press(main, 'Identities…');
   await program.window('Identities');
 });
 

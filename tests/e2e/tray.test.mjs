@@ -138,6 +138,33 @@ test('a desktop without a panel tells what happened while the window was out of 
   assert.equal(await hears(), 'Has arrived: a &lt;b&gt;.zip');
 });
 
+test('a message to a window out of sight is told once for each person, until he was read', async (t) => {
+  const { home, env, hears } = await startDesktop(t, 'news');
+  const server = await startServer(t);
+  const main = await (await startProgram(t, { env, home })).page('main');
+  const hers = await (await startProgram(t, english)).page('main');
+  await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await main.waitForSelector('.tree-row.self');
+  await ipc(hers, 'connection:connect', { address: server.address, nickname: 'Ana' });
+  await hers.waitForSelector('.tree-row[aria-label^="Mira"]');
+  const row = await hers.$eval('.tree-row[aria-label^="Mira"]', ({ id }) => id);
+  const write = (text) =>
+    ipc(hers, 'chat:send-message', { channelId: `pm-${row.replace('row-u-', '')}`, text });
+
+  await ipc(main, 'app:hide-main-window');
+  await until('the hidden page', () => main.evaluate(() => document.hidden));
+  await write('one');
+  await write('two');
+  assert.equal(await hears(), 'Ana: Ana has written to you.');
+  await ipc(main, 'app:focus-main-window');
+  await main.locator('.chat-tab.private button').click();
+  await shows(main, '.chat-lines', 'two');
+  await ipc(main, 'app:hide-main-window');
+  await until('the hidden page', () => main.evaluate(() => document.hidden));
+  await write('three');
+  assert.equal(await hears(), 'Ana: Ana has written to you.');
+});
+
 test('a panel of the newer kind shows the icon, its menu and what it tells', async (t) => {
   const { home, env, panel, hears } = await startDesktop(t);
   const ask = (order) => (panel.stdin.write(`${order}\n`), hears());

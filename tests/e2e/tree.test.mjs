@@ -122,7 +122,7 @@ test('menus and dragging', async (t) => {
     await arrives('Talker 1', 'Chess');
     await arrives('Talker 3', 'Chess');
 
-    await choose('Talker 3', 'Kick from server …');
+    await choose('Talker 3', 'Kick from server…');
     await shows(page, '.dialog', 'Kick 2 people from the server?');
     await press(page, 'Kick');
     for (const name of ['Talker 1', 'Talker 3']) await page.waitForSelector(row(name), { hidden: true });
@@ -135,7 +135,7 @@ test('menus and dragging', async (t) => {
   });
 
   await t.test('the server gets a channel with a password, and loses it again', async () => {
-    await choose('Talvori test server', 'Create channel …');
+    await choose('Talvori test server', 'Create channel…');
     const form = await program.page('channel-edit');
     await write(form, 'Name', 'Attic');
     await form.type('[type=password]', 'key');
@@ -149,7 +149,7 @@ test('menus and dragging', async (t) => {
     await press(page, 'Enter');
     await shows(page, '.voice-dock', 'Mira · Attic');
 
-    await choose('Attic', 'Delete channel …');
+    await choose('Attic', 'Delete channel…');
     await press(page, 'Delete');
     await page.waitForSelector(row('Attic'), { hidden: true });
   });

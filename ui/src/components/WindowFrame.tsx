@@ -3,14 +3,29 @@ import { type MouseEvent, type ReactNode, useEffect } from 'react';
 import { tellWindow } from '../backend/backend';
 import { Dialogs } from './Dialogs';
 import { Guarded } from './Guarded';
+import { dialogs, openDialog } from '../stores/dialogs';
 import { t } from '../texts';
 import { hasUnsaved } from './unsaved';
 
 interface WindowButtonsProps {
   onlyClose?: boolean;
+  close?: () => void;
 }
 
-export function WindowButtons({ onlyClose = false }: WindowButtonsProps) {
+const closeNow = () => tellWindow('plugin:window|close');
+
+// What somebody has written does not vanish unasked, whichever way he closes the window.
+function closeAsking(): void {
+  if (dialogs.get().length > 0) return;
+  if (!hasUnsaved()) return closeNow();
+  openDialog({
+    title: t('unsaved.title'),
+    text: t('unsaved.closing'),
+    buttons: [{ label: t('unsaved.keep') }, { label: t('unsaved.discard'), kind: 'danger', run: closeNow }],
+  });
+}
+
+export function WindowButtons({ onlyClose = false, close = closeAsking }: WindowButtonsProps) {
   return (
     <div className="window-buttons">
       {!onlyClose && (
@@ -26,11 +41,7 @@ export function WindowButtons({ onlyClose = false }: WindowButtonsProps) {
           </button>
         </>
       )}
-      <button
-        className="close"
-        aria-label={t('window.close')}
-        onClick={() => tellWindow('plugin:window|close')}
-      >
+      <button className="close" aria-label={t('window.close')} onClick={close}>
         <X size={16} />
       </button>
     </div>
@@ -63,10 +74,10 @@ interface WindowFrameProps extends WindowButtonsProps {
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
   useEffect(() => {
     const close = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented || hasUnsaved()) return;
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
       // Some fields store what was written when they are left.
-      (document.activeElement as HTMLElement | null)?.blur();
-      tellWindow('plugin:window|close');
+      if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
+      closeAsking();
     };
     window.addEventListener('keydown', close);
     return () => window.removeEventListener('keydown', close);

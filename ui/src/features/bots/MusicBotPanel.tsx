@@ -16,6 +16,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
+import { LocalVolume } from '../../components/voice/LocalVolume';
 import { OutsidePicture } from '../../components/OutsidePicture';
 import { useNode } from '../../stores/channelTree';
 import { openDialog, run } from '../../stores/dialogs';
@@ -142,7 +143,14 @@ function Deck({ player, bot, may }: DeckProps) {
           ))}
         </div>
       )}
+      <p className="hint">{t('bot.forAll')}</p>
       <Volume player={player} volume={bot.volume} isOff={!may(rights.change)} />
+      {player.client.meta.uid && (
+        <>
+          <p className="hint">{t('bot.forMe')}</p>
+          <LocalVolume uid={player.client.meta.uid} />
+        </>
+      )}
     </section>
   );
 }
@@ -222,7 +230,7 @@ function Volume({ player, volume, isOff }: { player: Player; volume: number; isO
     run(player.order((of) => request('bot:set-volume', { ...of, volume: now }), { volume: now })),
   );
   return (
-    <label className="local-volume" title={t('bot.volumeHint')}>
+    <label className="local-volume for-all" title={t('bot.volume')}>
       <Volume2 size={16} aria-hidden />
       <input
         type="range"

@@ -1,7 +1,9 @@
 import './poke.css';
 import { ExternalLink, Zap } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { writeFromElsewhere } from '../../actions/people';
 import { onEvent, request, send } from '../../backend/backend';
+import { EmptyState } from '../../components/EmptyState';
 import { Markup } from '../../components/markup/Markup';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
@@ -40,6 +42,14 @@ export default function PokeWindow() {
                 </span>
                 <p>{poke.message ? <Markup text={poke.message} /> : t('poke.noMessage')}</p>
               </div>
+              {poke.connectionId && (
+                <button
+                  className="kq-btn"
+                  onClick={() => writeFromElsewhere(poke.connectionId!, poke.invokerId)}
+                >
+                  {t('poke.answer')}
+                </button>
+              )}
               <button
                 className="icon-btn"
                 title={t('poke.toServer')}
@@ -51,7 +61,7 @@ export default function PokeWindow() {
             </li>
           ))}
         </ul>
-        {pokes.length === 0 && <p className="hint">{t('poke.none')}</p>}
+        {pokes.length === 0 && <EmptyState Icon={Zap}>{t('poke.none')}</EmptyState>}
       </div>
     </WindowFrame>
   );

@@ -19,8 +19,11 @@ export default function FeatureRequestWindow() {
       action={t('report.send')}
       busyAction={t('report.sending')}
       thanks={t('report.thanks')}
-      isReady={hasService && wish.title.trim() !== '' && wish.description.trim() !== ''}
-      submit={() => expectSent(request('app:send-feature-request', wish))}
+      isReady={hasService}
+      submit={async () => {
+        if (!wish.title.trim() || !wish.description.trim()) throw new Error(t('report.descriptionRequired'));
+        await expectSent(request('app:send-feature-request', wish));
+      }}
     >
       {!hasService && <NoService />}
       <Field label={t('report.title')}>

@@ -24,13 +24,16 @@ export default function ProblemReportWindow() {
       busyAction={t('report.sending')}
       thanks={t('report.thanks')}
       // Nothing leaves that could not be looked at.
-      isReady={hasService && !!logs && description.trim() !== '' && email.trim() !== '' && attachLogs}
-      submit={() =>
-        expectSent(
+      isReady={hasService && !!logs}
+      submit={async () => {
+        if (!description.trim()) throw new Error(t('report.descriptionRequired'));
+        if (!email.trim()) throw new Error(t('report.emailRequired'));
+        if (!attachLogs) throw new Error(t('report.logsRequired'));
+        await expectSent(
           request('app:send-problem-report', { description, email, attachLogs }),
           t('report.rawLogs'),
-        )
-      }
+        );
+      }}
     >
       {!hasService && <NoService />}
       <Field label={t('report.problem')}>

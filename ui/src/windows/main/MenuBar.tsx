@@ -21,6 +21,7 @@ import { useStore } from '../../stores/store';
 import { popTreeOut, toggleView, view } from '../../stores/view';
 import { setDeafened, setMuted, voice } from '../../stores/voice';
 import { t } from '../../texts';
+import { closeByCross } from './closing';
 import { isJumping } from './jumping';
 import { useShortcuts } from './useShortcuts';
 
@@ -214,7 +215,7 @@ export function MenuBar() {
           </MenuTrigger>
         ))}
       </nav>
-      <WindowButtons />
+      <WindowButtons close={closeByCross} />
     </header>
   );
 }

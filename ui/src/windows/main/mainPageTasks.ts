@@ -1,3 +1,5 @@
+import { watchQuitQuestion } from './closing';
+import { tellPrivateMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, connectUnasked, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
@@ -14,9 +16,7 @@ import { say, t } from '../../texts';
 // What only one page may do, because every window hears every event: the main one does it.
 
 export function startMainPageTasks(): void {
-  onEvent('chat:on-message', ({ own, targetMode }) => {
-    if (!own && targetMode === 1 && !document.hasFocus()) send('app:flash-frame');
-  });
+  tellPrivateMessages();
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = say(notice.words);
@@ -68,25 +68,6 @@ function watchHostMessages(): void {
       buttons: [{ label: t('greeting.confirm'), kind: 'primary' }],
     });
   });
-}
-
-// The program stays open until the question is answered, also with "no".
-function watchQuitQuestion(): void {
-  const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
-  onEvent('app:on-quit-confirm', () =>
-    openDialog({
-      title: t('quit.title'),
-      text: t('quit.text'),
-      dismissed: () => void answer({}),
-      buttons: [
-        { label: t('common.cancel'), run: () => answer({}) },
-        { label: t('quit.hide'), run: () => answer({ tray: true }) },
-        { label: t('quit.confirm'), kind: 'danger', run: () => answer({ quit: true }) },
-      ],
-    }),
-  );
-  // A question that was open when the page was loaded anew is forgotten.
-  send('app:confirm-quit', {});
 }
 
 // Control characters and those that turn the writing could make one value look like several.

@@ -10,7 +10,7 @@ import { theme } from '../../stores/theme';
 import { currentLanguage, languages, t } from '../../texts';
 
 export function GeneralPage() {
-  const { colorScheme, loadsPreviews } = useStore(settings);
+  const { colorScheme, loadsPreviews, closing } = useStore(settings);
   const hasTheme = useStore(theme, ({ id }) => id !== '');
   const [autostart, setAutostart] = useState<Autostart | null>(null);
   const [quitMessage, setQuitMessage] = useState('');
@@ -36,7 +36,20 @@ export function GeneralPage() {
             onChange={chooseLanguage}
           />
         </Setting>
-        <Setting title={t('settings.colors')} hint={hasTheme && t('settings.colorsOfTheme')}>
+        <Setting
+          title={t('settings.colors')}
+          hint={
+            <>
+              {hasTheme && t('settings.colorsOfTheme')}{' '}
+              <button
+                className="link-btn"
+                onClick={() => run(request('app:open-settings-window', { page: 'extensions' }))}
+              >
+                {t('settings.themes')}
+              </button>
+            </>
+          }
+        >
           <Choice
             label={t('settings.colors')}
             value={colorScheme}
@@ -45,6 +58,20 @@ export function GeneralPage() {
               { value: 'light', label: t('settings.light') },
             ]}
             onChange={(scheme) => changeSettings({ colorScheme: scheme })}
+          />
+        </Setting>
+      </section>
+      <section className="kq-card">
+        <Setting title={t('settings.closing')}>
+          <Choice
+            label={t('settings.closing')}
+            value={closing}
+            options={[
+              { value: 'ask', label: t('settings.closingAsk') },
+              { value: 'hide', label: t('quit.hide') },
+              { value: 'quit', label: t('quit.confirm') },
+            ]}
+            onChange={(wanted) => changeSettings({ closing: wanted })}
           />
         </Setting>
       </section>

@@ -8,7 +8,7 @@ import { t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
 
 export function HotkeysPage() {
-  const { hotkeys } = useStore(settings);
+  const { hotkeys, pushToTalkKey } = useStore(settings);
   const keysEverywhere = useStore(voice)?.keysEverywhere;
 
   function bind(action: HotkeyAction, binding: string): void {
@@ -22,6 +22,16 @@ export function HotkeysPage() {
     <>
       {keysEverywhere && <p className="hint settings-intro">{t('hotkeys.intro')}</p>}
       <section className="kq-card">
+        <Setting title={t('microphone.key')} hint={t('hotkeys.talkHint')}>
+          <KeyCapture
+            label={t('microphone.key')}
+            binding={pushToTalkKey}
+            onChange={(key) => {
+              changeSettings({ pushToTalkKey: key });
+              sendHotkeys();
+            }}
+          />
+        </Setting>
         {(Object.keys(hotkeyActions) as HotkeyAction[]).map((action) => (
           <Setting key={action} title={t(`hotkeys.${action}`)}>
             <KeyCapture

@@ -1,0 +1,53 @@
+import { onEvent, request, send, tellWindow } from '../../backend/backend';
+import { openDialog } from '../../stores/dialogs';
+import { changeSettings, settings } from '../../stores/settings';
+import { Store, useStore } from '../../stores/store';
+import { t } from '../../texts';
+
+let isByCross = false;
+
+// The cross of the main window. Only this may leave the program in the background unasked: whoever chooses "Quit" in a
+// menu means it.
+export function closeByCross(): void {
+  isByCross = true;
+  tellWindow('plugin:window|close');
+}
+
+// The program stays open until the question is answered, also with "no".
+export function watchQuitQuestion(): void {
+  const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
+  onEvent('app:on-quit-confirm', () => {
+    const { closing } = settings.get();
+    const mayHide = isByCross;
+    isByCross = false;
+    if (closing === 'quit') return void answer({ quit: true });
+    if (closing === 'hide' && mayHide) return void answer({ tray: true });
+    const always = new Store(false);
+    const choose = (wanted: 'hide' | 'quit') => {
+      if (always.get()) changeSettings({ closing: wanted });
+      return answer(wanted === 'quit' ? { quit: true } : { tray: true });
+    };
+    openDialog({
+      title: t('quit.title'),
+      text: t('quit.text'),
+      dismissed: () => void answer({}),
+      content: mayHide && <Always isOn={always} />,
+      buttons: [
+        { label: t('common.cancel'), run: () => answer({}) },
+        { label: t('quit.hide'), run: () => choose('hide') },
+        { label: t('quit.confirm'), kind: 'danger', run: () => choose('quit') },
+      ],
+    });
+  });
+  // A question that was open when the page was loaded anew is forgotten.
+  send('app:confirm-quit', {});
+}
+
+function Always({ isOn }: { isOn: Store<boolean> }) {
+  return (
+    <label className="check">
+      <input type="checkbox" checked={useStore(isOn)} onChange={({ target }) => isOn.set(target.checked)} />
+      {t('quit.always')}
+    </label>
+  );
+}
