@@ -2,6 +2,7 @@
 
 #include <QFile>
 #include <QPointer>
+#include <QQuickWindow>
 #include <QWebChannel>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
@@ -27,8 +28,9 @@ QString script_text(const std::string& window) {
     QFile channel(":/qtwebchannel/qwebchannel.js");
     (void)channel.open(QIODevice::ReadOnly);
     QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
-    return "(label => {" + channel.readAll() + ours + "})(" + QByteArray::fromStdString(json_text(window)) +
-           ")";
+    bool has_graphics_card = QQuickWindow::graphicsApi() != QSGRendererInterface::Software;
+    return "((label, hasGraphicsCard) => {" + channel.readAll() + ours + "})(" +
+           QByteArray::fromStdString(json_text(window)) + (has_graphics_card ? ",true)" : ",false)");
 }
 
 // Takes the file out of an answer; without a name when there is none.

@@ -1,5 +1,5 @@
 // The page's way to the program, window.kq. Runs in our own pages before anything else; `label` names the
-// window.
+// window, and `hasGraphicsCard` tells whether it may move.
 const listeners = new Set();
 const waiting = new Map();
 const visit = `${performance.timeOrigin}:`;  // answers for an earlier page of this window find nobody here
@@ -80,6 +80,7 @@ const call = (method, name, value) => new Promise((resolve, reject) => {
 Object.defineProperty(window, 'kq', {
     value: Object.freeze({
         label,
+        hasGraphicsCard,
         ipc: (channel, payload) => call('request', channel, payload),
         shell: (command, args) => call('command', command, args),
         // Every event record {channel, args}, from those on that came before the first listener.

@@ -508,9 +508,10 @@ class QtDesktop : public Desktop {
         if (profile) return profile.get();
         profile = folder.empty() ? std::make_unique<QWebEngineProfile>() : make_profile(folder);
         // What pages tell somebody who does not see them.
-        profile->setNotificationPresenter([this](std::unique_ptr<QWebEngineNotification> news) {
+        profile->setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
             auto own = trays.find("");
-            if (own == trays.end() || !own->second.show_message(news->title(), news->message()))
+            if (own == trays.end() ||
+                !own->second.show_message(news->title(), news->message(), [news] { news->click(); }))
                 show_news(*news);
         });
         return profile.get();

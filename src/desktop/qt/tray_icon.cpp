@@ -77,9 +77,11 @@ void TrayIcon::show(Tray wanted, std::function<void(bool)> answer) {
     });
 }
 
-bool TrayIcon::show_message(const QString& title, const QString& text) {
-    if (parts) parts->icon.showMessage(title, text, parts->icon.icon());
-    return parts != nullptr;
+bool TrayIcon::show_message(const QString& title, const QString& text, std::function<void()> clicked) {
+    if (!parts) return false;
+    parts->message_clicked = std::move(clicked);
+    parts->icon.showMessage(title, text, parts->icon.icon());
+    return true;
 }
 
 void TrayIcon::make_parts() {
@@ -87,6 +89,9 @@ void TrayIcon::make_parts() {
     parts->icon.setContextMenu(&parts->menu);
     QObject::connect(&parts->menu, &QMenu::aboutToShow, &parts->menu,
                      [this] { dress_menu(parts->menu, colours()); });
+    QObject::connect(&parts->icon, &QSystemTrayIcon::messageClicked, [this] {
+        if (auto clicked = std::exchange(parts->message_clicked, nullptr)) clicked();
+    });
     // Nothing changes under the pointer: a menu that was open gets its new lines after it has told what was
     // chosen.
     QObject::connect(

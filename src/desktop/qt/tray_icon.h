@@ -19,7 +19,8 @@ class TrayIcon {
 
     // `answer` learns whether there is a panel that shows it.
     void show(Tray wanted, std::function<void(bool)> answer);
-    bool show_message(const QString& title, const QString& text);  // false without a panel
+    // False without a panel.
+    bool show_message(const QString& title, const QString& text, std::function<void()> clicked);
 
   private:
     enum class Protocol { status_notifier, embedding };
@@ -27,6 +28,7 @@ class TrayIcon {
         QMenu menu;
         QSystemTrayIcon icon;
         Tray shown;
+        std::function<void()> message_clicked;
     };
     void find_panel(std::function<void(std::optional<Protocol>)> answer);
     void make_parts();

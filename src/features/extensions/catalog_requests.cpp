@@ -1,5 +1,7 @@
 #include "features/extensions/catalog_requests.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text.h"
@@ -86,20 +88,30 @@ Task<Json> list_available(CatalogDoor& door, IpcRequest& request) {
     co_return list;
 }
 
+// What a pack without a name of its own is called after.
+std::string archive_name(const std::string& wanted) {
+    auto name = first_characters(shown_text(wanted), 50);
+    std::ranges::replace(name, '/', '-');
+    return (name.empty() ? "Soundpack" : name) + ".zip";
+}
+
 Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
     auto offer = CO_TRY(read_offer(request.payload));
     auto tell = [&events = door.events, id = offer.catalog_id](double progress, const char* message) {
         emit_event(events, "soundpack:on-download-progress",
                    {{"catalogId", id}, {"progress", progress}, {"message", message}});
     };
-    ScratchPath file(door.data, "tkq-pack");
+    ScratchPath scratch(door.data, "tkq-pack");
+    std::error_code ignored;  // whoever writes there notices
+    fs::create_directory(scratch.path, ignored);
+    auto file = scratch.path / archive_name(request.text("name"));
     tell(0, "Download wird gestartet…");
-    CO_TRY(co_await download_offer(door.http, offer.address, file.path, [tell](double progress) {
+    CO_TRY(co_await download_offer(door.http, offer.address, file, [tell](double progress) {
         tell(progress, "Soundpack wird heruntergeladen…");
     }));
     tell(1, "Soundpack wird installiert…");
-    auto pack = CO_TRY(
-        co_await door.runtime.on_pool([&] { return door.packs.install(file.path, offer.catalog_id); }));
+    auto pack =
+        CO_TRY(co_await door.runtime.on_pool([&] { return door.packs.install(file, offer.catalog_id); }));
     if (auto picture = trimmed_text_at(request.payload, "imageUrl"); !picture.empty())
         if (auto given = co_await give_picture(door, pack.folder, picture); !given)
             log_warning("[soundpack] catalog image failed for " + offer.catalog_id + ": " +

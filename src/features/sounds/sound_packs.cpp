@@ -242,9 +242,11 @@ Result<SoundPack> SoundPacks::import(const fs::path& source) const {
         return std::unexpected(
             Error{.text = "Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)",
                   .key = "refusal.packFormat"});
-    ScratchPath unpacked(data, "tkq-soundpack");
-    TRY(unpack_pack(source, unpacked.path));
-    return import_folder(unpacked.path);
+    ScratchPath scratch(data, "tkq-soundpack");
+    auto unpacked = scratch.path / source.stem();  // a pack without a name is called after its folder
+    fs::create_directory(scratch.path, error);
+    TRY(unpack_pack(source, unpacked));
+    return import_folder(unpacked);
 }
 
 Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string& catalog_id) const {

@@ -265,9 +265,11 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     if (!ending.empty() && ending != ".zip")
         return std::unexpected(Error{.text = "Unsupported theme format (use folder, zip, or theme.css)",
                                      .key = "refusal.themeFormat"});
-    ScratchPath unpacked(data, "tkq-theme");
-    if (!unpack_archive(source, unpacked.path)) return fail("failure.themeArchive");
-    return import_folder(unpacked.path, catalog_id, name);
+    ScratchPath scratch(data, "tkq-theme");
+    auto unpacked = scratch.path / source.stem();  // a theme without a name is called after its folder
+    fs::create_directory(scratch.path, error);
+    if (!unpack_archive(source, unpacked)) return fail("failure.themeArchive");
+    return import_folder(unpacked, catalog_id, name);
 }
 
 Result<Theme> Themes::import_folder(const fs::path& source, const std::string& catalog_id,
