@@ -83,6 +83,7 @@ class PulseStream;
 struct OpenStreams {
     std::vector<PulseStream*> all;
     std::function<void()> look_at_devices;
+    bool tells_starts = false;  // PipeWire says when a stream that ran dry plays again, PulseAudio does not
 };
 
 // When a device vanishes, the server moves its streams to another one. Without a second microphone that is
@@ -298,7 +299,7 @@ class PulseStream : public AudioStream {
 
     void ran_dry() {
         if (!started || resting) return;
-        wait_for_start();
+        if (streams.tells_starts) wait_for_start();
         if (pa_rtclock_now() < settled_at || buffer_time >= largest_buffer) return;
         buffer_time += buffer_step;
         use_buffer(sound_buffer());
@@ -512,8 +513,11 @@ class PulseAudio : public AudioSystem {
         found = {};
         done(pa_context_get_server_info(
             context,
-            [](pa_context*, const pa_server_info* info, void* self) {
-                DeviceList& list = static_cast<PulseAudio*>(self)->found;
+            [](pa_context*, const pa_server_info* info, void* data) {
+                auto self = static_cast<PulseAudio*>(data);
+                DeviceList& list = self->found;
+                if (info && info->server_name)
+                    self->streams.tells_starts = std::string_view(info->server_name).contains("PipeWire");
                 if (info && info->default_source_name) list.default_input = info->default_source_name;
                 if (info && info->default_sink_name) list.default_output = info->default_sink_name;
             },
