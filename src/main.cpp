@@ -64,14 +64,6 @@ int fail_to_start(int argc, char** argv, const std::string& reason) {
     return 1;
 }
 
-// When the screen goes away first, as at some logouts, Qt calls exit(): it would take apart what the other
-// threads are at work with.
-std::function<void()> leave_without_screen;
-void end_without_screen() {
-    leave_without_screen();
-    std::_Exit(1);
-}
-
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -139,7 +131,7 @@ int main(int argc, char** argv) {
     log.open();
 
     std::thread runtime_thread([&] { runtime.run(); });
-    leave_without_screen = [&] {
+    when_the_screen_is_gone([&] {
         std::promise<void> done;
         auto left = done.get_future();
         std::thread([&] {
@@ -148,8 +140,8 @@ int main(int argc, char** argv) {
             done.set_value();
         }).detach();
         left.wait_for(std::chrono::seconds(3));
-    };
-    std::atexit(end_without_screen);
+        std::_Exit(1);
+    });
     int code = application->exec();
     instance.stop_listening();
     runtime.post([&] { runtime.scope.end(); });

@@ -74,6 +74,8 @@ bool is_as_it_should_be(const QString& message) {
     return std::ranges::any_of(beginnings, [&](auto beginning) { return message.startsWith(beginning); });
 }
 
+std::function<void()> screen_is_gone;
+
 void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
     static constexpr LogLevel levels[] = {LogLevel::debug, LogLevel::warning, LogLevel::error,
                                           LogLevel::error, LogLevel::info};
@@ -84,6 +86,9 @@ void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QSt
     }
     auto level = is_as_it_should_be(message) ? LogLevel::info : levels[type];
     log_record({level, context.category ? context.category : "qt", message.toStdString()});
+    bool is_lost =
+        message.startsWith("The X11 connection broke") || message.startsWith("The Wayland connection broke");
+    if (is_lost && screen_is_gone) std::exchange(screen_is_gone, {})();
 }
 
 int end_signals[2];  // a pipe: signal handlers may do little more than write
@@ -571,6 +576,10 @@ std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallback
     choose_graphics();
     EngineStart start;
     return std::make_unique<QtDesktop>(runtime, callbacks, assets, first_folder);
+}
+
+void when_the_screen_is_gone(std::function<void()> end) {
+    screen_is_gone = std::move(end);
 }
 
 }  // namespace kq

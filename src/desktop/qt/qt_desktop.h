@@ -17,4 +17,8 @@ void prepare_desktop();
 std::unique_ptr<Desktop> make_qt_desktop(Runtime& runtime, const DesktopCallbacks& callbacks,
                                          const Assets& assets, const std::string& first_folder);
 
+// The screen may go away first, as at some logouts. Qt only says so, and calls exit() next, which would take
+// apart what the other threads are at work with: `end` comes before, and ends the process.
+void when_the_screen_is_gone(std::function<void()> end);
+
 }  // namespace kq
