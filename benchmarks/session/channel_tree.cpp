@@ -47,7 +47,7 @@ struct BigServer {
     void log_in() {
         tab->session.channels.assign(channels);
         apply_client_list(*tab, clients);
-        tab->session.state = "connected";
+        tab->session.state = TabState::connected;
         publish_whole_session(*tab);
     }
 };
