@@ -50,6 +50,11 @@ test('a hostile server', async (t) => {
     await shows(page, 'body', mark);
   };
   const name = async () => (await ipc(page, 'connection:get-server-info')).name;
+  // A server that floods us is left, and only the user goes there again.
+  const comeBack = async () => {
+    await until('rest', async () => ['connected', 'error'].includes(await state()), 30_000);
+    if ((await state()) === 'error') assert.equal(await connect(), 'connected');
+  };
   const processes = () => {
     const kilobytes = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${program.child.pid}/status`, 'utf8'))[1];
     return Number(kilobytes) / 1024;
@@ -168,7 +173,7 @@ test('a hostile server', async (t) => {
     });
     t.diagnostic(`the page answered after ${wait} ms at the latest`);
     assert.ok(wait < 2_000, `${wait} ms`);
-    await until('the server again', async () => (await state()) === 'connected', 30_000);
+    await comeBack();
   });
 
   await t.test('what is made up for no end takes no memory for no end', async (t) => {
@@ -188,7 +193,7 @@ test('a hostile server', async (t) => {
     const grown = processes() - before;
     t.diagnostic(`${grown.toFixed(0)} MB more`);
     assert.ok(grown < 200, `${grown} MB`);
-    await until('the server again', async () => (await state()) === 'connected', 30_000);
+    await comeBack();
   });
 
   await t.test('a banner is shown, and asks without a word about the user', async (t) => {
