@@ -99,7 +99,7 @@ test('a wrong port is said at once, and a message that a dead line swallowed can
   await write('Anybody there?');
   assert.deepEqual(await texts('.unsent .message-text'), ['Anybody there?']);
   await until('the loss', async () => (await state()) === 'reconnecting', 9_000);
-  assert.match((await texts('.unsent .failure'))[0], /^Not delivered/);
+  assert.match((await texts('.unsent .failure'))[0], /^Perhaps not delivered/);
   await until('the way back', async () => (await state()) === 'connected');
   await page.locator('::-p-text(Send again)').click();
   await until('its arrival', async () =>

@@ -70,12 +70,12 @@ test('files on a server', async (t) => {
     assert.deepEqual(await ipc(ana, 'app:open-channel-files-window', where), { ok: true });
     const page = await anas.page('channel-files');
     const names = () =>
-      page.$$eval('[role=rowheader]', (cells) => cells.map(({ innerText }) => innerText.trim()).join());
+      page.$$eval('.table-body [role=gridcell]:first-child', (cells) => cells.map(({ innerText }) => innerText.trim()).join());
     await until('the folder', async () => (await names()) === 'songs');
     await ipc(mira, 'connection:create-channel-folder', { channelId: 1, name: 'pictures' });
     await page.keyboard.press('F5');
     await until('the new folder', async () => (await names()) === 'pictures,songs');
-    await page.locator('[role=rowheader]').click();
+    await page.locator('.table-body [role=row]').click();
     await ipc(mira, 'connection:delete-channel-file', { channelId: 1, name: 'pictures' });
     await page.keyboard.press('F5');
     await until('only the old one', async () => (await names()) === 'songs');

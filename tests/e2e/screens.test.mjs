@@ -58,6 +58,19 @@ test('a screen is shown, watched and stopped', async (t) => {
     await moves(ana);
   });
 
+  await t.test('two show something, and whoever watches goes on', async () => {
+    await press(ana, 'Show your screen or camera');
+    await ana.locator('.pick-source li button').click();
+    await shows(mira, '.stage', 'Ana: screen');
+    await sleep(500); // what the new list ends would have ended
+    await moves(ana);
+    await shows(mira, '.sharing', 'Viewers: 1');
+    await press(mira, 'Watch');
+    await shows(ana, '.sharing', 'Viewers: 1');
+    await ana.locator('.sharing button').click();
+    await until('the end', () => mira.evaluate(() => !document.querySelector('.stage')));
+  });
+
   await t.test('one click ends it, here and there', async () => {
     await mira.click('.sharing button');
     await until('the end', () => ana.evaluate(() => !document.querySelector('.stage')));

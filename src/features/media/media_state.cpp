@@ -29,6 +29,17 @@ void publish_viewers(Tab& tab) {
                    {{"viewers", own_viewers(tab.of_login<MediaState>())}});
 }
 
+void forget_ended_streams(Tab& tab) {
+    auto& media = tab.of_login<MediaState>();
+    media.list_is_coming = false;
+    std::set<std::string> ours;
+    for (auto& [key, broadcast] : media.broadcasts)
+        if (key.first == tab.session.own_clid) ours.insert(std::to_string(broadcast));
+    if (ours.empty()) media.own_streams.clear();
+    std::erase_if(media.viewers, [&](auto& stream) { return !ours.contains(stream.first); });
+    publish_viewers(tab);
+}
+
 void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goes_on) {
     if (!goes_on) media.broadcasts.clear();
     auto client = client_in(news, "sclid"), type = number(news, "bt").value_or(-1);
@@ -36,13 +47,10 @@ void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goe
     if (!id) id = number(news, "streamid");
     if (client && (type == 0 || type == 1) && id.value_or(0) >= 1) media.broadcasts[{client, type}] = *id;
 
-    std::set<std::string> ours;
-    for (auto& [key, broadcast] : media.broadcasts)
-        if (key.first == tab.session.own_clid) ours.insert(std::to_string(broadcast));
-    if (ours.empty()) media.own_streams.clear();
-    std::erase_if(media.viewers, [&](auto& stream) { return !ours.contains(stream.first); });
-    publish_viewers(tab);
     publish_broadcasts(tab);
+    // The user's own may stand at the end of the list.
+    if (!std::exchange(media.list_is_coming, true))
+        tab.registry.runtime.post([kept = tab.shared_from_this()] { forget_ended_streams(*kept); });
 }
 
 void viewer_changed(Tab& tab, MediaState& media, const Command& news) {

@@ -34,6 +34,7 @@ struct MediaState {
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login
 
+    bool list_is_coming = false;                                         // of the broadcasts, entry by entry
     std::set<std::string> own_streams;                                   // as the server calls them
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // names by client, by stream
 

@@ -1,5 +1,5 @@
 import { Camera, Monitor } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
@@ -111,26 +111,34 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
 // The user sees himself before anybody else does.
 function PickCamera({ server, done }: { server: Server; done: () => void }) {
   const [picture, setPicture] = useState<MediaStream | null>(null);
+  const preview = useRef<{ isOpen: boolean; stream: MediaStream | null }>({ isOpen: false, stream: null });
   const { busy, error, work } = useWork();
+  const show = (stream: MediaStream | null) => {
+    preview.current.stream = stream;
+    setPicture(stream);
+  };
+  // What does not go out ends with the question.
   useEffect(() => {
-    if (!picture) return;
-    // Unless it goes out by now, it ends with the question.
+    const own = preview.current;
+    own.isOpen = true;
     return () => {
-      if (!picture.isTaken) picture.getTracks().forEach((track) => track.stop());
+      own.isOpen = false;
+      own.stream?.getTracks().forEach((track) => track.stop());
     };
-  }, [picture]);
+  }, []);
 
   const look = () =>
-    work(async () =>
-      setPicture(
-        await navigator.mediaDevices.getUserMedia({
-          video: { width: { ideal: 1280 }, height: { ideal: 720 } },
-        }),
-      ),
-    );
+    work(async () => {
+      const size = { width: { ideal: 1280 }, height: { ideal: 720 } };
+      const stream = await navigator.mediaDevices.getUserMedia({ video: size });
+      if (preview.current.isOpen) show(stream);
+      else stream.getTracks().forEach((track) => track.stop());
+    });
   const begin = async () => {
-    picture!.isTaken = true;
-    if (await work(() => shareCamera(server, picture!))) done();
+    const stream = picture!;
+    preview.current.stream = null; // it goes out, or has ended
+    if (await work(() => shareCamera(server, stream))) done();
+    else setPicture(null);
   };
 
   return (
@@ -147,10 +155,4 @@ function PickCamera({ server, done }: { server: Server; done: () => void }) {
       <Failure text={error} />
     </div>
   );
-}
-
-declare global {
-  interface MediaStream {
-    isTaken?: boolean;
-  }
 }

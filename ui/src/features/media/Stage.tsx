@@ -121,5 +121,9 @@ function openInWindow(picture: MediaStream): void {
   video.srcObject = picture;
   video.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; background: #000';
   child.document.body.append(video);
-  picture.getVideoTracks()[0]?.addEventListener('ended', () => child.close());
+  const stop = watched.subscribe(() => {
+    if (!child.closed && watched.get().some((each) => each.picture === picture)) return;
+    stop();
+    child.close();
+  });
 }

@@ -1,4 +1,5 @@
 import { request, send } from '../../backend/backend';
+import { onServer, type Server } from '../../stores/servers';
 import type { Source } from './channels';
 
 export interface CaptureOrder {
@@ -21,8 +22,13 @@ export interface Capture {
 }
 
 // The pictures of a screen or window, and what other programs play.
-export async function startCapture(source: Source, { height, fps, sound }: CaptureWish): Promise<Capture> {
+export async function startCapture(
+  server: Server,
+  source: Source,
+  { height, fps, sound }: CaptureWish,
+): Promise<Capture> {
   const { id, address, audio } = await request('media:native-capture-start', {
+    ...onServer(server),
     sourceId: source.id,
     maxWidth: Math.round((height * 16) / 9),
     maxHeight: height,

@@ -35,7 +35,7 @@ declare module '../../backend/channels' {
   interface Requests {
     'media:list-sources': [{ thumbnails: boolean }, Source[]];
     'media:native-capture-start': [
-      { sourceId: string; maxWidth: number; maxHeight: number; fps: number; audio: boolean },
+      OnServer<{ sourceId: string; maxWidth: number; maxHeight: number; fps: number; audio: boolean }>,
       { id: number; width: number; height: number; audio: boolean; address: string },
     ];
     'media:native-capture-stop': [{ id: number }, Ok];

@@ -1,5 +1,5 @@
 import { onEvent, quietly, request } from '../../backend/backend';
-import { showNotice } from '../../stores/dialogs';
+import { run, showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store } from '../../stores/store';
@@ -25,6 +25,8 @@ export const shares = new Store<Share[]>([]);
 export const viewers = new Store<{ server: Server; list: Viewer[] }[]>([]);
 
 const lines: Record<Video, Line[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
+// It may stand there anew: hidden, for instance.
+const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture === picture);
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
 
@@ -32,7 +34,12 @@ const bitrateOf = (height: number, fps: number) => Math.round(height * height * 
 
 export async function shareScreen(server: Server, source: Source): Promise<void> {
   const { shareHeight, shareRate, shareSound, shareKeeps } = settings.get();
-  const capture = await startCapture(source, { height: shareHeight, fps: shareRate, sound: shareSound });
+  const capture = await startCapture(server, source, {
+    height: shareHeight,
+    fps: shareRate,
+    sound: shareSound,
+  });
+  if (shareSound && !capture.audio) showNotice(t('media.noSound'));
   await show({
     server,
     video: 'screen',
@@ -88,7 +95,7 @@ async function show({ sound, quality, ...share }: Wish): Promise<void> {
       [video]: track,
       ...(sound && { 'screen-sound': sound }),
     });
-    if (!shares.get().includes(share)) return;
+    if (!isOut(share)) return;
     const { bitrate } = await request(
       video === 'screen' ? 'media:start-screen-share' : 'media:start-camera',
       {
@@ -100,8 +107,8 @@ async function show({ sound, quality, ...share }: Wish): Promise<void> {
     );
     await sessionOf(server).setQuality(video, { ...quality, bitrate });
   } catch (error) {
-    if (!shares.get().includes(share)) return; // the user has stopped it meanwhile
-    remove(share);
+    if (!isOut(share)) return; // the user has stopped it meanwhile
+    stop(share);
     throw error;
   }
 }
@@ -109,7 +116,7 @@ async function show({ sound, quality, ...share }: Wish): Promise<void> {
 // First nothing leaves this computer any more, then the server hears of it.
 function remove(share: Share): void {
   share.end();
-  shares.set(shares.get().filter((each) => each !== share));
+  shares.set(shares.get().filter((each) => each.picture !== share.picture));
   if (hasSession(share.server)) sessionOf(share.server).hide(lines[share.video]);
 }
 
@@ -124,7 +131,7 @@ function stopFor(share: Share, reason: string): void {
   stop(share);
   showNotice(t('media.ended', { name: share.name, reason }), true, {
     label: t('media.again'),
-    run: () => quietly(share.again()),
+    run: () => run(share.again()),
   });
 }
 

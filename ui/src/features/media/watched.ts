@@ -37,11 +37,14 @@ export async function watch(server: Server, broadcast: Broadcast): Promise<void>
   if (find(server, String(broadcast.broadcastId))) return;
   watched.set([...watched.get(), { server, broadcast, picture: null }]);
   const { broadcastId, type } = broadcast;
+  let hasJoined = false;
   try {
     await request('media:join-broadcast', { ...onServer(server), broadcastId, type });
+    hasJoined = true;
     await sessionOf(server).watch(type === 1 ? ['video', 'audio'] : ['video']);
   } catch (error) {
     drop(server, broadcast);
+    if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
     throw error;
   }
 }
@@ -74,17 +77,29 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   watched.set(watched.get().map((each) => (each === one ? shown : each)));
 }
 
+const looking = new WeakMap<Server, number>();
+
+function dropEnded(server: Server): void {
+  const list = broadcastsOf(server).get();
+  for (const { server: of, broadcast } of watched.get()) {
+    if (of !== server || list.some((each) => isSame(each, broadcast))) continue;
+    drop(server, broadcast);
+    if (hasSession(server)) quietly(sessionOf(server).leave(String(broadcast.broadcastId)));
+  }
+}
+
 export function startWatching(): void {
   onTrack(take);
   onEvent('media:on-broadcasts', ({ connectionId, broadcasts: list }) => {
     const server = serverById(connectionId);
     if (!server) return;
     broadcastsOf(server).set(list);
-    for (const { server: of, broadcast } of watched.get()) {
-      if (of !== server || list.some((each) => isSame(each, broadcast))) continue;
-      drop(server, broadcast);
-      if (hasSession(server)) quietly(sessionOf(server).leave(String(broadcast.broadcastId)));
-    }
+    // A list comes entry by entry; the last one has them all.
+    clearTimeout(looking.get(server));
+    looking.set(
+      server,
+      window.setTimeout(() => dropEnded(server), 100),
+    );
   });
 }
 

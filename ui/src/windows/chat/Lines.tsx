@@ -73,7 +73,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
     const at = row.indexOf(target);
     const ways: Record<string, HTMLElement | null | undefined> =
       at < 0
-        ? { Enter: links.at(-1), Delete: deletes.at(-1) }
+        ? { Enter: all('a').at(-1) ?? links.at(-1), Delete: deletes.at(-1) }
         : { ArrowUp: row[at - 1], ArrowDown: row[at + 1], Escape: scroller.current };
     const next = ways[event.key];
     if (!next) return;
