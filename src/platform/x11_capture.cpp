@@ -288,28 +288,35 @@ class X11Capture : public Capture {
         ::ppoll(ready, 1, &exact, nullptr);
     }
 
+    auto next_event() const { return owned(xcb_poll_for_event(connection)); }
+
     void take_events(bool& has_changed) {
-        bool may_have_moved = false;
-        while (auto event = owned(xcb_poll_for_event(connection))) {
-            int kind = event->response_type & 0x7f;
-            if (kind == damages + XCB_DAMAGE_NOTIFY)
-                has_changed |= take_damage();
-            else if (kind == cursors + XCB_XFIXES_CURSOR_NOTIFY || kind == XCB_GE_GENERIC)
-                may_have_moved = true;
-            else if (!window &&
-                     (kind == screens + XCB_RANDR_SCREEN_CHANGE_NOTIFY || kind == XCB_CONFIGURE_NOTIFY))
-                has_changed |= find_monitor();
-            else if (!window)
-                continue;
-            else if (kind == XCB_DESTROY_NOTIFY)
-                is_closed = true;
-            else if (kind == XCB_UNMAP_NOTIFY)
-                is_hidden |= reinterpret_cast<xcb_unmap_notify_event_t&>(*event).window == window->top();
-            else if (kind == XCB_MAP_NOTIFY || kind == XCB_CONFIGURE_NOTIFY)
-                has_changed |= look_at_window();
+        // Events also come with the answer about the pointer, and then nothing announces them any more.
+        for (auto event = next_event(); event; event = next_event()) {
+            bool may_have_moved = false;
+            for (; event; event = next_event()) follow(*event, has_changed, may_have_moved);
+            if (may_have_moved && !has_changed)
+                has_changed = screen->find_pointer(area(), window ? window->top() : XCB_NONE) != pointer;
         }
-        if (may_have_moved && !has_changed)
-            has_changed = screen->find_pointer(area(), window ? window->top() : XCB_NONE) != pointer;
+    }
+
+    void follow(xcb_generic_event_t& event, bool& has_changed, bool& may_have_moved) {
+        int kind = event.response_type & 0x7f;
+        if (kind == damages + XCB_DAMAGE_NOTIFY)
+            has_changed |= take_damage();
+        else if (kind == cursors + XCB_XFIXES_CURSOR_NOTIFY || kind == XCB_GE_GENERIC)
+            may_have_moved = true;
+        else if (!window &&
+                 (kind == screens + XCB_RANDR_SCREEN_CHANGE_NOTIFY || kind == XCB_CONFIGURE_NOTIFY))
+            has_changed |= find_monitor();
+        else if (!window)
+            return;
+        else if (kind == XCB_DESTROY_NOTIFY)
+            is_closed = true;
+        else if (kind == XCB_UNMAP_NOTIFY)
+            is_hidden |= reinterpret_cast<xcb_unmap_notify_event_t&>(event).window == window->top();
+        else if (kind == XCB_MAP_NOTIFY || kind == XCB_CONFIGURE_NOTIFY)
+            has_changed |= look_at_window();
     }
 
     // Whether it lies in what we watch: there may be other screens.
