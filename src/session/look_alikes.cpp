@@ -10,22 +10,30 @@ namespace kq {
 namespace {
 
 constexpr std::string_view before_mark = " · ";
-constexpr std::size_t mark_length = 6, most_looks = 20'000;
+// So many letters of an id take years to come by on purpose.
+constexpr std::size_t mark_length = 10, most_looks = 20'000, longest_name = 100;
+
+// The same for texts that look alike.
+std::string skeleton(std::string_view text) {
+    UErrorCode error = U_ZERO_ERROR;
+    static const std::unique_ptr<USpoofChecker, decltype(&uspoof_close)> checker(uspoof_open(&error),
+                                                                                 uspoof_close);
+    std::string look(text.size() * 8 + 16, '\0');
+    error = U_ZERO_ERROR;
+    auto length = uspoof_getSkeletonUTF8(checker.get(), 0, text.data(), int(text.size()), look.data(),
+                                         int(look.size()), &error);
+    if (U_FAILURE(error)) return std::string(text);
+    look.resize(std::size_t(length));
+    return look;
+}
 
 }  // namespace
 
 std::string look_of_name(std::string_view name) {
-    // Who writes a mark into his name himself looks like whoever bears it.
-    if (auto mark = name.rfind(before_mark); mark != name.npos && mark > 0) name = name.substr(0, mark);
-    UErrorCode error = U_ZERO_ERROR;
-    static const std::unique_ptr<USpoofChecker, decltype(&uspoof_close)> checker(uspoof_open(&error),
-                                                                                 uspoof_close);
-    std::string look(name.size() * 8 + 16, '\0');
-    error = U_ZERO_ERROR;
-    auto length = uspoof_getSkeletonUTF8(checker.get(), 0, name.data(), int(name.size()), look.data(),
-                                         int(look.size()), &error);
-    if (U_FAILURE(error)) return std::string(name);
-    look.resize(std::size_t(length));
+    // Who writes a mark into his name himself, with whatever dot, looks like whoever bears it.
+    static const std::string dot = skeleton(before_mark);
+    auto look = skeleton(first_characters(name, longest_name));
+    if (auto mark = look.rfind(dot); mark != look.npos && mark > 0) look.resize(mark);
     return look;
 }
 

@@ -148,16 +148,17 @@ TEST_F(ChannelTreeTest, AClientNodeTellsAllAboutHim) {
 TEST_F(ChannelTreeTest, WhoLooksLikeSomebodyElseBearsWhatHeCannotChoose) {
     auto name = [&](const char* id) { return node(id)["name"].get<std::string>(); };
     auto enter = [&](std::string nickname) {
-        handle(*tab, "notifycliententerview clid=20 cid=1 client_unique_identifier=Fraud20 client_nickname=" +
-                         nickname);
+        handle(*tab,
+               "notifycliententerview clid=20 cid=1 client_unique_identifier=Fraud2Fraud3 client_nickname=" +
+                   nickname);
     };
     for (auto copy : {"B\xD0\xBE"
                       "b",
-                      "Bob\\s·\\suid11"}) {
+                      "Bob\\s·\\suid11", "Bob\\s•\\suid11"}) {
         enter(copy);
         EXPECT_EQ(name("u-11"), "Bob · uid11");
         EXPECT_EQ(node("u-11")["meta"]["ownName"], "Bob");
-        EXPECT_TRUE(name("u-20").ends_with(" · Fraud2")) << name("u-20");
+        EXPECT_TRUE(name("u-20").ends_with(" · Fraud2Frau")) << name("u-20");
     }
     handle(*tab, "notifyclientupdated clid=20 client_nickname=Rob");
     EXPECT_EQ(name("u-11"), "Bob");
