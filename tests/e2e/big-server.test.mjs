@@ -42,7 +42,9 @@ test("a big server is shown at once, and its people move on the page", async (t)
     "connected",
   );
   const wait = await until("the people", () =>
-    page.evaluate(() => seen.people - seen.login),
+    page.evaluate(
+      () => seen.people && seen.login && seen.people - seen.login,
+    ),
   );
   t.diagnostic(`shown ${Math.round(wait)} ms after the login`);
   assert.ok(wait < 3000); // a second, if the machine has nothing else to do
