@@ -107,14 +107,25 @@ test('strangers', async (t) => {
   });
 
   await t.test('a link tells nobody who reads it, until the reader wants its preview', async () => {
+    // All that the page asks of the program goes by here.
+    await mira.evaluate(() => {
+      window.previews = [];
+      const way = window.qt.webChannelTransport;
+      const send = way.send.bind(way);
+      way.send = (text) => {
+        if (text.includes('chat:get-link-preview')) window.previews.push(text);
+        send(text);
+      };
+    });
+    const previews = () => mira.evaluate(() => window.previews);
     await say(`Look: ${site.address}one [url=${site.address}two]https://bank.example[/url]`);
     await shows(mira, '.chat-lines', 'https://bank.example (elsewhere.example');
     await sleep(1_000);
-    assert.deepEqual(site.visits, []);
+    assert.deepEqual(await previews(), []);
     await press(mira, 'Show preview');
     await shows(mira, '.dialog', 'learns your internet address');
     await press(mira, 'Load this one');
-    await mira.waitForSelector('.dialog', { hidden: true });
+    await until('the question about one link', async () => (await previews()).length === 1);
   });
 
   await t.test('who looks like somebody else is told apart', async () => {

@@ -51,7 +51,6 @@ declare module '../../backend/channels' {
     'media:leave-broadcast': [OnServer<Reference>, null];
     'media:rtc-description': [OnServer<{ mode: 'offer' | 'answer'; sdp: string }>, null];
     'media:rtc-ice-candidate': [OnServer<{ candidate: string; mediaLine: number }>, null];
-    'media:rtc-session-reset': [OnServer, null];
     'media:play-video-sound': [OnServer, { address: string }];
   }
   interface Events {
