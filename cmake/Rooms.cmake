@@ -24,15 +24,21 @@ else()
     message(FATAL_ERROR "KQ_BUILD is release, check, thread or fuzz, not '${KQ_BUILD}'")
 endif()
 
-# The headers that nearly every file reads, compiled once a library; without a time in them, so that ccache knows
-# them again.
-add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Xclang$<SEMICOLON>-fno-pch-timestamp>)
-set(KQ_COMMON_HEADERS <expected> <string> <string_view> <vector> <map> <memory> <functional> <chrono>
-    <optional> <algorithm> <span> <nlohmann/json.hpp> <boost/asio/awaitable.hpp>)
-
-function(kq_common_headers target)
-    target_precompile_headers(${target} PRIVATE ${KQ_COMMON_HEADERS} ${ARGN})
+# The headers that nearly every file reads, compiled once for all rooms and once more for all tests; without a time in
+# them, so that ccache knows them again. Both ask for the same kind of code from everybody: position-independent, as Qt
+# wants it, and with threads.
+add_compile_options(-fPIC -pthread "$<$<COMPILE_LANGUAGE:CXX>:-Xclang;-fno-pch-timestamp>")
+function(kq_common_headers name)
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${name}.cpp CONTENT "// Carries the headers.\n")
+    add_library(${name} STATIC ${CMAKE_BINARY_DIR}/${name}.cpp)
+    target_link_libraries(${name} PRIVATE kq_options nlohmann_json::nlohmann_json fmt::fmt)
+    target_precompile_headers(${name} PRIVATE <expected> <string> <string_view> <vector> <map> <memory> <functional>
+        <chrono> <optional> <algorithm> <span> <semaphore> <stop_token> <nlohmann/json.hpp>
+        <boost/asio/awaitable.hpp> ${ARGN})
 endfunction()
+kq_common_headers(kq_headers)
+kq_common_headers(kq_test_headers <gtest/gtest.h> <gmock/gmock.h>)
+target_link_libraries(kq_test_headers PRIVATE GTest::gmock)
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
 #
@@ -48,7 +54,7 @@ function(kq_room folder)
     if(ROOM_SOURCES)
         add_library(kq_${name} STATIC ${ROOM_SOURCES})
         target_link_libraries(kq_${name} PUBLIC kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
-        kq_common_headers(kq_${name})
+        target_precompile_headers(kq_${name} REUSE_FROM kq_headers)
     else()
         add_library(kq_${name} INTERFACE)
         target_link_libraries(kq_${name} INTERFACE kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
@@ -80,7 +86,7 @@ function(kq_test name)
     add_executable(test_${name} ${TEST_SOURCES})
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
-    kq_common_headers(test_${name} <gtest/gtest.h> <gmock/gmock.h>)
+    target_precompile_headers(test_${name} REUSE_FROM kq_test_headers)
     add_test(NAME ${name} COMMAND ${runner} $<TARGET_FILE:test_${name}> WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
@@ -115,7 +121,7 @@ function(kq_bench name)
     add_executable(bench_${name} ${BENCH_SOURCES})
     target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(bench_${name} PRIVATE ${BENCH_USES} ${BENCH_LIBRARIES} benchmark::benchmark_main)
-    kq_common_headers(bench_${name})
+    target_precompile_headers(bench_${name} REUSE_FROM kq_headers)
 endfunction()
 
 # kq_embed(<room> <name> <file>): the file's bytes become part of the room's library, reachable as
