@@ -74,6 +74,8 @@ TEST(SingleInstance, the_door_opens_again_when_all_file_handles_were_in_use) {
     rlimit full{3, usual.rlim_max};
     ::setrlimit(RLIMIT_NOFILE, &full);
     ASSERT_EQ(::connect(guest, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    // Something to read: while no handle is left, the sanitizer takes a parser's complaint for a crash.
+    EXPECT_EQ(::write(guest, "{}", 2), 2);
     ::close(guest);
     std::this_thread::sleep_for(std::chrono::milliseconds(50));  // no handle is left for the next one
     ::setrlimit(RLIMIT_NOFILE, &usual);
