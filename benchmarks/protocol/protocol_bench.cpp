@@ -2,8 +2,8 @@
 
 #include "protocol/command.h"
 #include "protocol/conversation.h"
-#include "protocol/link_server.h"
 #include "protocol/password.h"
+#include "protocol/wire_server.h"
 
 namespace kq {
 namespace {
@@ -11,7 +11,7 @@ namespace {
 // One voice packet from the talker's end to the listener's.
 void packet_seal_open(benchmark::State& state) {
     SessionKeys keys{"0123456789abcdef", "fedcba9876543210"};
-    LinkTime now{};
+    WireTime now{};
     Conversation talker(keys, now), listener({keys.receiving, keys.sending}, now);
     talker.take_output();
     listener.take_output();
@@ -29,19 +29,19 @@ BENCHMARK(packet_seal_open);
 // What a login costs both ends together, without the puzzle and the way between them.
 void link_open(benchmark::State& state) {
     auto identity = make_identity();
-    LinkServer door(PrivateKey::generate());
+    WireServer door(PrivateKey::generate());
     door.puzzle_level = 0;
-    LinkTime now{};
+    WireTime now{};
     for (auto _ : state) {
         now += std::chrono::seconds(11);
-        auto client = *Link::connect(identity, now);
-        std::optional<Link> server;
+        auto client = *Wire::connect(identity, now);
+        std::optional<Wire> server;
         for (int i = 0; i < 3 && !server; ++i) {
             auto answer = door.receive("client", client.take_output().datagrams.at(0), now);
             client.receive(answer.datagram, now);
-            server = std::move(answer.link);
+            server = std::move(answer.wire);
         }
-        if (!server) return state.SkipWithError("the link did not open");
+        if (!server) return state.SkipWithError("the wire did not open");
     }
 }
 BENCHMARK(link_open)->Unit(benchmark::kMillisecond);
@@ -49,7 +49,7 @@ BENCHMARK(link_open)->Unit(benchmark::kMillisecond);
 void password_prove(benchmark::State& state) {
     auto hash = hash_password("secret");
     std::string server(33, 's');
-    for (auto _ : state) benchmark::DoNotOptimize(password_proof(password_key(hash, server), "link"));
+    for (auto _ : state) benchmark::DoNotOptimize(password_proof(password_key(hash, server), "wire"));
 }
 BENCHMARK(password_prove)->Unit(benchmark::kMillisecond);
 

@@ -6,7 +6,7 @@
 #include "base/plain_name.h"
 #include "base/translations.h"
 #include "connection/known_servers.h"
-#include "connection/live_link.h"
+#include "connection/live_wire.h"
 #include "connection/notices.h"
 #include "protocol/password.h"
 #include "runtime/udp.h"
@@ -25,7 +25,7 @@ constexpr seconds first_delay(1);     // before the first new attempt; doubles u
 constexpr seconds longest_delay(30);
 constexpr int most_attempts = 60;  // half an hour without the server
 
-// One tab's way from its address to a living link and back to a new one.
+// One tab's way from its address to a living wire and back to a new one.
 class Connection : public std::enable_shared_from_this<Connection> {
   public:
     Connection(Connections& connections_, std::shared_ptr<Tab> tab_, ConnectOptions options_)
@@ -60,7 +60,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::shared_ptr<Tab> tab;
     ConnectOptions options;
 
-    std::shared_ptr<LiveLink> link;
+    std::shared_ptr<LiveWire> wire;
     std::string server_key;  // that we rely on; "" before the first visit
     bool admitted = false;   // the server takes requests
     bool has_left = false;
@@ -87,10 +87,10 @@ Task<> Connection::run() {
         auto started = runtime.now();
         auto failure = (co_await connect()).error();
         bool was_connected = session.is_connected();
-        auto other_key = link ? link->server_key() : "";
+        auto other_key = wire ? wire->server_key() : "";
         admitted = false;
-        if (link) link->leave();
-        link.reset();
+        if (wire) wire->leave();
+        wire.reset();
         if (has_left) break;
 
         if (failure.kind == failure::server_key) {
@@ -154,7 +154,7 @@ bool Connection::line_has_changed() {
 
 void Connection::take(Outgoing item) {
     if (auto* packet = std::get_if<VoicePacket>(&item)) {
-        if (link && link->is_open()) link->send(std::move(*packet));
+        if (wire && wire->is_open()) wire->send(std::move(*packet));
         return;
     }
     auto* request = std::get_if<Request>(&item);
@@ -169,17 +169,17 @@ void Connection::take(Outgoing item) {
     if (auto known = channel_passwords.find(params["cid"]); known != channel_passwords.end())
         for (auto& [key, value] : request->params)
             if (key == "cpw" && value.empty()) value = known->second;
-    link->send(std::move(*request));
+    wire->send(std::move(*request));
 }
 
 void Connection::leave() {
     if (std::exchange(has_left, true)) return;
-    if (link) link->leave(admitted ? std::optional(options.quit_message) : std::nullopt);
+    if (wire) wire->leave(admitted ? std::optional(options.quit_message) : std::nullopt);
     stop.request_stop();
     left.notify();
 }
 
-// From the address to the end of the link. Never succeeds: the error says why it ended.
+// From the address to the end of the wire. Never succeeds: the error says why it ended.
 Task<> Connection::connect() {
     log_event(*tab,
               tab->session.connected_once
@@ -190,9 +190,9 @@ Task<> Connection::connect() {
     auto address = CO_TRY(co_await connections.resolve(options.address));
     if (has_left) co_return fail("Getrennt");
     tab->session.found_at = address;
-    link = CO_TRY(LiveLink::open(connections, tab, address, options.identity, server_key));
-    while (!link->is_open() && !link->end()) co_await link->wait_for_news();
-    if (link->end()) co_return std::unexpected(*link->end());
+    wire = CO_TRY(LiveWire::open(connections, tab, address, options.identity, server_key));
+    while (!wire->is_open() && !wire->end()) co_await wire->wait_for_news();
+    if (wire->end()) co_return std::unexpected(*wire->end());
     if (server_key.empty()) co_await remember_server();
     tab->of<ProvenServer>().key = server_key;
     CO_TRY(co_await log_in());
@@ -200,13 +200,13 @@ Task<> Connection::connect() {
     if (has_left) co_return fail("Getrennt");
     greet();
     co_await remember_server_id();
-    while (!link->end()) {
-        co_await link->wait_for_news(runtime.now() + seconds(1));
-        if (line_has_changed()) link->doubt();
+    while (!wire->end()) {
+        co_await wire->wait_for_news(runtime.now() + seconds(1));
+        if (line_has_changed()) wire->doubt();
         emit_server_uptime(*tab);
     }
     remember_place();
-    co_return std::unexpected(*link->end());
+    co_return std::unexpected(*wire->end());
 }
 
 Task<> Connection::look_up_server_key() {
@@ -221,7 +221,7 @@ Task<> Connection::look_up_server_key() {
 }
 
 boost::asio::awaitable<void> Connection::remember_server() {
-    server_key = link->server_key();
+    server_key = wire->server_key();
     auto stored =
         co_await runtime.on_pool([folder = connections.registry.data_dir, address = options.address,
                                   key = server_key] { return remember_server_key(folder, address, key); });
@@ -262,7 +262,7 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
                                                   std::string_view command) {
     auto reply = co_await receiver.wait(runtime.now() + request_limit);
     if (!reply) {
-        if (link->end()) co_return std::unexpected(*link->end());
+        if (wire->end()) co_return std::unexpected(*wire->end());
         co_return fail("Command timeout: " + std::string(command), failure::silence);
     }
     co_return std::move(*reply);
@@ -278,7 +278,7 @@ Task<> Connection::log_in() {
         if (auto known = channel_passwords.find(id); known != channel_passwords.end())
             channel_password = known->second;
     }
-    auto prove = [key = link->server_key(), transcript = link->transcript()](const std::string& hash) {
+    auto prove = [key = wire->server_key(), transcript = wire->transcript()](const std::string& hash) {
         return password_proof(password_key(hash, key), transcript);
     };
     auto [server_proof, channel_proof] = CO_TRY(
@@ -295,8 +295,8 @@ Task<> Connection::log_in() {
                      {"client_default_channel_password", channel_proof},
                      {"client_default_token", options.privilege_key},
                      {"client_forum_data", options.forum_data}};
-    link->forum_proof = options.forum_proof;
-    auto reply = co_await answer(link->begin_request("clientinit", std::move(login)), "clientinit");
+    wire->forum_proof = options.forum_proof;
+    auto reply = co_await answer(wire->begin_request("clientinit", std::move(login)), "clientinit");
     if (!reply) {
         auto kind = reply.error().kind;
         if (kind == refusal::channel || kind == refusal::channel_password) forget_place();
@@ -308,12 +308,12 @@ Task<> Connection::log_in() {
 
 // The lists that the session starts with.
 Task<> Connection::read_server() {
-    auto variables = link->begin_request("servergetvariables");
-    auto server_groups = link->begin_request("servergrouplist");
-    auto channel_groups = link->begin_request("channelgrouplist");
-    auto channels = link->begin_request("channellist", {}, {"topic", "flags", "voice", "limits", "icon"});
+    auto variables = wire->begin_request("servergetvariables");
+    auto server_groups = wire->begin_request("servergrouplist");
+    auto channel_groups = wire->begin_request("channelgrouplist");
+    auto channels = wire->begin_request("channellist", {}, {"topic", "flags", "voice", "limits", "icon"});
     auto clients =
-        link->begin_request("clientlist", {}, {"uid", "away", "voice", "groups", "info", "icon", "country"});
+        wire->begin_request("clientlist", {}, {"uid", "away", "voice", "groups", "info", "icon", "country"});
 
     auto& session = tab->session;
     // Not every server shows these to everybody.
@@ -373,7 +373,7 @@ Task<> Connection::reach_security_level(int level) {
          identity = options.identity]() -> Result<> { return store ? store(id, identity) : Result<>(); });
 }
 
-// Tells the user why the link or the attempt has ended. True when there will be no other.
+// Tells the user why the wire or the attempt has ended. True when there will be no other.
 bool Connection::ends_for_good(const Error& failure, bool was_connected) {
     if (auto reason = std::exchange(tab->session.leave_reason, std::nullopt)) {
         if (report_removal(*tab, *reason)) return false;
@@ -384,7 +384,7 @@ bool Connection::ends_for_good(const Error& failure, bool was_connected) {
     bool again = failure.kind != failure::flood && failure.kind != refusal::password &&
                  failure.kind != refusal::banned && failure.kind != refusal::not_allowed;
     if (was_connected) {
-        report_lost_link(*tab, failure, again);
+        report_lost_wire(*tab, failure, again);
     } else {
         report_failed_attempt(*tab, failure);
         again = again && tab->session.connected_once;
@@ -413,7 +413,7 @@ Task<> leave_all_servers(Connections& connections) {
     auto& runtime = registry.runtime;
     while (!registry.tabs.empty()) close_tab(registry, registry.tabs.back()->session.id);
     auto end = runtime.now() + seconds(1);
-    while (connections.open_links > 0 && co_await connections.link_ended.wait(end)) continue;
+    while (connections.open_wires > 0 && co_await connections.wire_ended.wait(end)) continue;
     co_return Result<>();
 }
 

@@ -58,8 +58,8 @@ struct Connections {
     // The pages have much to take in already: what servers say waits until they have.
     std::function<bool()> pages_are_behind = [] { return false; };
 
-    int open_links = 0;
-    Signal link_ended;
+    int open_wires = 0;
+    Signal wire_ended;
 };
 
 // Connects the tab and keeps it connected until it is closed, the server turns us away, or the first attempt

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "protocol/identity.h"
-#include "protocol/link.h"
+#include "protocol/wire.h"
 #include "session/event_log.h"
 #include "session/mute.h"
 #include "session/publication.h"
@@ -111,7 +111,7 @@ bool report_removal(Tab& tab, const Session::LeaveReason& reason) {
     return !unwanted;
 }
 
-void report_lost_link(Tab& tab, const Error& failure, bool reconnecting) {
+void report_lost_wire(Tab& tab, const Error& failure, bool reconnecting) {
     bool silence = failure.kind == failure::silence;
     auto text = silence ? translated_words("disconnect.notice.timeoutLog")
                         : translated_words("disconnect.notice.disconnectedWithReason", {{"reason", failure}});

@@ -7,7 +7,7 @@
 namespace kq {
 
 // What the user is told about the course of a connection: state, event log, and the notice that the pages
-// show when a link ends ("connection:on-disconnect-notice").
+// show when a wire ends ("connection:on-disconnect-notice").
 
 // A tab that ends in "error" or "disconnected" falls silent: nobody on it is heard or marked as talking.
 void set_tab_state(Tab& tab, TabState state, Error error = {});
@@ -17,8 +17,8 @@ void finish_disconnect(Tab& tab, TabState state, Error error = {});
 
 // The server has removed us: a kick, a ban, its own end. True when we may come back.
 bool report_removal(Tab& tab, const Session::LeaveReason& reason);
-// A link that worked has failed.
-void report_lost_link(Tab& tab, const Error& failure, bool reconnecting);
+// A wire that worked has failed.
+void report_lost_wire(Tab& tab, const Error& failure, bool reconnecting);
 void report_failed_attempt(Tab& tab, const Error& failure);
 // Somebody answers at the server's address who has another key. The pages ask the user what to do.
 void report_strange_server(Tab& tab, const Error& failure, std::string_view key);

@@ -12,7 +12,7 @@
 
 namespace kq {
 
-// The requests of one link that wait for the server's answer. Each goes out with a return code of its own;
+// The requests of one wire that wait for the server's answer. Each goes out with a return code of its own;
 // the answer's rows come first, then an "error" line with that code, which also reports success.
 class OpenRequests {
   public:

@@ -18,7 +18,7 @@ constexpr auto longest_queue = 20ms;                // that our pieces may cause
 constexpr int max_attempts = 25;                    // about 45 seconds
 
 constexpr auto ping_interval = 1s;
-// Without any packet for a while it pings more often, so that loss alone ends no link.
+// Without any packet for a while it pings more often, so that loss alone ends no wire.
 constexpr auto anxious_after = 2s;
 constexpr auto anxious_interval = 250ms;
 constexpr auto silence_limit = 6s;
@@ -30,7 +30,7 @@ const Error no_answer = make_error("failure.serverSilentNow", failure::silence);
 
 }  // namespace
 
-Conversation::Conversation(const SessionKeys& keys, LinkTime now)
+Conversation::Conversation(const SessionKeys& keys, WireTime now)
     : sealer(keys.sending),
       opener(keys.receiving),
       now(now),
@@ -40,7 +40,7 @@ Conversation::Conversation(const SessionKeys& keys, LinkTime now)
       next_ping(now),
       ping(200ms),
       ping_deviation(50ms) {
-    output.arrivals.push_back(LinkOutput::Opened{});
+    output.arrivals.push_back(WireOutput::Opened{});
 }
 
 void Conversation::send(const PacketHeader& header, std::string_view payload) {
@@ -49,9 +49,9 @@ void Conversation::send(const PacketHeader& header, std::string_view payload) {
     ++counters.packets_sent;
 }
 
-Result<> Conversation::send_command(std::string_view text, LinkTime time) {
+Result<> Conversation::send_command(std::string_view text, WireTime time) {
     now = time;
-    if (closed || good_bye_by != LinkTime::max()) return fail("failure.notConnected");
+    if (closed || good_bye_by != WireTime::max()) return fail("failure.notConnected");
     if (text.size() > max_command_size) return fail("failure.commandTooLong");
     if (queued_bytes > max_queued_bytes) {
         finish({.text = "Timeout: Die Gegenseite nimmt nichts mehr an", .kind = failure::silence});
@@ -72,7 +72,7 @@ Result<> Conversation::send_command(std::string_view text, LinkTime time) {
     return {};
 }
 
-Result<> Conversation::send_voice(const VoicePacket& voice, LinkTime time) {
+Result<> Conversation::send_voice(const VoicePacket& voice, WireTime time) {
     now = time;
     if (closed) return fail("failure.notConnected");
     auto payload = TRY(voice_payload(voice));
@@ -82,21 +82,21 @@ Result<> Conversation::send_voice(const VoicePacket& voice, LinkTime time) {
     return {};
 }
 
-void Conversation::doubt(LinkTime time) {
+void Conversation::doubt(WireTime time) {
     now = time;
-    if (prove_life_by != LinkTime::max()) return;
+    if (prove_life_by != WireTime::max()) return;
     prove_life_by = now + time_to_prove_life;
     next_ping = now;
 }
 
-void Conversation::close(LinkTime time) {
+void Conversation::close(WireTime time) {
     now = time;
-    if (good_bye_by == LinkTime::max()) good_bye_by = now + good_bye_time;
+    if (good_bye_by == WireTime::max()) good_bye_by = now + good_bye_time;
 }
 
 void Conversation::finish(Error reason) {
     if (std::exchange(closed, true)) return;
-    output.arrivals.push_back(LinkOutput::Closed{std::move(reason)});
+    output.arrivals.push_back(WireOutput::Closed{std::move(reason)});
 }
 
 // Sends every piece that is due, the oldest first, with no more than `window` on their way at once.
@@ -243,11 +243,11 @@ void Conversation::learn_ping(Duration time) {
     ping = (7 * ping + time) / 8;
 }
 
-bool Conversation::receive(std::string_view datagram, LinkTime time) {
+bool Conversation::receive(std::string_view datagram, WireTime time) {
     auto packet = opener.open(datagram);
     if (!packet) return false;
     now = last_received = time;
-    prove_life_by = LinkTime::max();
+    prove_life_by = WireTime::max();
     ++counters.packets_received;
     counters.bytes_received += datagram.size();
     if (closed) return true;
@@ -287,7 +287,7 @@ void Conversation::keep_alive() {
         put_number(payload, std::uint64_t(duration_cast<microseconds>(now - started).count()), 8);
         send(PacketType::ping, payload);
         quickest_answer += 1ms;  // the way may have become longer
-        bool is_anxious = now - last_received >= anxious_after || prove_life_by != LinkTime::max();
+        bool is_anxious = now - last_received >= anxious_after || prove_life_by != WireTime::max();
         next_ping = now + (is_anxious ? anxious_interval : ping_interval);
 
         if (auto sent = opener.highest_id - counted_id; sent > 0) {
@@ -300,7 +300,7 @@ void Conversation::keep_alive() {
     wake_by(next_ping);
 }
 
-LinkStatistics Conversation::statistics() const {
+WireStatistics Conversation::statistics() const {
     auto result = counters;
     if (ping_known) {
         result.ping = duration_cast<microseconds>(ping);
@@ -309,18 +309,18 @@ LinkStatistics Conversation::statistics() const {
     return result;
 }
 
-LinkOutput Conversation::take_output() {
+WireOutput Conversation::take_output() {
     if (!closed) keep_alive();
     if (!closed) send_pieces();
     if (std::exchange(acknowledgement_due, false)) send_acknowledgement();
-    if (!closed && good_bye_by != LinkTime::max()) {
+    if (!closed && good_bye_by != WireTime::max()) {
         if (pieces.empty() || now >= good_bye_by) {
             for (int i = 0; i < 3; ++i) send(PacketType::close, {});  // nobody acknowledges it
             finish({"Getrennt"});
         }
         wake_by(good_bye_by);
     }
-    if (closed) output.wake_at = LinkTime::max();
+    if (closed) output.wake_at = WireTime::max();
     return std::exchange(output, {});
 }
 

@@ -3,8 +3,8 @@
 #include <deque>
 #include <map>
 
-#include "protocol/link.h"
 #include "protocol/packet.h"
+#include "protocol/wire.h"
 
 namespace kq {
 
@@ -14,34 +14,34 @@ struct SessionKeys {
     std::string sending, receiving;
 };
 
-// A link whose two ends share their keys: everything after the opening, the same for client and server.
-// Driven like a Link.
+// A wire whose two ends share their keys: everything after the opening, the same for client and server.
+// Driven like a Wire.
 class Conversation {
   public:
     static constexpr std::size_t max_command_size = 4 << 20;
 
-    Conversation(const SessionKeys& keys, LinkTime now);
+    Conversation(const SessionKeys& keys, WireTime now);
 
-    bool receive(std::string_view datagram, LinkTime now);
-    void tick(LinkTime time) { now = time; }
-    Result<> send_command(std::string_view text, LinkTime now);
-    Result<> send_voice(const VoicePacket& packet, LinkTime now);
-    void doubt(LinkTime now);
-    void close(LinkTime now);
-    LinkStatistics statistics() const;
-    LinkOutput take_output();
+    bool receive(std::string_view datagram, WireTime now);
+    void tick(WireTime time) { now = time; }
+    Result<> send_command(std::string_view text, WireTime now);
+    Result<> send_voice(const VoicePacket& packet, WireTime now);
+    void doubt(WireTime now);
+    void close(WireTime now);
+    WireStatistics statistics() const;
+    WireOutput take_output();
 
     std::uint16_t client_id = 0;
     Sealer sealer;
 
   private:
-    using Duration = LinkTime::duration;
+    using Duration = WireTime::duration;
 
     // The commands of one direction form one stream of bytes, which travels in numbered pieces.
     struct Piece {
         std::string bytes;
         int sent = 0;  // how often
-        LinkTime sent_at, resend_at;
+        WireTime sent_at, resend_at;
         bool arrived = false;
     };
 
@@ -57,13 +57,13 @@ class Conversation {
     void read_acknowledgement(std::string_view payload);
     void read_pong(std::string_view payload);
     void learn_ping(Duration time);
-    void wake_by(LinkTime time) { output.wake_at = std::min(output.wake_at, time); }
+    void wake_by(WireTime time) { output.wake_at = std::min(output.wake_at, time); }
 
     Opener opener;
-    LinkOutput output;
-    LinkTime now, started;
+    WireOutput output;
+    WireTime now, started;
     bool closed = false;
-    LinkTime good_bye_by = LinkTime::max();  // set by close()
+    WireTime good_bye_by = WireTime::max();  // set by close()
 
     // Sending commands
     std::deque<Piece> pieces;  // not yet arrived; the last may still grow until it is sent
@@ -71,7 +71,7 @@ class Conversation {
     std::size_t queued_bytes = 0;
     double window = 10;      // pieces that may be on their way at once
     double slow_from = 256;  // the window's size from which on it grows carefully
-    LinkTime last_shrink;
+    WireTime last_shrink;
     // A whole group of pieces that took longer than usual waits in some queue on the way, and the voice with
     // it.
     Duration quickest_answer = std::chrono::hours(1), quickest_of_group = Duration::max();
@@ -84,11 +84,11 @@ class Conversation {
     bool acknowledgement_due = false;
 
     // Life signs
-    LinkTime last_received, next_ping;
-    LinkTime prove_life_by = LinkTime::max();  // set by doubt()
+    WireTime last_received, next_ping;
+    WireTime prove_life_by = WireTime::max();  // set by doubt()
     Duration ping, ping_deviation;
     bool ping_known = false;
-    LinkStatistics counters;
+    WireStatistics counters;
     std::uint64_t counted_id = 0, counted_opened = 0;
 };
 

@@ -10,7 +10,7 @@
 
 namespace kq {
 
-// The packets with which a link begins; README.md beside this file tells their fields and why they are as
+// The packets with which a wire begins; README.md beside this file tells their fields and why they are as
 // they are. Client and server share this page.
 
 constexpr std::string_view protocol_version = "KQ02";
@@ -32,7 +32,7 @@ std::string opening_packet(PacketType type, std::string_view nonce);  // header 
 std::string hello_packet(std::string_view nonce);
 std::string puzzle_packet(std::string_view nonce, int level, std::string_view cookie);
 
-// How the two ends of a link come to their keys: the handshake "XX" of the Noise protocol framework, with
+// How the two ends of a wire come to their keys: the handshake "XX" of the Noise protocol framework, with
 // P-256, AES-256-GCM and SHA-256. Both ends take the same steps in the same order; when a single bit of what
 // they have mixed in differs, the next open() fails.
 class Handshake {
@@ -47,7 +47,7 @@ class Handshake {
 
     // After the last step
     SessionKeys client_keys() const;                        // the server swaps them
-    const std::string& transcript() const { return hash; }  // 32 bytes that no other link has
+    const std::string& transcript() const { return hash; }  // 32 bytes that no other wire has
 
   private:
     std::string nonce();

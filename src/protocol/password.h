@@ -11,12 +11,12 @@ namespace kq {
 std::string hash_password(std::string_view password);
 
 // At the login the client does not say what he knows, he proves it: to a stranger who answers in the server's
-// place the proof is worth nothing, on this link or another.
+// place the proof is worth nothing, on this wire or another.
 
 // Takes a fortieth of a second on purpose, so that nobody tries many passwords: run it on the pool.
 // `server_key` is the server's lasting public key. "" for an empty hash.
 std::string password_key(std::string_view hash, std::string_view server_key);
-// `transcript` is that of the link. "" for an empty key, which means: no password.
+// `transcript` is that of the wire. "" for an empty key, which means: no password.
 std::string password_proof(std::string_view key, std::string_view transcript);
 
 }  // namespace kq

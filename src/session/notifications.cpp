@@ -182,7 +182,7 @@ void client_left(Tab& tab, const Command& entry) {
     Session& session = tab.session;
     auto clid = number(entry, "clid"), reason = number(entry, "reasonid");
     if (clid == session.own_clid && clid >= 1 && reason != Reason::kicked_from_channel) {
-        // The link ends in a moment; its task tells why.
+        // The wire ends in a moment; its task tells why.
         session.leave_reason = {quoted_in_log(trimmed(entry, "reasonmsg")), trimmed(entry, "invokername"),
                                 reason, std::max<std::int64_t>(number(entry, "bantime"), 0)};
         return;

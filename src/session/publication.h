@@ -20,7 +20,7 @@ void publish_tab_state(Tab& tab);
 // For events that speak of what a waiting publication tells: brings the pages up to date first.
 void finish_publication(Tab& tab);
 
-// Empties what the end of a link makes wrong: channels, clients, groups, who talks, the own ids.
+// Empties what the end of a wire makes wrong: channels, clients, groups, who talks, the own ids.
 void reset_session(Tab& tab);
 
 // The channel tree as "connection:get-tree" answers it.

@@ -444,7 +444,7 @@ TEST_F(ConnectionsTest, ClosingStopsEveryStageOfAConnection) {
         close_tab(registry, "a");
         runtime.run_for(10s);
         EXPECT_EQ(tab->session.state, TabState::disconnected) << delay.count();
-        EXPECT_EQ(connections.open_links, 0);
+        EXPECT_EQ(connections.open_wires, 0);
         EXPECT_TRUE(server->world.clients.empty());
     }
 }

@@ -1,6 +1,6 @@
 #include "protocol/bytes.h"
 #include "protocol/conversation.h"
-#include "protocol/link_server.h"
+#include "protocol/wire_server.h"
 
 namespace {
 
@@ -8,15 +8,15 @@ using namespace kq;
 
 // An opening in which somebody on the way changes one of the five packets.
 void open_with_interference(const Identity& identity, std::string_view input) {
-    static LinkServer door(PrivateKey::generate());
-    static LinkTime now{};
+    static WireServer door(PrivateKey::generate());
+    static WireTime now{};
     door.puzzle_level = 0;
     now += std::chrono::seconds(11);  // the guests of before are forgotten
-    auto client = *Link::connect(identity, now);
+    auto client = *Wire::connect(identity, now);
     int changed = input.empty() ? 0 : std::uint8_t(input[0]) % 5;
     if (!input.empty()) input.remove_prefix(1);
     bool harmless = input.find_first_not_of('\0') == input.npos;
-    std::optional<Link> server;
+    std::optional<Wire> server;
     for (int number = 0; number < 5 && !server; number += 2) {
         auto sent = client.take_output().datagrams;
         if (sent.empty()) break;
@@ -27,7 +27,7 @@ void open_with_interference(const Identity& identity, std::string_view input) {
         };
         change(sent[0], number);
         auto answer = door.receive("client", sent[0], now);
-        server = std::move(answer.link);
+        server = std::move(answer.wire);
         change(answer.datagram, number + 1);
         client.receive(answer.datagram, now);
     }
@@ -41,10 +41,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     std::string_view input(reinterpret_cast<const char*>(data), size);
     static const SessionKeys keys{"0123456789abcdef", "fedcba9876543210"};
     static const Identity identity = make_identity();
-    static LinkServer door(PrivateKey::generate());
-    LinkTime now{};
+    static WireServer door(PrivateKey::generate());
+    WireTime now{};
 
-    auto client = *Link::connect(identity, now);
+    auto client = *Wire::connect(identity, now);
     client.receive(input, now);
     door.receive("stranger", input, now);
     open_with_interference(identity, input);

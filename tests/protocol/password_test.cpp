@@ -13,13 +13,13 @@ TEST(Password, IsProvenToOneServerOnOneLink) {
         return password_proof(password_key(hash_password(password), server_key), transcript);
     };
     const std::string one(33, '1'), two(33, '2');
-    auto proof = prove("secret", one, "link");
+    auto proof = prove("secret", one, "wire");
     EXPECT_EQ(proof.size(), 44u);
-    EXPECT_EQ(proof, prove("secret", one, "link"));
-    EXPECT_NE(proof, prove("Secret", one, "link"));
-    EXPECT_NE(proof, prove("secret", two, "link"));
-    EXPECT_NE(proof, prove("secret", one, "other link"));
-    EXPECT_EQ(prove("", one, "link"), "");
+    EXPECT_EQ(proof, prove("secret", one, "wire"));
+    EXPECT_NE(proof, prove("Secret", one, "wire"));
+    EXPECT_NE(proof, prove("secret", two, "wire"));
+    EXPECT_NE(proof, prove("secret", one, "other wire"));
+    EXPECT_EQ(prove("", one, "wire"), "");
 }
 
 }  // namespace

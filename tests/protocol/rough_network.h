@@ -5,7 +5,7 @@
 #include <random>
 #include <string>
 
-#include "protocol/link.h"
+#include "protocol/wire.h"
 
 namespace kq {
 
@@ -19,21 +19,21 @@ struct RoughNetwork {
     // A narrow place that datagrams pass one after another; those that would wait too long there are lost.
     double bytes_per_second = std::numeric_limits<double>::infinity();
     std::chrono::milliseconds patience{300};
-    LinkTime free_at[2];  // in each direction
+    WireTime free_at[2];  // in each direction
 
     struct Delivery {
         int to;
         std::string datagram;
     };
-    std::multimap<LinkTime, Delivery> under_way;
+    std::multimap<WireTime, Delivery> under_way;
 
-    void send(int to, const std::string& datagram, LinkTime now) {
+    void send(int to, const std::string& datagram, WireTime now) {
         for (int copies = chance(doubling) ? 2 : 1; copies > 0; --copies)
             if (!chance(loss) && free_at[to] <= now + patience) {
                 auto extra = std::chrono::microseconds(std::int64_t(double(jitter.count()) * chance_value()));
                 auto passage = std::chrono::duration<double>(double(datagram.size()) / bytes_per_second);
                 free_at[to] =
-                    std::max(free_at[to], now) + std::chrono::duration_cast<LinkTime::duration>(passage);
+                    std::max(free_at[to], now) + std::chrono::duration_cast<WireTime::duration>(passage);
                 under_way.emplace(free_at[to] + delay + extra, Delivery{to, datagram});
             }
     }

@@ -59,21 +59,21 @@ Refusal client_info(CommandCall& call) {
     return ok;
 }
 
-// The counters of a link, as both kinds of connection information name them.
-PropertyMap statistics_row(const LinkStatistics& link) {
+// The counters of a wire, as both kinds of connection information name them.
+PropertyMap statistics_row(const WireStatistics& wire) {
     auto number = [](auto value) { return std::to_string(value); };
     PropertyMap row{
-        {"connection_ping", fmt::format("{:.4f}", double(link.ping.count()) / 1000)},
-        {"connection_ping_deviation", fmt::format("{:.4f}", double(link.ping_deviation.count()) / 1000)},
-        {"connection_packetloss_total", fmt::format("{:.4f}", link.loss)},
-        {"connection_client2server_packetloss_total", fmt::format("{:.4f}", link.loss)},
+        {"connection_ping", fmt::format("{:.4f}", double(wire.ping.count()) / 1000)},
+        {"connection_ping_deviation", fmt::format("{:.4f}", double(wire.ping_deviation.count()) / 1000)},
+        {"connection_packetloss_total", fmt::format("{:.4f}", wire.loss)},
+        {"connection_client2server_packetloss_total", fmt::format("{:.4f}", wire.loss)},
         {"connection_server2client_packetloss_total", "0.0000"}};
     for (std::string kind : {"speech", "keepalive", "control", "total"}) {
         bool counted = kind == "total" || kind == "control";
-        row["connection_packets_sent_" + kind] = number(counted ? link.packets_sent : 0);
-        row["connection_packets_received_" + kind] = number(counted ? link.packets_received : 0);
-        row["connection_bytes_sent_" + kind] = number(counted ? link.bytes_sent : 0);
-        row["connection_bytes_received_" + kind] = number(counted ? link.bytes_received : 0);
+        row["connection_packets_sent_" + kind] = number(counted ? wire.packets_sent : 0);
+        row["connection_packets_received_" + kind] = number(counted ? wire.packets_received : 0);
+        row["connection_bytes_sent_" + kind] = number(counted ? wire.bytes_sent : 0);
+        row["connection_bytes_received_" + kind] = number(counted ? wire.bytes_received : 0);
     }
     return row;
 }

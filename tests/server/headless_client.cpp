@@ -9,7 +9,7 @@ std::shared_ptr<HeadlessClient> HeadlessClient::join(Runtime& runtime, const Wir
                                                      const std::string& nickname, Parameters login,
                                                      Identity identity) {
     std::shared_ptr<HeadlessClient> client(
-        new HeadlessClient(runtime, *Link::connect(identity, runtime.now())));
+        new HeadlessClient(runtime, *Wire::connect(identity, runtime.now())));
     login.insert(login.begin(), {{"client_nickname", nickname},
                                  {"client_version", "1.0"},
                                  {"client_platform", "Linux"},
@@ -17,19 +17,19 @@ std::shared_ptr<HeadlessClient> HeadlessClient::join(Runtime& runtime, const Wir
     client->login = std::move(login);
     client->sender = wire([kept = std::weak_ptr(client)](std::string_view datagram) {
         auto self = kept.lock();
-        if (self && self->link.receive(datagram, self->runtime.now())) self->exchange();
+        if (self && self->wire.receive(datagram, self->runtime.now())) self->exchange();
     });
     runtime.spawn([client] { return client->keep_time(); });
     return client;
 }
 
-HeadlessClient::HeadlessClient(Runtime& runtime_, Link link_)
-    : link(std::move(link_)), runtime(runtime_), alarm(runtime), wake_at(runtime.now()), alarm_at(wake_at) {}
+HeadlessClient::HeadlessClient(Runtime& runtime_, Wire wire_)
+    : wire(std::move(wire_)), runtime(runtime_), alarm(runtime), wake_at(runtime.now()), alarm_at(wake_at) {}
 
 Task<> HeadlessClient::keep_time() {
     while (!end) {
         alarm_at = Time::min();
-        link.tick(runtime.now());
+        wire.tick(runtime.now());
         exchange();
         alarm_at = wake_at;
         co_await alarm.wait(alarm_at);
@@ -40,14 +40,14 @@ Task<> HeadlessClient::keep_time() {
 
 void HeadlessClient::exchange() {
     if (end) return;
-    auto output = link.take_output();
+    auto output = wire.take_output();
     for (auto& datagram : output.datagrams) sender(datagram);
     wake_at = output.wake_at;
     if (wake_at < alarm_at) alarm.notify();
     for (auto& arrival : output.arrivals) {
-        if (std::get_if<LinkOutput::Opened>(&arrival)) {
+        if (std::get_if<WireOutput::Opened>(&arrival)) {
             log_in();
-        } else if (auto* closed = std::get_if<LinkOutput::Closed>(&arrival)) {
+        } else if (auto* closed = std::get_if<WireOutput::Closed>(&arrival)) {
             end = closed->reason.text;
             alarm.notify();
         } else if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
@@ -56,7 +56,7 @@ void HeadlessClient::exchange() {
             for (auto& command : parse_commands(std::get<std::string>(arrival))) {
                 if (command.name == "initserver") {
                     id = std::uint16_t(number_of(command.params, "aclid"));
-                    link.set_client_id(id);
+                    wire.set_client_id(id);
                 }
                 heard.push_back(command);
                 on_command(command);
@@ -68,12 +68,12 @@ void HeadlessClient::exchange() {
 void HeadlessClient::log_in() {
     for (auto& [name, value] : login)
         if (name == "client_server_password" || name == "client_default_channel_password")
-            value = password_proof(password_key(value, link.peer_key()), link.transcript());
+            value = password_proof(password_key(value, wire.peer_key()), wire.transcript());
     send(build_command_text("clientinit", login));
 }
 
 void HeadlessClient::send(std::string_view command) {
-    (void)link.send_command(command, runtime.now());
+    (void)wire.send_command(command, runtime.now());
     exchange();
 }
 
@@ -84,7 +84,7 @@ void HeadlessClient::speak(std::string_view frame, std::optional<WhisperTargets>
     frames_in_spurt = frame.empty() ? 0 : frames_in_spurt + 1;
     voice.whisper = whisper.has_value();
     if (whisper) voice.targets = *std::move(whisper);
-    (void)link.send_voice(voice, runtime.now());
+    (void)wire.send_voice(voice, runtime.now());
     exchange();
 }
 
@@ -102,7 +102,7 @@ Task<> HeadlessClient::speak(std::vector<std::string> frames, std::optional<Whis
 
 void HeadlessClient::leave() {
     send("clientdisconnect reasonid=8");
-    link.close(runtime.now());
+    wire.close(runtime.now());
     exchange();
 }
 

@@ -7,13 +7,13 @@
 #include <vector>
 
 #include "protocol/command.h"
-#include "protocol/link.h"
+#include "protocol/wire.h"
 #include "runtime/runtime.h"
 #include "runtime/udp.h"
 
 namespace kq {
 
-// A client without a face, for tests and as a partner to talk to. Runtime thread only; lives until its link
+// A client without a face, for tests and as a partner to talk to. Runtime thread only; lives until its wire
 // ends.
 class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
   public:
@@ -21,7 +21,7 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
     using Receiver = std::function<void(std::string_view datagram)>;
     using Wire = std::function<Sender(Receiver)>;  // TestServer::plug_in, or wire_to()
 
-    // Logs in as soon as the link is open. `login` adds to the parameters of "clientinit"; passwords in it
+    // Logs in as soon as the wire is open. `login` adds to the parameters of "clientinit"; passwords in it
     // are hashes, and are proved as the protocol wants it.
     static std::shared_ptr<HeadlessClient> join(Runtime& runtime, const Wire& wire,
                                                 const std::string& nickname, Parameters login = {},
@@ -35,14 +35,14 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
 
     std::uint16_t id = 0;            // 0 until the server has let us in
     std::vector<Command> heard;      // "error" lines too
-    std::optional<std::string> end;  // why the link has ended
+    std::optional<std::string> end;  // why the wire has ended
     std::function<void(const Command&)> on_command = [](auto&) {};
     std::function<void(const VoicePacket&)> on_voice = [](auto&) {};
 
-    Link link;
+    Wire wire;
 
   private:
-    HeadlessClient(Runtime& runtime, Link link);
+    HeadlessClient(Runtime& runtime, Wire wire);
     void exchange();
     void log_in();
     Task<> keep_time();

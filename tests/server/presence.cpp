@@ -60,7 +60,7 @@ void TestServer::read_command(Peer& peer, const std::string& text) {
     if (refusal.permission) error.emplace_back("failed_permid", std::to_string(refusal.permission));
     if (params.contains("return_code")) error.emplace_back("return_code", params["return_code"]);
     std::erase_if(error, [](auto& part) { return part.second.empty(); });
-    (void)peer.link.send_command(build_command_text("error", error), runtime.now());
+    (void)peer.wire.send_command(build_command_text("error", error), runtime.now());
     touch(peer);
 }
 
@@ -69,19 +69,19 @@ bool TestServer::proves(const Peer& peer, const std::string& proof, const std::s
     if (password_hash.empty()) return true;
     auto& known = password_keys[password_hash];
     if (known.empty()) known = password_key(password_hash, lasting_key.public_key());
-    return proof == password_proof(known, peer.link.transcript());
+    return proof == password_proof(known, peer.wire.transcript());
 }
 
 Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end()) return refusal->second;
-    auto unique_id = unique_id_of(peer.link.peer_key());
+    auto unique_id = unique_id_of(peer.wire.peer_key());
     bool is_near = !plugs.contains(peer.address);  // came by UDP, which listens to this computer only
     const PropertyMap visitor{{"uid", unique_id},
                               {"name", text_of(params, "client_nickname")},
                               {"ip", is_near ? "127.0.0.1" : peer.address.substr(0, peer.address.find(':'))},
                               {"hwid", text_of(params, "client_hwid")}};
     if (auto ban = check_bans(*this, visitor); ban.id) return ban;
-    if (security_level_of(peer.link.peer_key(), number_of(params, "client_key_offset")) <
+    if (security_level_of(peer.wire.peer_key(), number_of(params, "client_key_offset")) <
         world.security_level)
         return {519, "security level too low", std::to_string(world.security_level)};
     std::optional<TemporaryPassword> temporary;
@@ -234,9 +234,9 @@ PropertyMap TestServer::server_row() const {
     return row;
 }
 
-LinkStatistics TestServer::statistics(ClientId client) const {
+WireStatistics TestServer::statistics(ClientId client) const {
     auto speaker = speakers.find(client);
-    return speaker == speakers.end() ? LinkStatistics() : speaker->second->link.statistics();
+    return speaker == speakers.end() ? WireStatistics() : speaker->second->wire.statistics();
 }
 
 milliseconds TestServer::connected_time(ClientId client) const {
@@ -291,7 +291,7 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
     tell_viewers(id, invoker || reason == 5 || reason == 6 ? text + signature(invoker) : text);
     if (auto speaker = speakers.find(id); speaker != speakers.end()) {
         speaker->second->client = 0;
-        speaker->second->link.close(runtime.now());
+        speaker->second->wire.close(runtime.now());
         touch(*speaker->second);
         speakers.erase(speaker);
     }
@@ -300,7 +300,7 @@ void TestServer::leave(ClientId id, int reason, const std::string& message, Clie
     drop_empty_channel(channel);
 }
 
-// A link has ended without a good-bye.
+// A wire has ended without a good-bye.
 void TestServer::lost(ClientId client, const Error& reason) {
     if (!client) return;
     speakers.erase(client);

@@ -92,16 +92,16 @@ void TestServer::transmit(const std::string& address, std::string datagram) {
 void TestServer::receive(const std::string& address, std::string_view datagram) {
     if (silent) return;
     auto known = peers.find(address);
-    if (known != peers.end() && known->second.link.receive(datagram, runtime.now()))
+    if (known != peers.end() && known->second.wire.receive(datagram, runtime.now()))
         return touch(known->second);
     auto answer = door.receive(address, datagram, runtime.now());
     if (!answer.datagram.empty()) transmit(address, std::move(answer.datagram));
-    if (!answer.link) return;
+    if (!answer.wire) return;
     if (known != peers.end()) {
         lost(known->second.client, {"connection lost"});
         peers.erase(known);
     }
-    touch(peers.try_emplace(address, Peer{address, std::move(*answer.link), runtime.now()}).first->second);
+    touch(peers.try_emplace(address, Peer{address, std::move(*answer.wire), runtime.now()}).first->second);
 }
 
 // Everything that one turn has for a client leaves together, in few packets.
@@ -120,7 +120,7 @@ void TestServer::flush() {
         if (found == peers.end()) continue;
         auto& peer = found->second;
         peer.touched = false;
-        auto output = peer.link.take_output();
+        auto output = peer.wire.take_output();
         for (auto& datagram : output.datagrams) transmit(address, std::move(datagram));
         peer.wake_at = output.wake_at;
         if (peer.wake_at < alarm_at) alarm.notify();
@@ -130,7 +130,7 @@ void TestServer::flush() {
             } else if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
                 voice->client_id = peer.client;
                 if (peer.client) speak(std::move(*voice));
-            } else if (auto* closed = std::get_if<LinkOutput::Closed>(&arrival)) {
+            } else if (auto* closed = std::get_if<WireOutput::Closed>(&arrival)) {
                 lost(peer.client, closed->reason);
                 plugs.erase(address);
                 peers.erase(address);
@@ -145,7 +145,7 @@ Task<> TestServer::keep_time() {
         alarm_at = Time::max();
         for (auto& [address, peer] : peers) {
             if (peer.wake_at <= runtime.now()) {
-                peer.link.tick(runtime.now());
+                peer.wire.tick(runtime.now());
                 peer.wake_at = Time::max();  // until the flush tells
                 touch(peer);
             }
@@ -163,7 +163,7 @@ void TestServer::restart() {
                   [](auto& client) { return client.second.properties.contains("client_version"); });
     of<Permissions>().told.clear();
     of<Broadcasts>().all.clear();
-    door = LinkServer(lasting_key);
+    door = WireServer(lasting_key);
     password_keys.clear();
 }
 
@@ -174,7 +174,7 @@ void TestServer::shut_down() {
 void TestServer::tell(ClientId client, std::string_view text) {
     auto speaker = speakers.find(client);
     if (speaker == speakers.end()) return;
-    (void)speaker->second->link.send_command(text, runtime.now());  // a link that fails ends by itself
+    (void)speaker->second->wire.send_command(text, runtime.now());  // a wire that fails ends by itself
     touch(*speaker->second);
 }
 
@@ -206,7 +206,7 @@ void TestServer::speak(VoicePacket voice) {
                                          std::ranges::count(targets.channel_ids, his_channel)
                                    : his_channel == channel;
         if (!hears) continue;
-        (void)peer->link.send_voice(voice, runtime.now());
+        (void)peer->wire.send_voice(voice, runtime.now());
         touch(*peer);
     }
 }

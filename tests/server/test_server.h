@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/seats.h"
-#include "protocol/link_server.h"
+#include "protocol/wire_server.h"
 #include "runtime/runtime.h"
 #include "runtime/udp.h"
 #include "server/files.h"
@@ -101,7 +101,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     std::string signature(ClientId invoker) const;  // " invokerid=... invokername=... invokeruid=..."
     PropertyMap author(ClientId client) const;      // "name", "uid", "cldbid", "time" (of the wall clock)
     PropertyMap server_row() const;                 // with the numbers of the moment
-    LinkStatistics statistics(ClientId client) const;
+    WireStatistics statistics(ClientId client) const;
     milliseconds connected_time(ClientId client) const;
     seconds uptime() const;
     std::int64_t wall_time() const;  // seconds since 1970
@@ -110,7 +110,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
   private:
     struct Peer {
         std::string address;
-        Link link;
+        Wire wire;
         Time since;
         ClientId client = 0;  // 0 before the login and after the good-bye
         Time wake_at = Time::max();
@@ -139,7 +139,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     Time started;
     std::int64_t started_at;  // on the wall clock
     std::int64_t last_message = 0;
-    LinkServer door{lasting_key};
+    WireServer door{lasting_key};
     std::map<std::string, std::string> password_keys;  // by hash; they take time
     std::optional<UdpSocket> socket;
     std::unordered_map<std::string, std::weak_ptr<Receiver>> plugs;  // by address

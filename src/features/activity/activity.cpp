@@ -10,7 +10,7 @@
 #include "features/activity/detection.h"
 #include "features/features.h"
 #include "features/program.h"
-#include "protocol/link.h"
+#include "protocol/wire.h"
 #include "runtime/http_json.h"
 #include "session/client_kind.h"
 #include "session/publication.h"

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "features/files/transfers.h"
 #include "ipc/payload_bytes.h"
-#include "protocol/link.h"
+#include "protocol/wire.h"
 #include "session/refusals.h"
 
 namespace kq {

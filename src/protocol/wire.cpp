@@ -1,4 +1,4 @@
-#include "protocol/link.h"
+#include "protocol/wire.h"
 
 #include "protocol/bytes.h"
 #include "protocol/opening.h"
@@ -19,7 +19,7 @@ constexpr int highest_puzzle_level = 20;  // a quarter of a second; nobody hones
 // tells him who the user is.
 class Opening {
   public:
-    Opening(PrivateKey identity_, std::string known_server_, LinkTime now)
+    Opening(PrivateKey identity_, std::string known_server_, WireTime now)
         : identity(std::move(identity_)),
           fresh(PrivateKey::generate()),
           known_server(std::move(known_server_)),
@@ -29,7 +29,7 @@ class Opening {
         say(hello, now);
     }
 
-    bool receive(std::string_view datagram, LinkTime now, std::optional<Conversation>& conversation) {
+    bool receive(std::string_view datagram, WireTime now, std::optional<Conversation>& conversation) {
         auto header = read_header(datagram);
         if (!header || !datagram.starts_with(opening_packet(header->type, nonce))) return false;
         if (header->type == PacketType::puzzle && datagram.size() == puzzle_size)
@@ -39,10 +39,10 @@ class Opening {
         return false;
     }
 
-    void give_up(Error reason) { end = LinkOutput::Closed{std::move(reason)}; }
+    void give_up(Error reason) { end = WireOutput::Closed{std::move(reason)}; }
 
-    LinkOutput take_output(LinkTime now) {
-        LinkOutput output;
+    WireOutput take_output(WireTime now) {
+        WireOutput output;
         if (now >= give_up_at) give_up(make_error("failure.serverSilent", failure::silence));
         if (end) {
             output.arrivals.push_back(*end);
@@ -53,7 +53,7 @@ class Opening {
         if (now >= say_at) {
             output.datagrams.push_back(packet);
             say_at = now + pause;
-            pause = std::min<LinkTime::duration>(pause * 2, 1s);
+            pause = std::min<WireTime::duration>(pause * 2, 1s);
         }
         output.wake_at = puzzle ? now : std::min(say_at, give_up_at);
         return output;
@@ -62,7 +62,7 @@ class Opening {
     std::string server_key, transcript;  // once the server has shown himself
 
   private:
-    void say(std::string bytes, LinkTime now) {
+    void say(std::string bytes, WireTime now) {
         packet = std::move(bytes);
         say_at = now;
         start_again_at = now + patience;
@@ -81,7 +81,7 @@ class Opening {
         return true;
     }
 
-    void solve(LinkTime now) {
+    void solve(WireTime now) {
         for (int i = 0; i < attempts_at_once; ++i, ++solution)
             if (puzzle->level(solution) >= puzzle_level) {
                 put_number(answer, solution, solution_size);
@@ -91,7 +91,7 @@ class Opening {
             }
     }
 
-    bool read_accept(std::string_view datagram, LinkTime now, std::optional<Conversation>& conversation) {
+    bool read_accept(std::string_view datagram, WireTime now, std::optional<Conversation>& conversation) {
         if (read_header(packet)->type != PacketType::open) return false;
         ByteReader reader{datagram.substr(header_size + nonce_size)};
         auto his_fresh_key = reader.take(PrivateKey::public_key_size);
@@ -118,7 +118,7 @@ class Opening {
         transcript = handshake.transcript();
         conversation.emplace(handshake.client_keys(), now);
         say(std::move(introduction), now);
-        start_again_at = LinkTime::max();
+        start_again_at = WireTime::max();
         give_up_at = now + opening_time;
         return true;
     }
@@ -126,12 +126,12 @@ class Opening {
     PrivateKey identity, fresh;
     std::string known_server;
     std::string nonce, hello;
-    LinkTime give_up_at;
-    std::optional<LinkOutput::Closed> end;
+    WireTime give_up_at;
+    std::optional<WireOutput::Closed> end;
 
     std::string packet;  // said again and again until the server answers
-    LinkTime say_at, start_again_at;
-    LinkTime::duration pause;
+    WireTime say_at, start_again_at;
+    WireTime::duration pause;
 
     std::optional<WorkMeter> puzzle;  // while it is not solved
     int puzzle_level = 0;
@@ -139,33 +139,33 @@ class Opening {
     std::string asked, answer;
 };
 
-struct Link::State {
+struct Wire::State {
     std::optional<Opening> opening;            // until the server speaks under the shared keys
     std::optional<Conversation> conversation;  // once there are keys
     std::string peer_key, transcript;
-    LinkTime now;
+    WireTime now;
 };
 
-Result<Link> Link::connect(const Identity& identity, LinkTime now, std::string known_server) {
+Result<Wire> Wire::connect(const Identity& identity, WireTime now, std::string known_server) {
     auto state = std::make_unique<State>();
     state->opening.emplace(TRY(PrivateKey::from_text(identity.private_key)), std::move(known_server), now);
     state->now = now;
-    return Link(std::move(state));
+    return Wire(std::move(state));
 }
 
-Link::Link(Conversation conversation, std::string peer_key, std::string transcript)
+Wire::Wire(Conversation conversation, std::string peer_key, std::string transcript)
     : state(std::make_unique<State>()) {
     state->conversation = std::move(conversation);
     state->peer_key = std::move(peer_key);
     state->transcript = std::move(transcript);
 }
 
-Link::Link(std::unique_ptr<State> state) : state(std::move(state)) {}
-Link::Link(Link&&) noexcept = default;
-Link& Link::operator=(Link&&) noexcept = default;
-Link::~Link() = default;
+Wire::Wire(std::unique_ptr<State> state) : state(std::move(state)) {}
+Wire::Wire(Wire&&) noexcept = default;
+Wire& Wire::operator=(Wire&&) noexcept = default;
+Wire::~Wire() = default;
 
-bool Link::receive(std::string_view datagram, LinkTime now) {
+bool Wire::receive(std::string_view datagram, WireTime now) {
     state->now = now;
     if (state->conversation) {
         if (!state->conversation->receive(datagram, now)) return false;
@@ -178,26 +178,26 @@ bool Link::receive(std::string_view datagram, LinkTime now) {
     return true;
 }
 
-void Link::tick(LinkTime now) {
+void Wire::tick(WireTime now) {
     state->now = now;
     if (state->conversation) state->conversation->tick(now);
 }
 
-Result<> Link::send_command(std::string_view text, LinkTime now) {
+Result<> Wire::send_command(std::string_view text, WireTime now) {
     if (!state->conversation) return fail("failure.notConnected");
     return state->conversation->send_command(text, now);
 }
 
-Result<> Link::send_voice(const VoicePacket& packet, LinkTime now) {
+Result<> Wire::send_voice(const VoicePacket& packet, WireTime now) {
     if (!state->conversation) return fail("failure.notConnected");
     return state->conversation->send_voice(packet, now);
 }
 
-void Link::doubt(LinkTime now) {
+void Wire::doubt(WireTime now) {
     if (state->conversation) state->conversation->doubt(now);
 }
 
-void Link::close(LinkTime now) {
+void Wire::close(WireTime now) {
     state->now = now;
     if (state->conversation)
         state->conversation->close(now);
@@ -205,24 +205,24 @@ void Link::close(LinkTime now) {
         state->opening->give_up({"Getrennt"});
 }
 
-void Link::set_client_id(std::uint16_t id) {
+void Wire::set_client_id(std::uint16_t id) {
     if (state->conversation) state->conversation->client_id = id;
 }
 
-const std::string& Link::peer_key() const {
+const std::string& Wire::peer_key() const {
     return state->peer_key;
 }
 
-const std::string& Link::transcript() const {
+const std::string& Wire::transcript() const {
     return state->transcript;
 }
 
-LinkStatistics Link::statistics() const {
-    return state->conversation ? state->conversation->statistics() : LinkStatistics();
+WireStatistics Wire::statistics() const {
+    return state->conversation ? state->conversation->statistics() : WireStatistics();
 }
 
-LinkOutput Link::take_output() {
-    LinkOutput output;
+WireOutput Wire::take_output() {
+    WireOutput output;
     if (state->opening) {
         output = state->opening->take_output(state->now);
         if (!output.arrivals.empty()) {

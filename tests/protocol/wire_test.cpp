@@ -1,35 +1,35 @@
-#include "protocol/link.h"
+#include "protocol/wire.h"
 
-#include "protocol/link_server.h"
 #include "protocol/opening.h"
+#include "protocol/wire_server.h"
 #include "rough_network.h"
 
 namespace kq {
 namespace {
 
 using namespace std::chrono_literals;
-using Arrival = LinkOutput::Arrival;
+using Arrival = WireOutput::Arrival;
 
 // A client and a server on a rough wire, in simulated time.
 struct Course {
     explicit Course(std::uint32_t seed = 1) : wire(seed) {}
 
     RoughNetwork wire;
-    LinkTime now{1h};
+    WireTime now{1h};
     Identity identity = make_identity();
     PrivateKey server_key = PrivateKey::generate();
-    Link client = *Link::connect(identity, now);
-    LinkServer door{server_key};
-    std::optional<Link> server;
-    LinkTime wake[2] = {now, LinkTime::max()};
+    Wire client = *Wire::connect(identity, now);
+    WireServer door{server_key};
+    std::optional<Wire> server;
+    WireTime wake[2] = {now, WireTime::max()};
     std::vector<Arrival> arrived[2];   // at the client, at the server
     std::vector<std::string> sent[2];  // datagrams to the client, to the server
     std::function<void(int to, std::string&)> tamper = [](int, auto&) {};
 
-    Link* link(int end) { return end == 0 ? &client : server ? &*server : nullptr; }
+    Wire* wire(int end) { return end == 0 ? &client : server ? &*server : nullptr; }
 
     void collect(int end) {
-        auto output = link(end)->take_output();
+        auto output = wire(end)->take_output();
         for (auto& datagram : output.datagrams) {
             ASSERT_LE(datagram.size(), 1200u);
             wire.send(1 - end, datagram, now);
@@ -41,7 +41,7 @@ struct Course {
 
     void deliver(int end, std::string datagram) {
         tamper(end, datagram);
-        if (auto to = link(end); to && to->receive(datagram, now)) return collect(end);
+        if (auto to = wire(end); to && to->receive(datagram, now)) return collect(end);
         if (end == 0) return;
         auto answer = door.receive("client", datagram, now);
         if (!answer.datagram.empty()) {
@@ -49,16 +49,16 @@ struct Course {
             wire.send(0, answer.datagram, now);
             sent[0].push_back(answer.datagram);
         }
-        if (answer.link) {
-            server = std::move(answer.link);
+        if (answer.wire) {
+            server = std::move(answer.wire);
             collect(1);
         }
     }
 
-    void run_until(LinkTime end) {
+    void run_until(WireTime end) {
         for (;;) {
             auto next = std::min(
-                {wake[0], wake[1], wire.under_way.empty() ? LinkTime::max() : wire.under_way.begin()->first});
+                {wake[0], wake[1], wire.under_way.empty() ? WireTime::max() : wire.under_way.begin()->first});
             if (next > end) break;
             now = std::max(now, next);
             if (!wire.under_way.empty() && wire.under_way.begin()->first <= now) {
@@ -66,30 +66,30 @@ struct Course {
                 deliver(delivery.to, delivery.datagram);
             }
             for (int side : {0, 1})
-                if (wake[side] <= now && link(side)) {
-                    link(side)->tick(now);
+                if (wake[side] <= now && wire(side)) {
+                    wire(side)->tick(now);
                     collect(side);
                 }
         }
         now = end;
     }
-    void run_for(LinkTime::duration time) { run_until(now + time); }
+    void run_for(WireTime::duration time) { run_until(now + time); }
 
     void open() {
         run_for(5s);
         ASSERT_TRUE(server);
-        ASSERT_EQ(arrived[0], std::vector<Arrival>{LinkOutput::Opened{}});
-        ASSERT_EQ(arrived[1], std::vector<Arrival>{LinkOutput::Opened{}});
+        ASSERT_EQ(arrived[0], std::vector<Arrival>{WireOutput::Opened{}});
+        ASSERT_EQ(arrived[1], std::vector<Arrival>{WireOutput::Opened{}});
         arrived[0].clear();
         arrived[1].clear();
     }
     void say(int from, std::string_view text) {
-        EXPECT_TRUE(link(from)->send_command(text, now));
+        EXPECT_TRUE(wire(from)->send_command(text, now));
         collect(from);
     }
 };
 
-TEST(Link, OpensBetweenTwoWhoHaveProvedWhoTheyAre) {
+TEST(Wire, OpensBetweenTwoWhoHaveProvedWhoTheyAre) {
     Course course;
     course.open();
     EXPECT_EQ(course.client.peer_key(), course.server_key.public_key());
@@ -103,27 +103,27 @@ TEST(Link, OpensBetweenTwoWhoHaveProvedWhoTheyAre) {
             EXPECT_FALSE(datagram.contains(course.client.peer_key()));
             EXPECT_FALSE(datagram.contains(course.server->peer_key()));
         }
-    EXPECT_FALSE(Link::connect({"no key"}, course.now));
+    EXPECT_FALSE(Wire::connect({"no key"}, course.now));
 }
 
-TEST(Link, AStrangerInTheServersPlaceLearnsNothing) {
+TEST(Wire, AStrangerInTheServersPlaceLearnsNothing) {
     Course course;
     auto known = PrivateKey::generate().public_key();
-    course.client = *Link::connect(course.identity, course.now, known);
+    course.client = *Wire::connect(course.identity, course.now, known);
     course.run_for(20s);
     Error reason{.text = "Der Server hat einen anderen Schlüssel als bisher", .kind = failure::server_key};
-    EXPECT_EQ(course.arrived[0], std::vector<Arrival>{LinkOutput::Closed{reason}});
+    EXPECT_EQ(course.arrived[0], std::vector<Arrival>{WireOutput::Closed{reason}});
     EXPECT_EQ(course.client.peer_key(), course.server_key.public_key());
     EXPECT_FALSE(course.server);
     EXPECT_EQ(course.sent[1].size(), 2u);  // "hello" and "open"
 
     Course friends;
-    friends.client = *Link::connect(friends.identity, friends.now, friends.server_key.public_key());
+    friends.client = *Wire::connect(friends.identity, friends.now, friends.server_key.public_key());
     friends.open();
 }
 
 // Also what an older version would have said: nobody on the way can make the two agree on less.
-TEST(Link, NobodyOnTheWayCanChangeAByteOfTheOpening) {
+TEST(Wire, NobodyOnTheWayCanChangeAByteOfTheOpening) {
     struct {
         int to;
         PacketType type;
@@ -145,30 +145,30 @@ TEST(Link, NobodyOnTheWayCanChangeAByteOfTheOpening) {
         }
 }
 
-TEST(Link, WhatWasSaidOnceOpensNothingAgain) {
+TEST(Wire, WhatWasSaidOnceOpensNothingAgain) {
     Course course;
     course.open();
     Course other;
     for (int end : {0, 1})
         for (auto& datagram : course.sent[end]) {
             EXPECT_FALSE(other.client.receive(datagram, other.now));  // again, and back to its sender
-            EXPECT_FALSE(course.door.receive("client", datagram, course.now).link);
-            EXPECT_FALSE(other.door.receive("client", datagram, other.now).link);
+            EXPECT_FALSE(course.door.receive("client", datagram, course.now).wire);
+            EXPECT_FALSE(other.door.receive("client", datagram, other.now).wire);
         }
     other.open();
 }
 
-TEST(Link, WhoStandsInTheMiddleCannotPassProofsOn) {
+TEST(Wire, WhoStandsInTheMiddleCannotPassProofsOn) {
     Course to_him, from_him;
     to_him.open();
     from_him.open();
     EXPECT_NE(to_him.client.transcript(), from_him.server->transcript());
 }
 
-TEST(Link, OpensWithAServerThatStartsAnewMeanwhile) {
+TEST(Wire, OpensWithAServerThatStartsAnewMeanwhile) {
     Course course;
     course.run_for(25ms);  // the puzzle has arrived
-    course.door = LinkServer(course.server_key);
+    course.door = WireServer(course.server_key);
     course.open();
 }
 
@@ -177,10 +177,10 @@ struct Weather {
     std::chrono::microseconds delay, jitter;
 };
 
-class RoughLink : public testing::TestWithParam<Weather> {};
+class RoughWire : public testing::TestWithParam<Weather> {};
 
 // An hour of commands of all lengths in both directions, and voice every now and then.
-TEST_P(RoughLink, CommandsArriveOnceAndInOrder) {
+TEST_P(RoughWire, CommandsArriveOnceAndInOrder) {
     auto [loss, doubling, delay, jitter] = GetParam();
     for (std::uint32_t seed : {1, 2, 3}) {
         SCOPED_TRACE(seed);
@@ -199,7 +199,7 @@ TEST_P(RoughLink, CommandsArriveOnceAndInOrder) {
                                      std::string(std::size_t(length), 'x'));
                 course.say(side, said[side].back());
                 if (course.wire.chance(0.5)) {
-                    EXPECT_TRUE(course.link(side)->send_voice({.payload = "frame"}, course.now));
+                    EXPECT_TRUE(course.wire(side)->send_voice({.payload = "frame"}, course.now));
                     course.collect(side);
                 }
             }
@@ -211,19 +211,19 @@ TEST_P(RoughLink, CommandsArriveOnceAndInOrder) {
                           [](auto& item) { return std::holds_alternative<VoicePacket>(item); });
             EXPECT_TRUE(std::ranges::equal(course.arrived[1 - side], said[side], {}, [](auto& item) {
                 auto text = std::get_if<std::string>(&item);
-                return text ? *text : "closed: " + std::get<LinkOutput::Closed>(item).reason.text;
+                return text ? *text : "closed: " + std::get<WireOutput::Closed>(item).reason.text;
             }));
-            EXPECT_NEAR(course.link(side)->statistics().loss, loss, 0.25);
-            EXPECT_GE(course.link(side)->statistics().ping, 2 * delay);
+            EXPECT_NEAR(course.wire(side)->statistics().loss, loss, 0.25);
+            EXPECT_GE(course.wire(side)->statistics().ping, 2 * delay);
         }
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Weathers, RoughLink,
+INSTANTIATE_TEST_SUITE_P(Weathers, RoughWire,
                          testing::Values(Weather{0, 0, 10ms, 0ms}, Weather{0.05, 0.05, 30ms, 40ms},
                                          Weather{0.2, 0.1, 80ms, 150ms}));
 
-TEST(Link, AFullListTakesFewRoundTrips) {
+TEST(Wire, AFullListTakesFewRoundTrips) {
     Course course;
     course.open();
     auto begin = course.now;
@@ -234,12 +234,12 @@ TEST(Link, AFullListTakesFewRoundTrips) {
     EXPECT_LE(course.now - begin, 200ms);
 }
 
-TEST(Link, VoicePassesALongListOnANarrowLine) {
+TEST(Wire, VoicePassesALongListOnANarrowLine) {
     Course course;
     course.wire.bytes_per_second = 1'250'000;  // 10 Mbit/s
     course.open();
     auto begin = course.now;
-    LinkTime::duration longest{0}, list{0};
+    WireTime::duration longest{0}, list{0};
     int heard = 0;
     course.say(1, std::string(800'000, 'c'));
     for (std::uint16_t frame = 0; frame < 200; ++frame) {
@@ -252,7 +252,7 @@ TEST(Link, VoicePassesALongListOnANarrowLine) {
                 if (!voice) list = course.now - begin;
                 if (!voice) continue;
                 ++heard;
-                longest = std::max<LinkTime::duration>(longest, course.now - begin - voice->sequence * 20ms);
+                longest = std::max<WireTime::duration>(longest, course.now - begin - voice->sequence * 20ms);
             }
         }
     }
@@ -261,7 +261,7 @@ TEST(Link, VoicePassesALongListOnANarrowLine) {
     EXPECT_EQ(heard, 200);
 }
 
-TEST(Link, ForgedAndRepeatedPacketsChangeNothing) {
+TEST(Wire, ForgedAndRepeatedPacketsChangeNothing) {
     Course course;
     course.open();
     course.sent[1].clear();
@@ -283,20 +283,20 @@ TEST(Link, ForgedAndRepeatedPacketsChangeNothing) {
     EXPECT_EQ(course.arrived[1], (std::vector<Arrival>{"once", "twice"}));
 }
 
-TEST(Link, TheServerKeepsNothingBeforeThePuzzleIsSolved) {
+TEST(Wire, TheServerKeepsNothingBeforeThePuzzleIsSolved) {
     Course course;
     course.open();
     // The whole opening again, from elsewhere and too late.
     for (auto& datagram : course.sent[1]) {
         auto answer = course.door.receive("elsewhere", datagram, course.now);
-        EXPECT_FALSE(answer.link);
+        EXPECT_FALSE(answer.wire);
         bool is_hello = &datagram == &course.sent[1][0];
         EXPECT_EQ(answer.datagram.empty(), !is_hello);
         EXPECT_EQ(course.door.receive("client", datagram, course.now + 20s).datagram.empty(), !is_hello);
     }
 }
 
-TEST(Link, EndsWithAReason) {
+TEST(Wire, EndsWithAReason) {
     Course course;
     course.open();
     course.say(0, "last words");
@@ -305,8 +305,8 @@ TEST(Link, EndsWithAReason) {
     course.run_for(1s);
     EXPECT_EQ(course.arrived[1],
               (std::vector<Arrival>{"last words",
-                                    LinkOutput::Closed{{"Die Gegenseite hat die Verbindung beendet"}}}));
-    EXPECT_EQ(course.arrived[0], (std::vector<Arrival>{LinkOutput::Closed{{"Getrennt"}}}));
+                                    WireOutput::Closed{{"Die Gegenseite hat die Verbindung beendet"}}}));
+    EXPECT_EQ(course.arrived[0], (std::vector<Arrival>{WireOutput::Closed{{"Getrennt"}}}));
     EXPECT_FALSE(course.client.send_command("more", course.now));
 
     Course silent;
@@ -315,18 +315,18 @@ TEST(Link, EndsWithAReason) {
     silent.say(0, "anybody?");
     silent.run_for(20s);
     EXPECT_EQ(silent.arrived[0],
-              (std::vector<Arrival>{LinkOutput::Closed{
+              (std::vector<Arrival>{WireOutput::Closed{
                   {.text = "Timeout: Die Gegenseite antwortet nicht", .kind = failure::silence}}}));
 
     Course unreachable;
     unreachable.wire.loss = 1;
     unreachable.run_for(11s);
     EXPECT_EQ(unreachable.arrived[0],
-              (std::vector<Arrival>{LinkOutput::Closed{
+              (std::vector<Arrival>{WireOutput::Closed{
                   {.text = "Timeout: Der Server antwortet nicht", .kind = failure::silence}}}));
 }
 
-TEST(Link, CarriesVoiceAndWhispersAtOnce) {
+TEST(Wire, CarriesVoiceAndWhispersAtOnce) {
     Course course;
     course.open();
     course.client.set_client_id(7);

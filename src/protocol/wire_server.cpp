@@ -1,4 +1,4 @@
-#include "protocol/link_server.h"
+#include "protocol/wire_server.h"
 
 #include <botan/mac.h>
 #include <botan/mem_ops.h>
@@ -16,15 +16,15 @@ constexpr std::size_t max_guests = 4096;
 
 }  // namespace
 
-LinkServer::LinkServer(PrivateKey key) : key(std::move(key)), secret(random_bytes(32)) {}
+WireServer::WireServer(PrivateKey key) : key(std::move(key)), secret(random_bytes(32)) {}
 
-std::uint64_t LinkServer::time_since_start(LinkTime now) {
+std::uint64_t WireServer::time_since_start(WireTime now) {
     if (!start) start = now;
     return std::uint64_t(std::chrono::duration_cast<milliseconds>(now - *start).count());
 }
 
 // The time and a proof that we have sent it to this address with this puzzle, as an answer to this nonce.
-std::string LinkServer::cookie(std::string_view address, std::string_view nonce, int level,
+std::string WireServer::cookie(std::string_view address, std::string_view nonce, int level,
                                std::uint64_t time) const {
     std::string bytes;
     put_number(bytes, time, 8);
@@ -38,13 +38,13 @@ std::string LinkServer::cookie(std::string_view address, std::string_view nonce,
     return bytes.append(proof.begin(), proof.begin() + cookie_size - 8);
 }
 
-std::string LinkServer::invite(std::string_view address, std::string_view datagram, LinkTime now) {
+std::string WireServer::invite(std::string_view address, std::string_view datagram, WireTime now) {
     auto nonce = datagram.substr(header_size, nonce_size);
     if (datagram != hello_packet(nonce)) return {};
     return puzzle_packet(nonce, puzzle_level, cookie(address, nonce, puzzle_level, time_since_start(now)));
 }
 
-std::string LinkServer::accept(std::string_view address, std::string_view datagram, LinkTime now) {
+std::string WireServer::accept(std::string_view address, std::string_view datagram, WireTime now) {
     if (now >= next_sweep) {
         std::erase_if(guests, [&](auto& guest) { return now >= guest.second.forget_at; });
         next_sweep = now + std::chrono::seconds(1);
@@ -86,7 +86,7 @@ std::string LinkServer::accept(std::string_view address, std::string_view datagr
 }
 
 // The guest tells who he is, and proves it.
-std::optional<Link> LinkServer::meet(std::string_view address, std::string_view datagram, LinkTime now) {
+std::optional<Wire> WireServer::meet(std::string_view address, std::string_view datagram, WireTime now) {
     for (auto known = guests.lower_bound({std::string(address), {}});
          known != guests.end() && known->first.first == address; ++known) {
         auto& guest = known->second;
@@ -102,12 +102,12 @@ std::optional<Link> LinkServer::meet(std::string_view address, std::string_view 
         guest.handshake.reset();
         auto keys = handshake.client_keys();
         std::swap(keys.sending, keys.receiving);
-        return Link(Conversation(keys, now), *identity_key, handshake.transcript());
+        return Wire(Conversation(keys, now), *identity_key, handshake.transcript());
     }
     return {};
 }
 
-LinkServer::Answer LinkServer::receive(std::string_view address, std::string_view datagram, LinkTime now) {
+WireServer::Answer WireServer::receive(std::string_view address, std::string_view datagram, WireTime now) {
     auto header = read_header(datagram);
     if (!header) return {};
     if (header->type == PacketType::hello && datagram.size() == hello_size)

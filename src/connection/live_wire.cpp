@@ -1,4 +1,4 @@
-#include "connection/live_link.h"
+#include "connection/live_wire.h"
 
 #include "base/log.h"
 #include "base/text.h"
@@ -46,26 +46,26 @@ std::size_t cost(const std::string& text) {
 
 }  // namespace
 
-LiveLink::LiveLink(Connections& connections_, std::shared_ptr<Tab> tab_, Link link_)
+LiveWire::LiveWire(Connections& connections_, std::shared_ptr<Tab> tab_, Wire wire_)
     : connections(connections_),
       runtime(connections.registry.runtime),
       tab(std::move(tab_)),
-      link(std::move(link_)),
+      wire(std::move(wire_)),
       work(runtime),
       news(runtime) {
     requests.judge = [this](const PropertyMap& line) { return judge(line); };
 }
 
-Result<std::shared_ptr<LiveLink>> LiveLink::open(Connections& connections, std::shared_ptr<Tab> tab,
+Result<std::shared_ptr<LiveWire>> LiveWire::open(Connections& connections, std::shared_ptr<Tab> tab,
                                                  const std::string& address, const Identity& identity,
                                                  std::string known_server) {
     auto now = connections.registry.runtime.now();
-    std::shared_ptr<LiveLink> self(new LiveLink(connections, std::move(tab),
-                                                TRY(Link::connect(identity, now, std::move(known_server)))));
+    std::shared_ptr<LiveWire> self(new LiveWire(connections, std::move(tab),
+                                                TRY(Wire::connect(identity, now, std::move(known_server)))));
     auto receive = [weak = std::weak_ptr(self)](std::string_view datagram) {
         auto live = weak.lock();
         if (!live) return;
-        live->link.receive(datagram, live->runtime.now());
+        live->wire.receive(datagram, live->runtime.now());
         live->exchange();
     };
     auto nobody_there = [weak = std::weak_ptr(self)] {
@@ -80,9 +80,9 @@ Result<std::shared_ptr<LiveLink>> LiveLink::open(Connections& connections, std::
     return self;
 }
 
-// Does what the link wants after each call on it.
-void LiveLink::exchange() {
-    auto output = link.take_output();
+// Does what the wire wants after each call on it.
+void LiveWire::exchange() {
+    auto output = wire.take_output();
     for (const auto& datagram : output.datagrams) send_datagram(datagram);
     for (auto& arrival : output.arrivals) {
         if (auto* voice = std::get_if<VoicePacket>(&arrival)) {
@@ -93,7 +93,7 @@ void LiveLink::exchange() {
             texts.push_back(valid_text(std::move(*text)));
             waiting_bytes += cost(texts.back());
             work.notify();
-        } else if (auto* close = std::get_if<LinkOutput::Closed>(&arrival)) {
+        } else if (auto* close = std::get_if<WireOutput::Closed>(&arrival)) {
             closed = std::move(close->reason);
             work.notify();
         } else {
@@ -105,8 +105,8 @@ void LiveLink::exchange() {
     wake_at = output.wake_at;
 }
 
-Task<> LiveLink::serve() {
-    ++connections.open_links;
+Task<> LiveWire::serve() {
+    ++connections.open_wires;
     auto give_up = Time::max();
     auto has_commands = [&] { return !texts.empty() || !commands.empty(); };
     while (!closed || has_commands()) {
@@ -116,7 +116,7 @@ Task<> LiveLink::serve() {
             co_await work.wait(std::min(wake_at, give_up));
         auto now = runtime.now();
         if (now >= wake_at) {
-            link.tick(now);
+            wire.tick(now);
             exchange();
         }
         if (!ended && is_flooded()) end_with(make_error("failure.serverFloods", failure::flood));
@@ -130,12 +130,12 @@ Task<> LiveLink::serve() {
         }
     }
     if (!ended) finish(*closed);
-    --connections.open_links;
-    connections.link_ended.notify();
+    --connections.open_wires;
+    connections.wire_ended.notify();
     co_return Result<>();
 }
 
-bool LiveLink::is_flooded() {
+bool LiveWire::is_flooded() {
     bool waits = !texts.empty() || !commands.empty();
     if (!waits) busy_since.reset();
     if (waits && !busy_since && connections.pages_are_behind()) {
@@ -147,7 +147,7 @@ bool LiveLink::is_flooded() {
             busy_bytes + waiting_bytes > least_flood);
 }
 
-void LiveLink::route_commands() {
+void LiveWire::route_commands() {
     auto end = runtime.now() + slice;
     while (!ended && runtime.now() < end && !connections.pages_are_behind()) {
         if (commands.empty()) {
@@ -166,17 +166,17 @@ void LiveLink::route_commands() {
     }
 }
 
-void LiveLink::route(const Command& command) {
+void LiveWire::route(const Command& command) {
     if (command.name == "error") log_refusal(command);
     requests.take(command);
     // The two names differ by a letter.
     if (command.name == "handshakeidentityproof" && !forum_proof.empty())
         send(Request{.command = "handshakeindentityproof", .params = {{"proof", forum_proof}}});
     handle_notification(*tab, command);
-    if (tab->session.own_clid > 0) link.set_client_id(std::uint16_t(tab->session.own_clid));
+    if (tab->session.own_clid > 0) wire.set_client_id(std::uint16_t(tab->session.own_clid));
 }
 
-void LiveLink::log_refusal(const Command& error) {
+void LiveWire::log_refusal(const Command& error) {
     auto refused = server_error(error.params);
     if (!refused.server_code || !logged_commands.contains(requests.answered_command(error))) return;
     if (refused.missing_permission <= 0 && refusal_kind(refused) != refusal::not_allowed) {
@@ -190,7 +190,7 @@ void LiveLink::log_refusal(const Command& error) {
 }
 
 // By its name; pages say it in the words of the permission editor.
-std::optional<Words> LiveLink::missing_right(const Error& refused) const {
+std::optional<Words> LiveWire::missing_right(const Error& refused) const {
     auto id = refused.missing_permission;
     auto name = id > 0 && connections.permission_name ? connections.permission_name(*tab, id) : "";
     if (name.empty()) return {};
@@ -200,7 +200,7 @@ std::optional<Words> LiveLink::missing_right(const Error& refused) const {
 }
 
 // "You are not allowed" helps nobody who could ask for the right.
-Error LiveLink::judge(const PropertyMap& line) const {
+Error LiveWire::judge(const PropertyMap& line) const {
     auto error = server_error(line);
     if (auto right = missing_right(error)) {
         error.key = "failure.rightMissing";
@@ -209,17 +209,17 @@ Error LiveLink::judge(const PropertyMap& line) const {
     return error;
 }
 
-void LiveLink::send(Request request) {
+void LiveWire::send(Request request) {
     if (ended) return;
     auto name = request.command;
-    if (auto sent = link.send_command(requests.add(std::move(request)), runtime.now()); !sent) {
+    if (auto sent = wire.send_command(requests.add(std::move(request)), runtime.now()); !sent) {
         log_warning("command " + name + " failed: " + sent.error().text);
         requests.withdraw_newest(sent.error());
     }
     exchange();
 }
 
-void LiveLink::send(VoicePacket packet) {
+void LiveWire::send(VoicePacket packet) {
     if (ended) return;
     // The end of the last spurt never came here if the user muted himself within it.
     if (packet.starts_spurt) frames_in_spurt = 0;
@@ -227,46 +227,46 @@ void LiveLink::send(VoicePacket packet) {
     packet.sequence = voice_sequence++;
     packet.starts_spurt = frames_in_spurt < 5;
     frames_in_spurt = packet.payload.empty() ? 0 : frames_in_spurt + 1;
-    if (auto sent = link.send_voice(packet, runtime.now()); !sent)
+    if (auto sent = wire.send_voice(packet, runtime.now()); !sent)
         log_warning("voice send failed: " + sent.error().text);
     exchange();
 }
 
-ReplyReceiver<CommandReply> LiveLink::begin_request(std::string command, Parameters params,
+ReplyReceiver<CommandReply> LiveWire::begin_request(std::string command, Parameters params,
                                                     std::vector<std::string> switches) {
     auto [sender, receiver] = make_reply<CommandReply>(runtime);
     send(Request{std::move(command), std::move(params), std::move(switches), std::move(sender)});
     return std::move(receiver);
 }
 
-void LiveLink::leave(const std::optional<std::string>& message) {
+void LiveWire::leave(const std::optional<std::string>& message) {
     if (ended) return;
     if (message)
-        link.send_command(
+        wire.send_command(
             build_command_text("clientdisconnect", {{"reasonid", "8"}, {"reasonmsg", *message}}),
             runtime.now());
     end_with({"Getrennt"});
 }
 
-void LiveLink::end_with(Error reason) {
-    link.close(runtime.now());
+void LiveWire::end_with(Error reason) {
+    wire.close(runtime.now());
     finish(std::move(reason));
     exchange();
 }
 
-void LiveLink::doubt() {
-    link.doubt(runtime.now());
+void LiveWire::doubt() {
+    wire.doubt(runtime.now());
     exchange();
 }
 
-void LiveLink::finish(Error reason) {
+void LiveWire::finish(Error reason) {
     ended = std::move(reason);
     requests = {};  // who still waits learns that no answer will come
     news.notify();
     work.notify();
 }
 
-boost::asio::awaitable<void> LiveLink::wait_for_news(Time until) {
+boost::asio::awaitable<void> LiveWire::wait_for_news(Time until) {
     if (!ended) co_await news.wait(until);
 }
 

@@ -6,7 +6,7 @@
 
 #include "connection/connections.h"
 #include "connection/open_requests.h"
-#include "protocol/link.h"
+#include "protocol/wire.h"
 
 namespace kq {
 
@@ -14,12 +14,12 @@ namespace failure {
 constexpr std::string_view flood = "flood";  // the server has left the user no time for anything else
 }
 
-// A tab's link to its server, driven from the outside by plain calls: a datagram, a request and a voice frame
+// A tab's wire to its server, driven from the outside by plain calls: a datagram, a request and a voice frame
 // are each dealt with in the turn in which they come, and nobody's wait can lose them. Only the commands of
 // the server queue up: they change the session, and a long list of them must not hold up the voice.
-class LiveLink {
+class LiveWire {
   public:
-    static Result<std::shared_ptr<LiveLink>> open(Connections& connections, std::shared_ptr<Tab> tab,
+    static Result<std::shared_ptr<LiveWire>> open(Connections& connections, std::shared_ptr<Tab> tab,
                                                   const std::string& address, const Identity& identity,
                                                   std::string known_server);
 
@@ -28,22 +28,22 @@ class LiveLink {
     ReplyReceiver<CommandReply> begin_request(std::string command, Parameters params = {},
                                               std::vector<std::string> switches = {});
 
-    void doubt();  // see Link::doubt
+    void doubt();  // see Wire::doubt
 
     // Nothing more is sent or taken in. The good-bye with its message leaves behind everything sent so far.
     void leave(const std::optional<std::string>& message = {});
 
-    // Waits until the keys are agreed, or the link has ended, or the time is up. One task at a time.
+    // Waits until the keys are agreed, or the wire has ended, or the time is up. One task at a time.
     boost::asio::awaitable<void> wait_for_news(Time until = Time::max());
     bool is_open() const { return opened; }
-    const std::optional<Error>& end() const { return ended; }  // why the link has ended; none while it lives
-    const std::string& server_key() const { return link.peer_key(); }
-    const std::string& transcript() const { return link.transcript(); }
+    const std::optional<Error>& end() const { return ended; }  // why the wire has ended; none while it lives
+    const std::string& server_key() const { return wire.peer_key(); }
+    const std::string& transcript() const { return wire.transcript(); }
 
     std::string forum_proof;  // the answer when the server doubts the user's forum identity
 
   private:
-    LiveLink(Connections& connections, std::shared_ptr<Tab> tab, Link link);
+    LiveWire(Connections& connections, std::shared_ptr<Tab> tab, Wire wire);
     void exchange();
     void end_with(Error reason);
     Task<> serve();
@@ -58,7 +58,7 @@ class LiveLink {
     Connections& connections;
     Runtime& runtime;
     std::shared_ptr<Tab> tab;
-    Link link;
+    Wire wire;
     DatagramSender send_datagram;
     OpenRequests requests;
     std::deque<std::string> texts;  // commands of the server, in order
