@@ -57,7 +57,7 @@ void with_server(benchmark::State& state, Work work) {
         if (heard_at != Time::max()) silence = std::max(silence, runtime.now() - heard_at);
         heard_at = runtime.now();
     };
-    auto talker = HeadlessClient::join(runtime, wire_to(runtime, "127.0.0.1:" + port), "Bob");
+    auto talker = HeadlessClient::join(runtime, cable_to(runtime, "127.0.0.1:" + port), "Bob");
     auto tab = add_tab(tabs, "tab", "voice.example.org", "Ann", false);
     start_connection(connections, tab,
                      {.address = "voice.example.org", .nickname = "Ann", .identity = make_identity()});

@@ -395,7 +395,7 @@ bool Connection::ends_for_good(const Error& failure, bool was_connected) {
 
 }  // namespace
 
-Connections::Connections(TabRegistry& tabs) : registry(tabs), link_ended(tabs.runtime) {
+Connections::Connections(TabRegistry& tabs) : registry(tabs), wire_ended(tabs.runtime) {
     open_socket = [&runtime = tabs.runtime](const std::string& address, DatagramReceiver receiver,
                                             NobodyThere refused) -> Result<DatagramSender> {
         auto socket = TRY(UdpSocket::connect(runtime, address, std::move(receiver), std::move(refused)));

@@ -9,7 +9,7 @@
 
 namespace kq {
 
-// A wire that loses, doubles, delays and reorders datagrams, the same way for the same seed.
+// A network that loses, doubles, delays and reorders datagrams, the same way for the same seed.
 struct RoughNetwork {
     explicit RoughNetwork(std::uint32_t seed) : random(seed) {}
 

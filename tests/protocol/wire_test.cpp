@@ -10,11 +10,11 @@ namespace {
 using namespace std::chrono_literals;
 using Arrival = WireOutput::Arrival;
 
-// A client and a server on a rough wire, in simulated time.
+// A client and a server on a rough network, in simulated time.
 struct Course {
-    explicit Course(std::uint32_t seed = 1) : wire(seed) {}
+    explicit Course(std::uint32_t seed = 1) : network(seed) {}
 
-    RoughNetwork wire;
+    RoughNetwork network;
     WireTime now{1h};
     Identity identity = make_identity();
     PrivateKey server_key = PrivateKey::generate();
@@ -32,7 +32,7 @@ struct Course {
         auto output = wire(end)->take_output();
         for (auto& datagram : output.datagrams) {
             ASSERT_LE(datagram.size(), 1200u);
-            wire.send(1 - end, datagram, now);
+            network.send(1 - end, datagram, now);
             sent[1 - end].push_back(datagram);
         }
         std::ranges::move(output.arrivals, std::back_inserter(arrived[end]));
@@ -46,7 +46,7 @@ struct Course {
         auto answer = door.receive("client", datagram, now);
         if (!answer.datagram.empty()) {
             EXPECT_LE(answer.datagram.size(), datagram.size());
-            wire.send(0, answer.datagram, now);
+            network.send(0, answer.datagram, now);
             sent[0].push_back(answer.datagram);
         }
         if (answer.wire) {
@@ -57,12 +57,13 @@ struct Course {
 
     void run_until(WireTime end) {
         for (;;) {
-            auto next = std::min(
-                {wake[0], wake[1], wire.under_way.empty() ? WireTime::max() : wire.under_way.begin()->first});
+            auto next =
+                std::min({wake[0], wake[1],
+                          network.under_way.empty() ? WireTime::max() : network.under_way.begin()->first});
             if (next > end) break;
             now = std::max(now, next);
-            if (!wire.under_way.empty() && wire.under_way.begin()->first <= now) {
-                auto delivery = wire.under_way.extract(wire.under_way.begin()).mapped();
+            if (!network.under_way.empty() && network.under_way.begin()->first <= now) {
+                auto delivery = network.under_way.extract(network.under_way.begin()).mapped();
                 deliver(delivery.to, delivery.datagram);
             }
             for (int side : {0, 1})
@@ -185,25 +186,25 @@ TEST_P(RoughWire, CommandsArriveOnceAndInOrder) {
     for (std::uint32_t seed : {1, 2, 3}) {
         SCOPED_TRACE(seed);
         Course course(seed);
-        course.wire.loss = loss;
-        course.wire.doubling = doubling;
-        course.wire.delay = delay;
-        course.wire.jitter = jitter;
+        course.network.loss = loss;
+        course.network.doubling = doubling;
+        course.network.delay = delay;
+        course.network.jitter = jitter;
         course.open();
         std::vector<std::string> said[2];
         for (auto end = course.now + 1h; course.now < end;) {
             for (int side : {0, 1}) {
-                auto length = course.wire.chance(0.02) ? 100'000 * course.wire.chance_value()
-                                                       : 200 * course.wire.chance_value();
+                auto length = course.network.chance(0.02) ? 100'000 * course.network.chance_value()
+                                                          : 200 * course.network.chance_value();
                 said[side].push_back(std::to_string(said[side].size()) +
                                      std::string(std::size_t(length), 'x'));
                 course.say(side, said[side].back());
-                if (course.wire.chance(0.5)) {
+                if (course.network.chance(0.5)) {
                     EXPECT_TRUE(course.wire(side)->send_voice({.payload = "frame"}, course.now));
                     course.collect(side);
                 }
             }
-            course.run_for(std::chrono::milliseconds(int(4000 * course.wire.chance_value())));
+            course.run_for(std::chrono::milliseconds(int(4000 * course.network.chance_value())));
         }
         course.run_for(30s);
         for (int side : {0, 1}) {
@@ -236,7 +237,7 @@ TEST(Wire, AFullListTakesFewRoundTrips) {
 
 TEST(Wire, VoicePassesALongListOnANarrowLine) {
     Course course;
-    course.wire.bytes_per_second = 1'250'000;  // 10 Mbit/s
+    course.network.bytes_per_second = 1'250'000;  // 10 Mbit/s
     course.open();
     auto begin = course.now;
     WireTime::duration longest{0}, list{0};
@@ -311,7 +312,7 @@ TEST(Wire, EndsWithAReason) {
 
     Course silent;
     silent.open();
-    silent.wire.loss = 1;
+    silent.network.loss = 1;
     silent.say(0, "anybody?");
     silent.run_for(20s);
     EXPECT_EQ(silent.arrived[0],
@@ -319,7 +320,7 @@ TEST(Wire, EndsWithAReason) {
                   {.text = "Timeout: Die Gegenseite antwortet nicht", .kind = failure::silence}}}));
 
     Course unreachable;
-    unreachable.wire.loss = 1;
+    unreachable.network.loss = 1;
     unreachable.run_for(11s);
     EXPECT_EQ(unreachable.arrived[0],
               (std::vector<Arrival>{WireOutput::Closed{
@@ -336,7 +337,7 @@ TEST(Wire, CarriesVoiceAndWhispersAtOnce) {
     EXPECT_TRUE(course.client.send_voice(voice, course.now));
     EXPECT_TRUE(course.client.send_voice(whisper, course.now));
     course.collect(0);
-    course.run_until(sent_at + course.wire.delay);
+    course.run_until(sent_at + course.network.delay);
     voice.client_id = whisper.client_id = 7;
     EXPECT_EQ(course.arrived[1], (std::vector<Arrival>{voice, whisper}));
     whisper.targets.channel_ids.resize(200);

@@ -5,7 +5,7 @@
 
 namespace kq {
 
-std::shared_ptr<HeadlessClient> HeadlessClient::join(Runtime& runtime, const Wire& wire,
+std::shared_ptr<HeadlessClient> HeadlessClient::join(Runtime& runtime, const Cable& cable,
                                                      const std::string& nickname, Parameters login,
                                                      Identity identity) {
     std::shared_ptr<HeadlessClient> client(
@@ -15,7 +15,7 @@ std::shared_ptr<HeadlessClient> HeadlessClient::join(Runtime& runtime, const Wir
                                  {"client_platform", "Linux"},
                                  {"client_key_offset", std::to_string(identity.key_offset)}});
     client->login = std::move(login);
-    client->sender = wire([kept = std::weak_ptr(client)](std::string_view datagram) {
+    client->sender = cable([kept = std::weak_ptr(client)](std::string_view datagram) {
         auto self = kept.lock();
         if (self && self->wire.receive(datagram, self->runtime.now())) self->exchange();
     });
@@ -106,7 +106,7 @@ void HeadlessClient::leave() {
     exchange();
 }
 
-HeadlessClient::Wire wire_to(Runtime& runtime, const std::string& address) {
+HeadlessClient::Cable cable_to(Runtime& runtime, const std::string& address) {
     return [&runtime, address](HeadlessClient::Receiver receiver) -> HeadlessClient::Sender {
         return [socket = *UdpSocket::connect(runtime, address, std::move(receiver))](
                    std::string_view datagram) mutable { socket.send(datagram); };

@@ -19,11 +19,11 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
   public:
     using Sender = std::move_only_function<void(std::string_view datagram)>;
     using Receiver = std::function<void(std::string_view datagram)>;
-    using Wire = std::function<Sender(Receiver)>;  // TestServer::plug_in, or wire_to()
+    using Cable = std::function<Sender(Receiver)>;  // TestServer::plug_in, or cable_to()
 
     // Logs in as soon as the wire is open. `login` adds to the parameters of "clientinit"; passwords in it
     // are hashes, and are proved as the protocol wants it.
-    static std::shared_ptr<HeadlessClient> join(Runtime& runtime, const Wire& wire,
+    static std::shared_ptr<HeadlessClient> join(Runtime& runtime, const Cable& cable,
                                                 const std::string& nickname, Parameters login = {},
                                                 Identity identity = make_identity());
 
@@ -56,6 +56,6 @@ class HeadlessClient : public std::enable_shared_from_this<HeadlessClient> {
     Time wake_at, alarm_at;
 };
 
-HeadlessClient::Wire wire_to(Runtime& runtime, const std::string& address);
+HeadlessClient::Cable cable_to(Runtime& runtime, const std::string& address);
 
 }  // namespace kq

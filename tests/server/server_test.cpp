@@ -346,7 +346,7 @@ TEST(Files, TravelOverTheirOwnConnection) {
         auto server = TestServer::start(runtime);
         auto port = CO_TRY(server->listen());
         auto ann =
-            HeadlessClient::join(runtime, wire_to(runtime, "127.0.0.1:" + std::to_string(port)), "Ann");
+            HeadlessClient::join(runtime, cable_to(runtime, "127.0.0.1:" + std::to_string(port)), "Ann");
         // Sends a command and gives the parameters of the answer of that name.
         auto ask = [&](std::string command, std::string_view answer) -> Task<PropertyMap> {
             ann->heard.clear();

@@ -36,7 +36,7 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
 
     Result<std::uint16_t> listen(std::uint16_t port = 0);  // on 127.0.0.1; the port it got. Files too
 
-    // A wire to the server: what is given to the result goes to the server, its answers go to the receiver
+    // A cable to the server: what is given to the result goes to the server, its answers go to the receiver
     // until the result is destroyed.
     using Receiver = std::function<void(std::string_view datagram)>;
     using Sender = std::move_only_function<void(std::string_view datagram)>;
