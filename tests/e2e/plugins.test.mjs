@@ -96,6 +96,44 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   assert.equal((await entry(main, 'greeter')).running, true);
 });
 
+test('the user sees what a plugin may do before it starts, and why one does not run', async (t) => {
+  const script = `
+const deep = () => missing.thing;
+export function activate(ctx) { if (ctx.version === '2.0') deep(); }
+export function openUi() {}`;
+  const home = homeWith({ demo: { script, permissions: ['connection.move'] } });
+  const program = await startProgram(t, { home });
+  await ipc(await program.page('main'), 'app:open-settings-window', { page: 'plugins' });
+  const page = await program.page('settings');
+  const shown = () => page.$eval('.plugin', (line) => line.innerText);
+  const shows = (text) =>
+    until(text, async () => (await shown()).includes(text)).catch(async () => assert.fail(`${await shown()} has no ${text}`));
+  const press = (name) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
+  const asked = () => page.waitForSelector('.dialog li').then((line) => line.evaluate((item) => item.textContent));
+
+  await page.locator('.plugin .switch').click();
+  assert.equal(await asked(), 'Dich in andere Kanäle bringen');
+  assert.equal((await entry(page, 'demo')).enabled, false);
+  await press('Einschalten');
+  await shows('Läuft');
+
+  // Its author goes on working on it.
+  const folder = join(home, 'kq', 'plugins', 'demo');
+  const manifest = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'));
+  const change = (part) => writeFileSync(join(folder, 'manifest.json'), JSON.stringify(Object.assign(manifest, part)));
+  change({ permissions: ['connection.move', 'voice.sound'] });
+  await press('Neu starten: demo');
+  await shows('will mehr dürfen');
+  change({ version: '2.0' });
+  await press('Ansehen …');
+  assert.match(await asked(), /^Klänge/);
+  await press('Zustimmen');
+  await shows('Läuft nicht: missing is not defined (plugin/main.js:2:');
+  assert.equal(await page.$('.notice'), null);
+  await page.locator('.plugin .switch').click();
+  await until('its end', async () => !(await shown()).includes('Läuft'));
+});
+
 test('a dialog goes with its plugin and locks nothing else', async (t) => {
   const script = `
 import { dialog } from 'electron';

@@ -145,7 +145,7 @@ test('all windows', async (t) => {
     });
   }
 
-  for (const name of ['general', 'microphone', 'playback', 'hotkeys', 'whisper', 'nicknames', 'sounds', 'activity', 'extensions']) {
+  for (const name of ['general', 'microphone', 'playback', 'hotkeys', 'whisper', 'nicknames', 'sounds', 'activity', 'extensions', 'plugins']) {
     await t.test(`settings: ${name}`, async () => {
       await ipc(main, 'app:open-settings-window', { page: name });
       const page = await program.page('settings');

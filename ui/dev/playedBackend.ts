@@ -8,6 +8,7 @@ import type { Answers, PlayedBackend } from './played';
 import { playBots } from './playedBots';
 import { playFiles } from './playedFiles';
 import { playMedia } from './playedMedia';
+import { playPlugins } from './playedPlugins';
 import { playAdministration } from './administration';
 import { playPermissions } from './playedPermissions';
 import * as world from './world';
@@ -72,6 +73,7 @@ export function playBackend({
     ...playPermissions(isEmpty ? 0 : groups, emit),
     ...playFiles(emit),
     ...playBots(isEmpty),
+    ...playPlugins(isEmpty, emit),
     ...playMedia(),
     ...playAdministration(isEmpty),
     'app:sync-application-language': (payload) => ({ ok: true, language: payload.language ?? language }),

@@ -9,9 +9,12 @@ constexpr const char* file = "plugin-permissions.json";
 
 }  // namespace
 
-std::vector<std::string> new_plugin_permissions(const fs::path& data_dir, const PluginManifest& manifest) {
+std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& data_dir,
+                                                               const InstalledPlugin& plugin) {
+    auto& manifest = plugin.manifest;
     auto notes = read_json_file(data_dir, file);
-    if (!member(notes, manifest.id)) {
+    const bool is_known = member(notes, manifest.id) != nullptr;
+    if (!is_known && plugin.enabled) {
         (void)agree_to_plugin(data_dir, manifest);
         return {};
     }
@@ -20,6 +23,7 @@ std::vector<std::string> new_plugin_permissions(const fs::path& data_dir, const 
     for (auto& permission : manifest.permissions)
         if (std::string plain(trim(permission)); std::ranges::find(agreed, plain) == agreed.end())
             wanted.push_back(std::move(plain));
+    if (is_known && wanted.empty()) return {};
     return wanted;
 }
 

@@ -66,7 +66,8 @@ PluginHost& Plugins::make_host() {
     auto lost = [this](std::string key) {
         needs.runtime.post([this, key = std::move(key)] {
             if (auto plugin = find_by_key(key)) {
-                errors[plugin->manifest.id] = "Plugin " + plugin->manifest.id + " ist abgestürzt";
+                if (!plugin->is_ending)
+                    errors[plugin->manifest.id] = "Plugin " + plugin->manifest.id + " ist abgestürzt";
                 end(plugin, "crashed");
             }
         });
@@ -155,6 +156,7 @@ Task<> Plugins::start_after(InstalledPlugin installed, Pointer earlier) {
     plugin->window = "plugin-host-" + std::to_string(++last_window);
     running.push_back(plugin);
     errors.erase(id);
+    changed();
 
     auto result = co_await bring_up(plugin, std::move(earlier));
     if (result) {
@@ -225,6 +227,7 @@ Task<> Plugins::load_page(Pointer plugin) {
 }
 
 boost::asio::awaitable<void> Plugins::stop(std::string id) {
+    errors.erase(id);
     auto plugin = find(id);
     if (!plugin) co_return;
     if (plugin->is_ending) co_return co_await wait_for_end(needs.runtime, plugin->scope);

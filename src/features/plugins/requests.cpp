@@ -7,26 +7,34 @@
 #include "features/program.h"
 #include "features/windows/windows.h"
 #include "ipc/events.h"
+#include "runtime/turns.h"
 
 namespace kq {
 namespace {
 
 constexpr seconds patience_to_open{30};
 
+// Why a plugin does not start stands in the list: pages need not tell it twice.
+constexpr const char* start_failed = "plugin-start";
+
 struct PluginList {
     Program& program;
     Plugins& plugins;
+    struct News {
+        Turns turns{1};
+        bool are_due = false;
+    };
+    std::shared_ptr<News> news = std::make_shared<News>();
 
     struct Entry {
         InstalledPlugin plugin;
-        std::vector<std::string> new_permissions;
+        std::optional<std::vector<std::string>> new_permissions;  // to agree to before it starts
     };
     Task<std::vector<Entry>> read() const {
         co_return co_await program.runtime.on_pool([folder = plugins.folder(), data = program.data] {
             std::vector<Entry> entries;
             for (auto& plugin : list_installed_plugins(folder)) {
-                auto wanted = plugin.enabled ? new_plugin_permissions(data, plugin.manifest)
-                                             : std::vector<std::string>();
+                auto wanted = new_plugin_permissions(data, plugin);
                 entries.push_back({std::move(plugin), std::move(wanted)});
             }
             return entries;
@@ -38,7 +46,8 @@ struct PluginList {
         for (auto& [installed, new_permissions] : CO_TRY(co_await read())) {
             auto plugin = plugins.find(installed.manifest.id);
             auto entry = plugin_entry_to_json(installed, plugin != nullptr, plugin && plugin->can_open);
-            if (!new_permissions.empty()) entry["newPermissions"] = new_permissions;
+            if (plugin && !plugin->has_started) entry["starting"] = true;
+            if (new_permissions) entry["newPermissions"] = *new_permissions;
             if (auto error = plugins.error_of(installed.manifest.id); !error.empty()) entry["error"] = error;
             list.push_back(std::move(entry));
         }
@@ -56,14 +65,24 @@ struct PluginList {
     Task<> start_enabled() const {
         std::vector<InstalledPlugin> enabled;
         for (auto& [plugin, new_permissions] : CO_TRY(co_await read()))
-            if (plugin.enabled && new_permissions.empty()) enabled.push_back(std::move(plugin));
+            if (plugin.enabled && !new_permissions) enabled.push_back(std::move(plugin));
         plugins.start_all(std::move(enabled));
         tell();
         co_return Result<>();
     }
 
+    Task<> start(InstalledPlugin plugin) const {
+        auto started = co_await plugins.start(std::move(plugin));
+        if (!started) co_return fail(started.error().text, start_failed);
+        co_return started;
+    }
+
+    // What changes meanwhile is told together, and the newest state last.
     void tell() const {
+        if (std::exchange(news->are_due, true)) return;
         program.runtime.spawn([list = *this]() -> Task<> {
+            auto turn = co_await list.news->turns.take(list.program.runtime);
+            list.news->are_due = false;
             emit_event(list.program.events, "plugins:on-changed", CO_TRY(co_await list.as_json()));
             co_return Result<>();
         });
@@ -75,12 +94,11 @@ Task<Json> enable(PluginList list, IpcRequest& request) {
     auto entry = CO_TRY(co_await list.find(request));
     CO_TRY(co_await list.program.runtime.on_pool(
         [data = list.program.data, plugin = entry.plugin]() -> Result<> {
-            TRY(write_plugin_switch(plugin.folder, true));
-            return agree_to_plugin(data, plugin.manifest);
+            TRY(agree_to_plugin(data, plugin.manifest));
+            return write_plugin_switch(plugin.folder, true);
         }));
-    auto started = co_await list.plugins.start(entry.plugin);
     list.tell();
-    CO_TRY(started);
+    CO_TRY(co_await list.start(std::move(entry.plugin)));
     co_return co_await list.as_json();
 }
 
@@ -89,17 +107,40 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
     auto written = co_await list.program.runtime.on_pool(
         [folder = entry.plugin.folder] { return write_plugin_switch(folder, false); });
     CO_TRY(written);
-    co_await list.plugins.stop(entry.plugin.manifest.id);
     list.tell();
+    co_await list.plugins.stop(entry.plugin.manifest.id);
     co_return co_await list.as_json();
+}
+
+// With whatever has changed in its folder.
+Task<Json> restart(PluginList list, IpcRequest& request) {
+    co_await list.plugins.stop(text_or_member(request.payload, "id"));
+    auto [installed, new_permissions] = CO_TRY(co_await list.find(request));
+    if (!installed.enabled) co_return fail("Plugin disabled: " + installed.manifest.id);
+    if (!new_permissions) CO_TRY(co_await list.start(std::move(installed)));
+    co_return co_await list.as_json();
+}
+
+// That of one plugin, else the one in which all of them are.
+Task<Json> open_folder(PluginList list, IpcRequest& request) {
+    auto folder = list.plugins.folder();
+    if (text_or_member(request.payload, "id").empty())
+        co_await list.program.runtime.on_pool([folder] {
+            std::error_code ignored;
+            return fs::create_directories(folder, ignored);
+        });
+    else
+        folder = CO_TRY(co_await list.find(request)).plugin.folder;
+    list.program.desktop.open_with_system(folder.string());
+    co_return Json();
 }
 
 Task<Json> open_ui(PluginList list, IpcRequest& request) {
     auto [installed, new_permissions] = CO_TRY(co_await list.find(request));
     const std::string id = installed.manifest.id;
     if (!installed.enabled) co_return fail("Plugin disabled: " + id);
-    if (!new_permissions.empty()) co_return fail("Plugin not running: " + id);
-    CO_TRY(co_await list.plugins.start(installed));
+    if (new_permissions) co_return fail("Plugin not running: " + id);
+    CO_TRY(co_await list.start(installed));
     auto plugin = list.plugins.find(id);
     if (!plugin) co_return fail("Plugin not running: " + id);
     if (plugin->can_open) {
@@ -134,6 +175,9 @@ void add_plugins(Program& program) {
     program.router.add("plugins:list", [list](IpcRequest&) { return list.as_json(); });
     program.router.add("plugins:enable", [list](IpcRequest& request) { return enable(list, request); });
     program.router.add("plugins:disable", [list](IpcRequest& request) { return disable(list, request); });
+    program.router.add("plugins:restart", [list](IpcRequest& request) { return restart(list, request); });
+    program.router.add("plugins:open-folder",
+                       [list](IpcRequest& request) { return open_folder(list, request); });
     program.router.add("plugins:open-ui", [list](IpcRequest& request) { return open_ui(list, request); });
 
     program.windows.follow([list, begun = false](const WindowEvent& event) mutable {

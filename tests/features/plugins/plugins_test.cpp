@@ -182,6 +182,21 @@ TEST_F(PluginsTest, WhyOneDoesNotRunIsKept) {
     });
 }
 
+TEST_F(PluginsTest, OneThatDiesWhileItIsSwitchedOffHasNotFailed) {
+    desktop.silent = {"deactivate"};
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        runtime.spawn([&]() -> Task<> {
+            co_await until([&] { return desktop.asked.back() == "Plugin demo deactivate"; });
+            desktop.pages["Plugin demo"]->socket.next_layer().close();
+            co_return Result<>();
+        });
+        co_await plugins.stop("demo");
+        EXPECT_EQ(plugins.error_of("demo"), "");
+        co_return Result<>();
+    });
+}
+
 TEST_F(PluginsTest, TheUserIsAskedAndWhatHePicksMayBeRead) {
     serve_user_calls(plugins);
     auto song = folder.path / "song.wav";

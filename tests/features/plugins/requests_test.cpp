@@ -42,6 +42,36 @@ TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
     EXPECT_EQ(entry()["enabled"], true);
 }
 
+TEST_F(PluginRequestsTest, BeforeItsFirstStartAllNeedsTheUsersAgreement) {
+    install({" voice.sound"});
+    EXPECT_EQ(entry()["newPermissions"], Json({"voice.sound"}));
+    EXPECT_EQ(error_of("plugins:enable"), "Plugin entry missing: main.js");
+    EXPECT_FALSE(entry().contains("newPermissions"));
+    EXPECT_EQ(entry()["error"], "Plugin entry missing: main.js");
+    EXPECT_FALSE(ask("plugins:disable", "demo")->at(0).contains("error"));
+    EXPECT_FALSE(entry().contains("newPermissions"));
+
+    fs::remove(folder.path / "plugin-permissions.json");
+    install({});  // it may do what all may
+    EXPECT_EQ(entry()["newPermissions"], Json::array());
+}
+
+TEST_F(PluginRequestsTest, OneThatHasChangedStartsAnewOrAsks) {
+    install({});
+    EXPECT_EQ(error_of("plugins:restart"), "Plugin disabled: demo");
+    EXPECT_EQ(error_of("plugins:enable"), "Plugin entry missing: main.js");
+    EXPECT_EQ(error_of("plugins:restart"), "Plugin entry missing: main.js");
+    install({"connection.move"});
+    auto list = ask("plugins:restart", "demo");
+    EXPECT_EQ(list->at(0)["newPermissions"], Json({"connection.move"}));
+    EXPECT_FALSE(list->at(0).contains("error"));
+
+    EXPECT_TRUE(ask("plugins:open-folder", "demo"));
+    EXPECT_TRUE(ask("plugins:open-folder", {}));
+    EXPECT_THAT(desktop.opened_with_system, testing::ElementsAre((folder.path / "plugins/demo").string(),
+                                                                 (folder.path / "plugins").string()));
+}
+
 TEST_F(PluginRequestsTest, RefusesWhatIsNotThere) {
     install({});
     EXPECT_THAT(error_of("plugins:enable", {{"id", 5}}), testing::StartsWith("Ungültige Plugin-ID \"\" "));

@@ -11,6 +11,7 @@ import { info } from './info';
 import { media } from './media';
 import { newsFeature } from './news';
 import { permissions } from './permissions';
+import { plugins } from './plugins';
 import { pokes } from './pokes';
 import { sounds } from './sounds';
 import { reports } from './reports';
@@ -34,6 +35,7 @@ export const features: Feature[] = [
   activity,
   spatial,
   extensions,
+  plugins,
   statusItemsFeature,
   newsFeature,
   serverList,

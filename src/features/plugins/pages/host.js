@@ -172,15 +172,16 @@ const methods = {
   },
 };
 
-// An error in the grammar of a file does not say where it is. To a script element it is told.
-async function withPlace(error) {
-  if (!(error instanceof SyntaxError)) return error;
+// The place in the plugin at which it has failed: "plugin/main.js:7:3".
+async function placeOf(error) {
+  const place = /[^\s(]*\/plugin\/[^\s)]+:\d+:\d+/.exec(error?.stack)?.[0];
+  if (place || !(error instanceof SyntaxError)) return place;
+  // An error in the grammar of a file does not say where it is. To a script element it is told.
   const script = Object.assign(document.createElement('script'), { type: 'module', src: info.entryUrl });
   return new Promise((resolve) => {
-    const tell = ({ message, filename, lineno, colno }) =>
-      resolve(filename ? `${message} (${filename}:${lineno}:${colno})` : error);
+    const tell = ({ filename, lineno, colno }) => resolve(filename && `${filename}:${lineno}:${colno}`);
     addEventListener('error', tell, { once: true });
-    setTimeout(() => resolve(error), 500);
+    setTimeout(resolve, 500);
     document.body.append(script);
   });
 }
@@ -189,10 +190,11 @@ async function outcome(method, args) {
   try {
     if (!Object.hasOwn(methods, method)) throw new Error(`Unbekannter Host-Aufruf: ${method}`);
     return { ok: true, value: (await methods[method](args)) ?? null };
-  } catch (thrown) {
-    const error = method === 'activate' ? await withPlace(thrown) : thrown;
-    if (method === 'activate') log.error(error);
-    return { ok: false, error: error instanceof Error ? error.message || String(error) : String(error) };
+  } catch (error) {
+    log.error(error);
+    const text = error instanceof Error ? error.message || String(error) : String(error);
+    const place = await placeOf(error);
+    return { ok: false, error: place ? `${text} (${place})` : text };
   }
 }
 

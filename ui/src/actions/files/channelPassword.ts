@@ -42,7 +42,7 @@ export async function withPassword<T>(
       buttons: [
         { label: t('common.cancel'), run: () => resolve() },
         {
-          label: t('files.open'),
+          label: t('common.open'),
           kind: 'primary',
           run: async (password) => {
             result = await act(password);

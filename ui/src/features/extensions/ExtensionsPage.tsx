@@ -42,7 +42,7 @@ export default function ExtensionsPage() {
           </button>
           <button className="kq-btn" onClick={() => run(request('theme:open-folder', {}))}>
             <FolderOpen size={15} aria-hidden />
-            {t('themes.folder')}
+            {t('common.openFolder')}
           </button>
         </div>
       </section>
@@ -66,7 +66,7 @@ function ThemeLine({ theme: { id, name, author, version }, isActive }: { theme: 
         {about && <span className="hint">{about}</span>}
       </label>
       {id && isActive && tool(t('themes.reload'), RotateCw, () => choose(id))}
-      {id && tool(t('themes.folder'), FolderOpen, () => run(request('theme:open-folder', { id })))}
+      {id && tool(t('common.openFolder'), FolderOpen, () => run(request('theme:open-folder', { id })))}
       {id && tool(t('common.delete'), Trash2, () => askDelete(id, name))}
     </div>
   );

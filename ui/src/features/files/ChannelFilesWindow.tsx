@@ -95,7 +95,7 @@ export default function ChannelFilesWindow({ params }: WindowProps) {
 
   const actions: TableAction<FileEntry>[] = [
     {
-      label: t('files.open'),
+      label: t('common.open'),
       takes: 'one',
       suits: ([entry]) => isFolder(entry!),
       isMain: true,

@@ -1,0 +1,108 @@
+import './plugins.css';
+import { Blocks, FolderOpen, RotateCw, ShieldCheck } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { errorKind, onEvent, quietly, request } from '../../backend/backend';
+import { EmptyState } from '../../components/EmptyState';
+import { useOnFocus } from '../../components/useOnFocus';
+import { run } from '../../stores/dialogs';
+import { plainName, t } from '../../texts';
+import type { Plugin } from './channels';
+import { askToTurnOn, showRights } from './rights';
+
+// Other people's programs within ours.
+export default function PluginsPage() {
+  const [plugins, setPlugins] = useState<Plugin[] | null>(null);
+  useOnFocus(() => quietly(request('plugins:list').then(setPlugins))); // folders may have come or gone
+  useEffect(() => onEvent('plugins:on-changed', setPlugins), []);
+  if (!plugins) return null;
+  return (
+    <section className="kq-card">
+      {plugins.length === 0 && <EmptyState Icon={Blocks}>{t('plugins.empty')}</EmptyState>}
+      {plugins.map((plugin) => (
+        <PluginLine key={plugin.id} plugin={plugin} />
+      ))}
+      <div className="button-row start">
+        <button className="kq-btn" onClick={() => run(request('plugins:open-folder', {}))}>
+          <FolderOpen size={15} aria-hidden />
+          {t('plugins.folder')}
+        </button>
+      </div>
+    </section>
+  );
+}
+
+function PluginLine({ plugin }: { plugin: Plugin }) {
+  const { id, version, description, enabled, starting, newPermissions, canOpenUi } = plugin;
+  const name = plainName(plugin.name);
+  const tool = (label: string, Icon: typeof RotateCw, onClick: () => void) => (
+    <button className="icon-btn" title={label} aria-label={`${label}: ${name}`} onClick={onClick}>
+      <Icon size={15} />
+    </button>
+  );
+  function turn(): void {
+    if (enabled) run(request('plugins:disable', { id }));
+    else if (newPermissions) askToTurnOn(plugin, turnOn);
+    else turnOn();
+  }
+  const turnOn = () => run(start(request('plugins:enable', { id })));
+
+  return (
+    <div className="setting plugin">
+      <div>
+        <bdi>{name}</bdi> <span className="hint">{version}</span>
+        {description && <div className="hint">{description}</div>}
+        <Status plugin={plugin} agree={turnOn} />
+      </div>
+      {canOpenUi && !starting && !newPermissions && (
+        <button
+          className="kq-btn"
+          aria-label={`${t('common.open')}: ${name}`}
+          onClick={() => run(start(request('plugins:open-ui', { id })))}
+        >
+          {t('common.open')}
+        </button>
+      )}
+      <div className="plugin-tools">
+        {enabled &&
+          !newPermissions &&
+          tool(t('plugins.restart'), RotateCw, () => run(start(request('plugins:restart', { id }))))}
+        {tool(t('plugins.rights'), ShieldCheck, () => showRights(plugin))}
+        {tool(t('common.openFolder'), FolderOpen, () => run(request('plugins:open-folder', { id })))}
+      </div>
+      <input
+        type="checkbox"
+        role="switch"
+        className="switch"
+        checked={enabled}
+        aria-label={name}
+        onChange={turn}
+      />
+    </div>
+  );
+}
+
+// Why a plugin does not start stands beside it.
+async function start(work: Promise<unknown>): Promise<void> {
+  try {
+    await work;
+  } catch (error) {
+    if (errorKind(error) !== 'plugin-start') throw error;
+  }
+}
+
+function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
+  const { enabled, running, starting, newPermissions, error } = plugin;
+  if (enabled && newPermissions)
+    return (
+      <div className="hint">
+        {t('plugins.wantsMore')}{' '}
+        <button className="link-btn" onClick={() => askToTurnOn(plugin, agree)}>
+          {t('plugins.review')}
+        </button>
+      </div>
+    );
+  if (error) return <div className="plugin-failure">{t('plugins.failed', { reason: error })}</div>;
+  if (starting) return <div className="hint">{t('plugins.starting')}</div>;
+  if (running) return <div className="hint">{t(enabled ? 'plugins.running' : 'plugins.stopping')}</div>;
+  return enabled ? <div className="hint">{t('plugins.notRunning')}</div> : null;
+}

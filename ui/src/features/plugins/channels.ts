@@ -1,0 +1,27 @@
+export interface Plugin {
+  id: string;
+  name: string;
+  version: string;
+  description?: string;
+  permissions: string[];
+  enabled: boolean;
+  running: boolean; // also while it starts or ends
+  starting?: true;
+  canOpenUi: boolean;
+  newPermissions?: string[]; // there as long as the user has to agree before it starts
+  error?: string; // why it does not run
+}
+
+declare module '../../backend/channels' {
+  interface Requests {
+    'plugins:list': [null, Plugin[]];
+    'plugins:enable': [{ id: string }, Plugin[]]; // the user agrees to all that it asks for
+    'plugins:disable': [{ id: string }, Plugin[]];
+    'plugins:restart': [{ id: string }, Plugin[]];
+    'plugins:open-ui': [{ id: string }, { ok: boolean }];
+    'plugins:open-folder': [{ id?: string }, null];
+  }
+  interface Events {
+    'plugins:on-changed': Plugin[];
+  }
+}

@@ -1,0 +1,67 @@
+import { openDialog } from '../../stores/dialogs';
+import { plainName, t, type TextKey } from '../../texts';
+import type { Plugin } from './channels';
+
+const words: Partial<Record<string, TextKey>> = {
+  'connection.read': 'plugins.right.connection.read',
+  'connection.move': 'plugins.right.connection.move',
+  'connection.nickname': 'plugins.right.connection.nickname',
+  'voice.volume': 'plugins.right.voice.volume',
+  'voice.spatial': 'plugins.right.voice.spatial',
+  'voice.whisper': 'plugins.right.voice.whisper',
+  'voice.sound': 'plugins.right.voice.sound',
+  'events.talk': 'plugins.right.events.talk',
+  'events.mute': 'plugins.right.events.mute',
+  'events.connection': 'plugins.right.events.connection',
+};
+
+interface RightsProps {
+  title?: string;
+  permissions: string[];
+  isNew?: boolean; // beside what it has been allowed
+}
+
+function Rights({ title, permissions, isNew }: RightsProps) {
+  const names = [...new Set(permissions.map((each) => each.trim()))];
+  return (
+    <div className="plugin-rights">
+      {title && names.length > 0 && <p>{title}</p>}
+      <ul>
+        {names.map((each) => (
+          <li key={each}>{words[each] ? t(words[each]) : <bdi>{each}</bdi>}</li>
+        ))}
+      </ul>
+      {!isNew && <p>{t('plugins.everyone')}</p>}
+    </div>
+  );
+}
+
+// Before its first start, or when its manifest asks for more than the user has agreed to.
+export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
+  const { permissions, newPermissions = [] } = plugin;
+  const name = plainName(plugin.name);
+  const isKnown = newPermissions.length < permissions.length;
+  openDialog({
+    title: t(isKnown ? 'plugins.newTitle' : 'plugins.firstTitle', { name }),
+    content: isKnown ? (
+      <Rights title={t('plugins.isNew')} permissions={newPermissions} isNew />
+    ) : (
+      <>
+        <Rights title={t('plugins.mayDo')} permissions={newPermissions} />
+        <p>{t('plugins.trust')}</p>
+      </>
+    ),
+    buttons: [
+      { label: t('common.cancel') },
+      { label: t(isKnown ? 'plugins.agree' : 'plugins.turnOn'), kind: 'primary', run: turnOn },
+    ],
+  });
+}
+
+export function showRights({ name, permissions }: Plugin): void {
+  openDialog({
+    title: `${t('plugins.rights')}: ${plainName(name)}`,
+    content: <Rights permissions={permissions} />,
+    buttons: [{ label: t('common.close'), kind: 'primary' }],
+  });
+}
