@@ -12,7 +12,7 @@ void add_features(Program& program) {
              add_avatars,  add_files,       add_info,   add_editing,    add_permissions,   add_admin,
              add_profiles, add_sounds,      add_themes, add_extensions, add_about,         add_status_items,
              add_news,     add_server_list, add_media,  add_activity,   add_reports,       add_updates,
-             add_plugins,
+             add_plugins,  add_spatial,
          })
         add(program);
 }

@@ -31,6 +31,7 @@ Feature add_reports;        // to the maker, and the logs
 Feature add_server;         // connecting, the tabs, what the user does on a server every day
 Feature add_server_list;    // servers that everybody may visit
 Feature add_sounds;         // of events
+Feature add_spatial;        // where the others are heard
 Feature add_status_items;   // what the status bar shows
 Feature add_themes;         // looks that others have made
 Feature add_tray;           // the icon in the desktop's panel

@@ -6,7 +6,6 @@
 #include "base/json.h"
 #include "base/numbers.h"
 #include "features/voice/voice.h"
-#include "session/current_tab.h"
 #include "session/mute.h"
 
 namespace kq {
@@ -278,17 +277,6 @@ void add_sound_requests(Router& router, Voice& voice) {
         voice.set_person_audio(person, audio);
         return Json();
     });
-    answer("voice:get-spatial-state", [&voice](auto&) { return voice.positions.state(); });
-    router.add("voice:set-spatial-state", [&voice](IpcRequest& request) -> Task<Json> {
-        Positions& positions = voice.positions;
-        auto tab = find_current_tab(voice.tabs, request);
-        bool file_changed = positions.change(request.payload, tab ? tab->session.id : "");
-        Json result = positions.state();
-        emit_event(voice.tabs.events, "voice:on-spatial-changed", result);
-        if (file_changed) CO_TRY(co_await voice.positions_file.save(positions.file()));
-        co_return result;
-    });
-
     answer("voice:play-test-sound", [&engine](auto&) {
         engine.play_test_sound();
         return Json();

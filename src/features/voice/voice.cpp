@@ -3,23 +3,10 @@
 #include "features/features.h"
 #include "features/program.h"
 #include "features/voice/strangers.h"
-#include "features/windows/windows.h"
 #include "session/mute.h"
 #include "session/voice_routing.h"
 
 namespace kq {
-namespace {
-
-constexpr const char* places_file = "spatial-3d.json";
-
-// What cannot be understood is kept aside.
-Json read_places(const fs::path& folder) {
-    return update_json_file(
-               folder, places_file, [](Json&) {}, [](const Json& file) { return file.is_object(); })
-        .value_or(Json());
-}
-
-}  // namespace
 
 Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& keyboard)
     : tabs(tabs_),
@@ -49,11 +36,6 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                         return store_voice_settings(folder, settings);
                     }),
       keys(tabs, engine, keyboard),
-      positions(read_places(tabs.data_dir)),
-      positions_file(tabs.runtime,
-                     [folder = tabs.data_dir](const Json& places) {
-                         return write_json_file(folder, places_file, places);
-                     }),
       recording(tabs.runtime, engine.recorder, tabs.data_dir) {
     tabs.voice = {.apply_routing =
                       [this](const VoiceRouting& routing) {
@@ -170,30 +152,32 @@ void Voice::set_factors(const Scope& owner, const std::string& unique_id, AudioF
 ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t client_id) const {
     ClientAudio audio;
     AudioFactors all;
+    StereoGains position;
     auto tab = tabs.find(connection_id);
     auto client = tab ? person(*tab, client_id) : nullptr;
     if (client) {
         auto unique_id = prop_text(*client, "client_unique_identifier");
         if (auto person = people.find(unique_id); person != people.end()) audio = person->second;
-        all.position = positions.gains(connection_id, client_id, prop_text(*client, "client_nickname"));
         if (auto others = factors.find(unique_id); others != factors.end())
             for (auto& wish : others->second.all()) {
                 all.volume *= wish.value.volume;
                 all.muted |= wish.value.muted;
-                all.position.left *= wish.value.position.left;
-                all.position.right *= wish.value.position.right;
             }
+        for (auto& place : places) {
+            auto gains = place(*tab, client_id, *client);
+            position.left *= gains.left;
+            position.right *= gains.right;
+        }
     }
     return {.volume = audio.volume.value_or(100) * all.volume,
             .muted = audio.muted.value_or(false) || all.muted,
             .latency_ms = audio.latency_ms.value_or(0),
-            .position = all.position};
+            .position = position};
 }
 
 void add_voice(Program& program) {
     auto& voice = program.keep<Voice>(program.router, program.tabs, program.audio, program.keyboard);
     program.last_tasks.push_back([&voice] { return voice.recording.finish(); });
-    program.windows.add({"dialog-spatial-3d", {760, 600}, {600, 460}, "window.spatial3d"});
 }
 
 }  // namespace kq

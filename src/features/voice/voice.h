@@ -1,6 +1,5 @@
 #pragma once
 
-#include "features/voice/positions.h"
 #include "features/voice/recording.h"
 #include "features/voice/talk_keys.h"
 #include "ipc/router.h"
@@ -14,7 +13,6 @@ namespace kq {
 struct AudioFactors {
     double volume = 1;
     bool muted = false;
-    StereoGains position;
 };
 
 // The user's voice on the open tabs: connects the engine with them, and answers the channels "voice:...".
@@ -33,6 +31,10 @@ class Voice {
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
     // Holds until the owner ends, or the user himself decides about that person.
     void set_factors(const Scope& owner, const std::string& unique_id, AudioFactors factors);
+    // Whoever puts people somewhere says here where they are heard. Asked for each packet; all of them count.
+    using Place =
+        std::function<StereoGains(const Tab& tab, std::uint16_t client_id, const PropertyMap& client)>;
+    std::vector<Place> places;
     // How a client is heard when all have had their say: his voice, and whatever else comes from him.
     ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;
 
@@ -40,8 +42,6 @@ class Voice {
     VoiceEngine engine;
     Saver<VoiceSettings> settings_file;
     TalkKeys keys;
-    Positions positions;
-    Saver<Json> positions_file;
     Recording recording;
 
   private:
@@ -54,7 +54,7 @@ class Voice {
     Json shown_state;
 };
 
-// Devices, settings, sounds and positions.
+// Devices, settings and sounds.
 void add_sound_requests(Router& router, Voice& voice);
 // Push-to-talk, whispers and hotkeys.
 void add_talk_key_requests(Router& router, Voice& voice);

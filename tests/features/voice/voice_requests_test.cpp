@@ -211,10 +211,7 @@ TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
 
 TEST_F(VoiceRequests, WhatWasNotStoredIsNotAnsweredWithOk) {
     fs::create_directory(folder.path / "audio-device-prefs.json");
-    fs::create_directory(folder.path / "spatial-3d.json");
     EXPECT_THAT(ask("set-auto-gain", true).get<std::string>(), testing::HasSubstr("nicht gespeichert"));
-    EXPECT_THAT(ask("set-spatial-state", {{"enabled", true}}).get<std::string>(),
-                testing::HasSubstr("error"));
 }
 
 TEST_F(VoiceRequests, HowAPersonIsHeardBelongsToHimAndNotToHisNumber) {
@@ -258,10 +255,9 @@ TEST_F(VoiceRequests, OthersChangeHowAPersonIsHeardUntilTheyGoOrTheUserDecides) 
     auto volume = [&] { return voice.audio_of("tab", 7).volume; };
     Scope game, silencer;
     choose(50);
-    voice.set_factors(game, "bob", {.volume = 0.5, .position = {1, 0.25f}});
+    voice.set_factors(game, "bob", {.volume = 0.5});
     voice.set_factors(silencer, "bob", {.muted = true});
     EXPECT_EQ(volume(), 25);
-    EXPECT_EQ(voice.audio_of("tab", 7).position, (StereoGains{1, 0.25f}));
     EXPECT_EQ(voice.audio_of("tab", 7).muted, true);
     silencer.end();
     EXPECT_EQ(voice.audio_of("tab", 7).muted, false);
@@ -272,16 +268,6 @@ TEST_F(VoiceRequests, OthersChangeHowAPersonIsHeardUntilTheyGoOrTheUserDecides) 
     EXPECT_EQ(volume(), 40) << "the last one holds";
     game.end();
     EXPECT_EQ(volume(), 80);
-}
-
-TEST_F(VoiceRequests, PositionsAreRememberedOnDisk) {
-    open_tab("tab");
-    Json clients = {{{"clientId", 7}, {"nickname", "Ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}};
-    EXPECT_EQ(ask("set-spatial-state", {{"enabled", true}, {"clients", clients}})["connection"], "tab");
-    EXPECT_EQ(next_event("voice:on-spatial-changed")["clients"], clients);
-    EXPECT_EQ(ask("get-spatial-state")["clients"], clients);
-    EXPECT_EQ(read_json_file(folder.path, "spatial-3d.json"),
-              Json({{"enabled", true}, {"placements", {{{"nickname", "ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}}));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "features/voice/positions.h"
+#include "features/spatial/positions.h"
 
 #include <gtest/gtest.h>
 
