@@ -44,8 +44,9 @@ export function ChannelList({ server, chosen, isMany = false }: ChannelListProps
   );
 }
 
-export function chosenIn(chosen: Chosen): string[] {
-  const ids = [...chosen.get()];
+// Without those that somebody has deleted meanwhile.
+export function chosenIn(server: Server, chosen: Chosen): string[] {
+  const ids = [...chosen.get()].filter((id) => server.tree.get(id));
   if (ids.length === 0) throw new Error(t('permissions.chooseChannel'));
   return ids;
 }
@@ -62,7 +63,7 @@ export function askChannel(
     content: <ChannelList server={server} chosen={chosen} />,
     buttons: [
       { label: t('common.cancel') },
-      { label: action, kind: 'primary', run: () => choose(chosenIn(chosen)[0]!) },
+      { label: action, kind: 'primary', run: () => choose(chosenIn(server, chosen)[0]!) },
     ],
   });
 }

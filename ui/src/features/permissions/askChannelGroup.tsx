@@ -37,7 +37,7 @@ export function askChannelGroup(server: Server, people: Receiver[]): void {
           const channelGroupId = group.get();
           if (!channelGroupId) throw new Error(t('channelGroups.choose'));
           const gifts = people.flatMap((person) =>
-            chosenIn(chosen).map((channelId) => ({ person, channelId })),
+            chosenIn(server, chosen).map((channelId) => ({ person, channelId })),
           );
           const give = oneByOne(
             gifts,
