@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { outcomeText } from '../backend/backend';
 
 // For forms: whether their work is going on, and why it has failed. `work` tells whether it has succeeded.
@@ -6,7 +6,15 @@ export function useWork(textOf = outcomeText) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
 
+  // The button that is disabled meanwhile loses the focus, and with it the dialog the Escape key.
+  const focused = useRef<Element | null>(null);
+  useEffect(() => {
+    if (busy || document.activeElement !== document.body) return;
+    if (focused.current instanceof HTMLElement) focused.current.focus();
+  }, [busy]);
+
   async function work(task: () => unknown): Promise<boolean> {
+    focused.current = document.activeElement;
     setBusy(true);
     setError('');
     try {
