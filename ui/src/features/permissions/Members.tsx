@@ -69,6 +69,7 @@ export function Members({ server, group }: MembersProps) {
         <SearchField
           label={t('permissions.addMember')}
           value={search}
+          isFirst
           onChange={setSearch}
           onEnter={() => {
             // Of several the user says which one: another Enter adds the first.
