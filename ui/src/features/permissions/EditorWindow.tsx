@@ -68,6 +68,8 @@ interface PagesProps {
   params: URLSearchParams;
 }
 
+const pause = 5_000; // milliseconds
+
 function Pages({ server, sections, params }: PagesProps) {
   const [page, setPage] = useState<PageName>(
     () => pageNames.find((name) => name === params.get('tab')) ?? 'server-group',
@@ -91,12 +93,17 @@ function Pages({ server, sections, params }: PagesProps) {
   });
   const values = editing.pages[page];
   const isConnected = useStore(server.status, ({ state }) => state === 'connected');
-  // Other administrators change things, too.
+  // Other administrators change things, too, and servers do not tell. Whoever sees an old value saves it with a tick.
   useEffect(() => {
+    if (!isConnected) return;
     const read = () => void values.read();
-    if (isConnected) read();
+    read();
     window.addEventListener('focus', read);
-    return () => window.removeEventListener('focus', read);
+    const timer = setInterval(() => document.visibilityState === 'visible' && read(), pause);
+    return () => {
+      window.removeEventListener('focus', read);
+      clearInterval(timer);
+    };
   }, [values, isConnected]);
   return (
     <Tabs
