@@ -6,12 +6,13 @@ namespace kq {
 namespace {
 
 constexpr std::uint64_t largest_body = 64 << 20, all_bodies = 256 << 20;
-constexpr int most_connections = 200;
+constexpr int most_connections = 200, most_attempts = 100;
 constexpr seconds patience_for_head{15}, patience_for_body{30}, patience_at_end{2};
 
 struct Service {
     Runtime& runtime;
     LocalServer::Answer answer;
+    LocalServer::Door door;
     int connections = 0;
     std::uint64_t held = 0;  // bytes of all bodies
 };
@@ -35,8 +36,9 @@ struct Share {
     std::uint64_t body = 0;
 };
 
-// The status that refuses the request, 0 = it is complete.
+// The status that refuses the request, 0 = it is complete, or its body does not matter.
 boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& reader, Share& share) {
+    auto& door = share.service->door;
     while (!reader.is_complete()) {
         bool body = reader.has_head();
         auto bytes = co_await stream.read(body ? 64 << 10 : 8 << 10,
@@ -44,6 +46,10 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
         if (!bytes) co_return bytes.error() == tcp_timeout ? 408 : 400;
         if (bytes->empty()) co_return 400;
         if (int status = reader.take(*bytes)) co_return status;
+        if (!body && reader.has_head() && !reader.is_complete() && door && !door(reader.request)) {
+            reader.request.body.clear();
+            co_return 0;
+        }
         if (!share.holds(reader.request.body.size())) co_return 503;
     }
     co_return 0;
@@ -90,12 +96,22 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
 
 }  // namespace
 
-Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, Answer answer) {
-    auto service = std::make_shared<Service>(runtime, std::move(answer));
-    return LocalServer(
-        TRY(TcpListener::listen(runtime, "127.0.0.1:" + std::to_string(port), [service](TcpStream stream) {
+Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door) {
+    auto service = std::make_shared<Service>(runtime, std::move(answer), std::move(door));
+    auto listen_at = [&](const std::string& host, std::uint16_t wanted) {
+        return TcpListener::listen(runtime, host + ":" + std::to_string(wanted), [service](TcpStream stream) {
             service->runtime.spawn(serve(service, std::move(stream)));
-        })));
+        });
+    };
+    // A browser looks for "localhost" at both addresses. Whoever had the other one would get what is meant
+    // for us, and that holds secrets.
+    for (int attempt = 1;; ++attempt) {
+        auto first = TRY(listen_at("127.0.0.1", port));
+        auto second = listen_at("[::1]", first.port());
+        if (second) return LocalServer(std::move(first), std::move(*second));
+        if (second.error().kind == failure::no_such_address) return LocalServer(std::move(first), {});
+        if (port != 0 || attempt == most_attempts) return std::unexpected(second.error());
+    }
 }
 
 }  // namespace kq

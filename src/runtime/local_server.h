@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "runtime/local_request.h"
@@ -29,14 +30,18 @@ struct LocalAnswer {
 class LocalServer {
   public:
     using Answer = std::function<Task<LocalAnswer>(LocalRequest)>;
+    // Whether somebody with this head may send a body at all; the others get the answer to an empty one.
+    using Door = std::function<bool(const LocalRequest& head)>;
 
     // Port 0 takes a free one.
-    static Result<LocalServer> listen(Runtime& runtime, std::uint16_t port, Answer answer);
+    static Result<LocalServer> listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door = {});
     std::uint16_t port() const { return listener.port(); }
 
   private:
-    explicit LocalServer(TcpListener listener) : listener(std::move(listener)) {}
+    LocalServer(TcpListener listener, std::optional<TcpListener> second)
+        : listener(std::move(listener)), second(std::move(second)) {}
     TcpListener listener;
+    std::optional<TcpListener> second;  // none where there is no IPv6
 };
 
 }  // namespace kq

@@ -121,8 +121,11 @@ Result<TcpListener> TcpListener::listen(Runtime& runtime, const std::string& add
     if (!error) state->acceptor.set_option(tcp::acceptor::reuse_address(true), error);
     if (!error) state->acceptor.bind(endpoint, error);
     if (!error) state->acceptor.listen(asio::socket_base::max_listen_connections, error);
-    if (error)
-        return fail(error.message(), error == asio::error::address_in_use ? failure::address_in_use : "");
+    if (error == asio::error::address_in_use) return fail(error.message(), failure::address_in_use);
+    if (error == boost::system::errc::address_not_available ||
+        error == asio::error::address_family_not_supported)
+        return fail(error.message(), failure::no_such_address);
+    if (error) return fail(error.message());
     state->wait();
     return TcpListener(std::move(state));
 }

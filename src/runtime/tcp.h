@@ -14,8 +14,9 @@ namespace kq {
 inline const Error tcp_timeout = make_error("failure.timeout");
 
 namespace failure {
-constexpr std::string_view address_in_use = "address-in-use";  // somebody else listens there
-}
+constexpr std::string_view address_in_use = "address-in-use";    // somebody else listens there
+constexpr std::string_view no_such_address = "no-such-address";  // this computer does not have it
+}  // namespace failure
 
 // A TCP connection, closed with the object. One task may read while another writes. Runtime thread only.
 // Addresses are in numbers: "192.0.2.1:30303" or "[2001:db8::1]:30303".

@@ -1,5 +1,7 @@
 #include "runtime/web_socket.h"
 
+#include <sys/socket.h>
+
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/use_awaitable.hpp>
@@ -49,7 +51,10 @@ Task<WebSocket> WebSocket::accept(Runtime& runtime, TcpStream tcp_stream, LocalR
     tcp::socket socket(runtime.io());
     ErrorCode error;
     int handle = std::move(tcp_stream).release();
-    if (handle >= 0) socket.assign(tcp::v4(), handle, error);
+    int family = AF_INET;
+    socklen_t size = sizeof family;
+    ::getsockopt(handle, SOL_SOCKET, SO_DOMAIN, &family, &size);
+    if (handle >= 0) socket.assign(family == AF_INET6 ? tcp::v6() : tcp::v4(), handle, error);
     if (handle < 0 || error) co_return fail("WebSocket: " + error.message());
     socket.set_option(tcp::no_delay(true), error);
 

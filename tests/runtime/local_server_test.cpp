@@ -88,11 +88,9 @@ struct LocalServerTest : testing::Test {
         });
         runtime.run();
     }
-    Task<TcpStream> connect() {
-        return TcpStream::connect(runtime, "127.0.0.1:" + std::to_string(server->port()), soon());
-    }
-    Task<std::string> ask(std::string request) {
-        auto stream = CO_TRY(co_await connect());
+    Task<std::string> ask(std::string request, std::string host = "127.0.0.1") {
+        auto stream =
+            CO_TRY(co_await TcpStream::connect(runtime, host + ":" + std::to_string(server->port()), soon()));
         CO_TRY(co_await stream.write(request, soon()));
         std::string answer;
         for (;;) {
@@ -127,6 +125,37 @@ TEST_F(LocalServerTest, AnswersEachRequestOnceAndAlsoEarlyOnesWhole) {
         // The other side is still sending what nobody will read.
         auto large = "POST / HTTP/1.1\r\nContent-Length: 99999999\r\n\r\n" + std::string(3'000'000, 'x');
         EXPECT_TRUE(CO_TRY(co_await ask(large)).starts_with("HTTP/1.1 413"));
+        co_return Result<>();
+    });
+}
+
+TEST_F(LocalServerTest, BothAddressesOfThisComputerLeadToIt) {
+    auto answer = [](LocalRequest request) -> Task<LocalAnswer> {
+        co_return LocalAnswer{.body = request.path()};
+    };
+    auto other = TcpListener::listen(runtime, "[::1]:0", [](TcpStream) {});
+    if (!other) GTEST_SKIP() << other.error().text;
+    EXPECT_EQ(LocalServer::listen(runtime, other->port(), answer).error().kind, failure::address_in_use);
+    server = *LocalServer::listen(runtime, 0, answer);
+    run([&]() -> Task<> {
+        for (auto host : {"127.0.0.1", "[::1]"})
+            EXPECT_TRUE(CO_TRY(co_await ask("GET /a HTTP/1.1\r\n\r\n", host)).ends_with("\r\n\r\n/a"));
+        co_return Result<>();
+    });
+}
+
+TEST_F(LocalServerTest, WhoeverMayNotSendABodyIsAnsweredWithoutIt) {
+    server = *LocalServer::listen(
+        runtime, 0,
+        [](LocalRequest request) -> Task<LocalAnswer> {
+            co_return LocalAnswer{.body = std::to_string(request.body.size())};
+        },
+        [](const LocalRequest& head) { return head.header("key") == "right"; });
+    run([&]() -> Task<> {
+        const std::string post = "POST / HTTP/1.1\r\nContent-Length: 30\r\nKey: ";
+        EXPECT_TRUE(CO_TRY(co_await ask(post + "wrong\r\n\r\nfirst")).ends_with("\r\n\r\n0"));
+        EXPECT_TRUE(
+            CO_TRY(co_await ask(post + "right\r\n\r\n" + std::string(30, 'x'))).ends_with("\r\n\r\n30"));
         co_return Result<>();
     });
 }

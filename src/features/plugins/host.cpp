@@ -270,15 +270,16 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         auto wanted =
             std::uint16_t(std::clamp<std::int64_t>(integer_at(arguments, "port").value_or(0), 0, 65535));
         auto port = std::make_shared<std::uint16_t>(wanted);
-        auto opened = LocalServer::listen(runtime, wanted,
-                                          [self = weak_from_this(), weak = std::weak_ptr(page),
-                                           port](LocalRequest request) -> Task<LocalAnswer> {
-                                              auto state = self.lock();
-                                              auto owner = weak.lock();
-                                              if (!state || !owner) co_return fail("Plugin not running");
-                                              co_return co_await state->serve_for_plugin(owner, *port,
-                                                                                         std::move(request));
-                                          });
+        auto opened = LocalServer::listen(
+            runtime, wanted,
+            [self = weak_from_this(), weak = std::weak_ptr(page),
+             port](LocalRequest request) -> Task<LocalAnswer> {
+                auto state = self.lock();
+                auto owner = weak.lock();
+                if (!state || !owner) co_return fail("Plugin not running");
+                co_return co_await state->serve_for_plugin(owner, *port, std::move(request));
+            },
+            is_for_this_computer);
         if (!opened) {
             std::string_view code = opened.error().kind == failure::address_in_use ? "EADDRINUSE" : "EACCES";
             return fail("listen " + std::string(code) + ": address already in use 127.0.0.1:" +
@@ -303,17 +304,26 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
 
     // ---- The page's own server
 
-    Task<LocalAnswer> serve(LocalRequest request) {
-        const std::string path = request.path();
+    // The page that the address belongs to. Others than its window do not learn that there is one.
+    PagePointer page_of(const LocalRequest& request) {
         constexpr std::string_view beginning = "/host/";
+        const std::string path = request.path();
         auto end = path.find('/', beginning.size());
-        if (!path.starts_with(beginning) || end == path.npos) co_return not_found();
+        if (!path.starts_with(beginning) || end == path.npos) return nullptr;
         auto page = find(path.substr(beginning.size(), end - beginning.size()));
-        if (!page || request.header("host") != page->host) co_return not_found();
-        if (auto origin = request.header("origin"); !origin.empty() && origin != page->origin)
-            co_return not_found();
+        auto origin = request.header("origin");
+        bool is_its_own =
+            page && request.header("host") == page->host && (origin.empty() || origin == page->origin);
+        return is_its_own ? page : nullptr;
+    }
+    static bool has_pass(const Page& page, const LocalRequest& request) {
+        return request.header("cookie").contains("pass=" + page.pass);
+    }
 
-        const std::string name = path.substr(end + 1);
+    Task<LocalAnswer> serve(LocalRequest request) {
+        auto page = page_of(request);
+        if (!page) co_return not_found();
+        const std::string name = request.path().substr(page->folder.size());
         if (name == "index.html") {
             if (std::exchange(page->is_loaded, true)) co_return not_found();
             auto text = program.page_file(name).value_or("");
@@ -322,7 +332,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             answer.headers["set-cookie"] = "pass=" + page->pass + "; HttpOnly; SameSite=Strict; Path=/host/";
             co_return answer;
         }
-        if (!request.header("cookie").contains("pass=" + page->pass)) co_return not_found();
+        if (!has_pass(*page, request)) co_return not_found();
         if (name == "rpc") co_return co_await serve_call(page, std::move(request.body));
         if (name == "socket" && request.wants_web_socket() && !page->socket)
             co_return LocalAnswer{
@@ -412,10 +422,16 @@ PluginHost::~PluginHost() {
 Result<PluginHost::Opened> PluginHost::open(PluginPage description) {
     if (!state->server)
         state->server = TRY(LocalServer::listen(
-            state->runtime, 0, [weak = std::weak_ptr(state)](LocalRequest request) -> Task<LocalAnswer> {
+            state->runtime, 0,
+            [weak = std::weak_ptr(state)](LocalRequest request) -> Task<LocalAnswer> {
                 auto kept = weak.lock();
                 if (!kept) co_return not_found();
                 co_return co_await kept->serve(std::move(request));
+            },
+            [weak = std::weak_ptr(state)](const LocalRequest& head) {
+                auto kept = weak.lock();
+                auto page = kept ? kept->page_of(head) : nullptr;
+                return page && State::has_pass(*page, head);
             }));
     auto page = std::make_shared<Page>(state->runtime, std::move(description));
     page->host = page->name + ".localhost:" + std::to_string(state->server->port());
