@@ -12,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/numbers.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "features/content/archives.h"
@@ -55,6 +56,16 @@ std::optional<int> early_end(pid_t process) {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
     return {};
+}
+
+// Another user of the computer could name our folder, too, and run for ever. The login belongs to a process
+// from its beginning, also when it gets the administrator's rights.
+bool is_ours(const fs::path& process) {
+    auto login = [](const fs::path& folder) { return read_file(folder / "loginuid").value_or(""); };
+    auto status = read_file(process / "status").value_or("");
+    auto user = status.substr(std::min(status.size(), status.find("\nUid:\t") + 6));
+    auto number = parse_integer<uid_t>(std::string_view(user).substr(0, user.find('\t')));
+    return (number == ::getuid() || number == 0U) && login(process) == login("/proc/self");
 }
 
 }  // namespace
@@ -119,7 +130,9 @@ bool is_at_work(const fs::path& folder) {
     std::error_code error;
     for (fs::directory_iterator process("/proc", error), end; !error && process != end;
          process.increment(error))
-        if (read_file(process->path() / "cmdline").value_or("").contains(folder.string() + "/")) return true;
+        if (read_file(process->path() / "cmdline").value_or("").contains(folder.string() + "/") &&
+            is_ours(process->path()))
+            return true;
     return false;
 }
 

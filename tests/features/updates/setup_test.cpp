@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <QCryptographicHash>
 #include <csignal>
@@ -107,6 +109,22 @@ TEST(Setup, RunsOnceTheSystemHasAgreed) {
     auto started = start_setup(home.path / "missing");
     ASSERT_FALSE(started);
     EXPECT_THAT(started.error().text, testing::HasSubstr("No such file"));
+}
+
+// Only root can play him.
+TEST(Setup, AnotherUserCannotPretendToBeOne) {
+    if (::getuid() != 0) GTEST_SKIP();
+    for (uid_t user : {0, 65534}) {
+        auto process = ::fork();
+        if (process == 0) {
+            if (::setuid(user) == 0) ::execl("/bin/sleep", "/tmp/new/setup", "9", nullptr);
+            ::_exit(1);
+        }
+        for (int i = 0; i < 100 && !is_at_work("/tmp/new"); ++i) ::usleep(user == 0 ? 10'000 : 1'000);
+        EXPECT_EQ(is_at_work("/tmp/new"), user == 0);
+        ::kill(process, SIGKILL);
+        ::waitpid(process, nullptr, 0);
+    }
 }
 
 }  // namespace
