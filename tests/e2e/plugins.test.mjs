@@ -145,7 +145,7 @@ export function openUi() {
   const main = await program.page('main');
   await ipc(main, 'plugins:enable', 'asker');
   await ipc(main, 'plugins:open-ui', 'asker');
-  await program.window('Pick songs');
+  await program.window('Plugin asker: Pick songs');
   await ipc(main, 'plugins:disable', 'asker');
-  await until('its end', () => !program.windows().some(({ title }) => title === 'Pick songs'));
+  await until('its end', () => !program.windows().some(({ title }) => title.includes('Pick songs')));
 });

@@ -7,17 +7,27 @@ namespace {
 
 constexpr const char* file = "plugin-permissions.json";
 
+Json note_of(const PluginManifest& manifest) {
+    auto permissions = Json::array();
+    for (auto& permission : manifest.permissions) permissions.push_back(trim(permission));
+    return permissions;
+}
+
 }  // namespace
 
+void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed) {
+    std::error_code error;
+    if (fs::exists(data_dir / file, error) || error) return;
+    auto notes = Json::object();
+    for (auto& plugin : installed)
+        if (plugin.enabled) notes[plugin.manifest.id] = note_of(plugin.manifest);
+    (void)write_json_file(data_dir, file, notes);
+}
+
 std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& data_dir,
-                                                               const InstalledPlugin& plugin) {
-    auto& manifest = plugin.manifest;
+                                                               const PluginManifest& manifest) {
     auto notes = read_json_file(data_dir, file);
     const bool is_known = member(notes, manifest.id) != nullptr;
-    if (!is_known && plugin.enabled) {
-        (void)agree_to_plugin(data_dir, manifest);
-        return {};
-    }
     auto agreed = texts_at(notes, manifest.id);
     std::vector<std::string> wanted;
     for (auto& permission : manifest.permissions)
@@ -28,13 +38,11 @@ std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& d
 }
 
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest) {
-    auto permissions = Json::array();
-    for (auto& permission : manifest.permissions) permissions.push_back(trim(permission));
     TRY(update_json_file(
         data_dir, file,
         [&](Json& notes) {
             if (notes.is_null()) notes = Json::object();
-            notes[manifest.id] = permissions;
+            notes[manifest.id] = note_of(manifest);
         },
         [](const Json& notes) { return notes.is_object(); }));
     return {};

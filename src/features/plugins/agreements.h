@@ -8,11 +8,14 @@ namespace kq {
 
 // What the user has agreed to is kept where no plugin can write. All may block.
 
+// Plugins that are switched on before there are any notes may go on. Whatever comes later waits for the user,
+// even if it has switched itself on.
+void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed);
+
 // What the user has not agreed to yet: all that a plugin asks for which he has never switched on, else what
-// is new in its manifest. None when it may start. One that is switched on without a note has been there
-// before there were any: it may, and gets one.
+// is new in its manifest. None when it may start.
 std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& data_dir,
-                                                               const InstalledPlugin& plugin);
+                                                               const PluginManifest& manifest);
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest);
 
 }  // namespace kq

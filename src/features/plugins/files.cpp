@@ -53,16 +53,9 @@ Result<fs::path> named_path(const PluginFiles& files, const Json& arguments, std
     return plugin_path(files.folder, text);
 }
 
-std::optional<Place> readable(const PluginFiles& files, const fs::path& path) {
-    if (auto real = real_path_within(files.folder, path)) return Place{path, *real};
-    for (const fs::path& picked : files.picked)
-        if (auto place = path_within(picked, path)) return Place{path, *place};
-    return {};
-}
-
 Result<Place> to_read(const PluginFiles& files, const Json& arguments, std::string_view key) {
     auto path = TRY(named_path(files, arguments, key));
-    if (auto place = readable(files, path)) return *place;
+    if (auto real = readable_place(files, path)) return Place{path, *real};
     return no_access(path);
 }
 
@@ -169,6 +162,13 @@ std::optional<std::string> from_strict_base64(std::string_view text) {
     return bytes;
 }
 
+std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path& path) {
+    if (auto real = real_path_within(files.folder, path)) return real;
+    for (const fs::path& picked : files.picked)
+        if (auto real = real_path_within(picked, path)) return real;
+    return {};
+}
+
 Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, const Json& arguments) {
     if (op == "fs.readFile") {
         auto place = TRY(to_read(files, arguments, "path"));
@@ -191,9 +191,9 @@ Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, co
     if (op == "fs.readdir") return list_folder(TRY(to_read(files, arguments, "path")));
     if (op == "fs.stat") return stat_record(TRY(to_read(files, arguments, "path")));
     if (op == "fs.exists") {
-        auto place = readable(files, TRY(named_path(files, arguments, "path")));
+        auto place = readable_place(files, TRY(named_path(files, arguments, "path")));
         std::error_code error;
-        return place && fs::exists(place->real, error);
+        return place && fs::exists(*place, error);
     }
     if (op == "fs.copyFile") {
         auto from = TRY(to_read(files, arguments, "from")), to = TRY(to_change(files, arguments, "to"));

@@ -18,6 +18,10 @@ struct PluginFiles {
     std::vector<fs::path> picked;
 };
 
+// Where it really is, if the plugin may read there: a link that leads out of its folder or of what was picked
+// is outside. May block.
+std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path& path);
+
 // Carries out "fs.readFile" and the like. Bytes travel as Base64. Blocks.
 //
 // Errors that have a code for plugins, like "ENOENT", have it as their `kind`.

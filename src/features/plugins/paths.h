@@ -13,11 +13,8 @@ namespace kq {
 // Where the text leads from the folder, without "." and ".."; an absolute one leaves it.
 fs::path plugin_path(const fs::path& folder, std::string_view text);
 
-// The path as a place in the base, which keeps its own spelling; none when it lies outside. The base itself
-// is within.
-std::optional<fs::path> path_within(const fs::path& base, const fs::path& path);
-
-// The same with links followed: what leaves the base by a link lies outside. The base itself may be one.
+// The path as a real place in the base, with links followed; none when it lies outside, also by a link. The
+// base itself is within, and may be a link.
 std::optional<fs::path> real_path_within(const fs::path& base, const fs::path& path);
 
 }  // namespace kq

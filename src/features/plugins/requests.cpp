@@ -33,8 +33,10 @@ struct PluginList {
     Task<std::vector<Entry>> read() const {
         co_return co_await program.runtime.on_pool([folder = plugins.folder(), data = program.data] {
             std::vector<Entry> entries;
-            for (auto& plugin : list_installed_plugins(folder)) {
-                auto wanted = new_plugin_permissions(data, plugin);
+            auto installed = list_installed_plugins(folder);
+            agree_to_earlier_plugins(data, installed);
+            for (auto& plugin : installed) {
+                auto wanted = new_plugin_permissions(data, plugin.manifest);
                 entries.push_back({std::move(plugin), std::move(wanted)});
             }
             return entries;

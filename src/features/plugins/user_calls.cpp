@@ -1,6 +1,8 @@
 #include "features/plugins/user_calls.h"
 
+#include "base/clean_text.h"
 #include "base/text.h"
+#include "features/plugins/paths.h"
 #include "features/windows/links.h"
 #include "runtime/turns.h"
 
@@ -16,11 +18,23 @@ struct UserCalls {
     Time links_end{};
 };
 
-// A folder to begin in, else only the name of the file.
-std::string start_of(std::string path) {
-    replace_all(path, "\\", "/");
-    std::error_code error;
-    return fs::is_directory(path, error) ? path : fs::path(path).filename().string();
+std::string start_of(const PluginFiles& files, std::string_view wanted, bool save) {
+    auto path = plugin_path(files.folder, wanted);
+    auto open_folder = [&](const fs::path& folder) {
+        auto place = readable_place(files, folder);
+        std::error_code error;
+        return place && fs::is_directory(*place, error) ? place : std::nullopt;
+    };
+    if (auto folder = open_folder(path)) return *folder;
+    auto folder = open_folder(path.parent_path()).value_or(files.folder);
+    return save ? folder / path.filename() : folder;
+}
+
+// The user always sees who asks.
+std::string title_of(const PluginManifest& plugin, const Json& arguments) {
+    auto title = without_steering(trimmed_text_at(arguments, "title"));
+    return "Plugin " + first_characters(without_steering(plugin.name), 60) +
+           (title.empty() ? "" : ": " + title);
 }
 
 std::vector<FileFilter> read_filters(const Json& arguments) {
@@ -40,7 +54,9 @@ std::vector<FileFilter> read_filters(const Json& arguments) {
 Task<Json> choose_files(Plugins& plugins, PluginCall call, bool save) {
     auto& plugin = *call.plugin;
     auto dialog = CO_TRY(co_await plugins.needs.runtime.on_pool(
-        [arguments = std::move(call.arguments), save] { return plugin_file_dialog(arguments, save); }));
+        [page = PluginPage{plugin.manifest, plugin.files}, arguments = std::move(call.arguments), save] {
+            return plugin_file_dialog(page, arguments, save);
+        }));
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
     if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
     dialog.window = plugin.window;
@@ -55,9 +71,8 @@ Task<Json> show_message(Plugins& plugins, PluginCall call) {
     auto& plugin = *call.plugin;
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
     if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
-    auto title = trimmed_text_at(call.arguments, "title");
     co_await plugins.needs.desktop.show_message({.window = plugin.window,
-                                                 .title = title.empty() ? plugin.manifest.name : title,
+                                                 .title = title_of(plugin.manifest, call.arguments),
                                                  .text = text_at(call.arguments, "message"),
                                                  .buttons = {"OK"}});
     co_return Json{{"response", 0}, {"checkboxChecked", false}};
@@ -65,7 +80,7 @@ Task<Json> show_message(Plugins& plugins, PluginCall call) {
 
 }  // namespace
 
-FileDialog plugin_file_dialog(const Json& arguments, bool save) {
+FileDialog plugin_file_dialog(const PluginPage& plugin, const Json& arguments, bool save) {
     auto properties = texts_at(arguments, "properties");
     auto has = [&](const char* name) { return std::ranges::find(properties, name) != properties.end(); };
     using Kind = FileDialog::Kind;
@@ -75,8 +90,8 @@ FileDialog plugin_file_dialog(const Json& arguments, bool save) {
                     : folders            ? Kind::folder
                     : several            ? Kind::open_several
                                          : Kind::open,
-            .title = trimmed_text_at(arguments, "title"),
-            .start = start_of(trimmed_text_at(arguments, "defaultPath")),
+            .title = title_of(plugin.manifest, arguments),
+            .start = start_of(plugin.files, trimmed_text_at(arguments, "defaultPath"), save),
             .filters = read_filters(arguments)};
 }
 

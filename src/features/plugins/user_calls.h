@@ -13,6 +13,7 @@ void serve_user_calls(Plugins& plugins);
 Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address);
 bool is_openable_url(std::string_view text);  // https, http or mailto
 
-FileDialog plugin_file_dialog(const Json& arguments, bool save);  // may block
+// May block. Whoever confirms it without thinking gives nothing away: it begins where the plugin may read.
+FileDialog plugin_file_dialog(const PluginPage& plugin, const Json& arguments, bool save);
 
 }  // namespace kq

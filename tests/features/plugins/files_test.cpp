@@ -10,7 +10,7 @@ namespace {
 struct PluginFilesTest : testing::Test {
     TemporaryFolder temporary;
     const fs::path root = fs::canonical(temporary.path), folder = root / "plugins/Demo";
-    PluginFiles files{folder, {root / "music"}};
+    PluginFiles files{folder, {root / "music", root / "linked"}};
 
     PluginFilesTest() {
         fs::create_directories(folder / "sub");
@@ -23,6 +23,9 @@ struct PluginFilesTest : testing::Test {
         fs::create_symlink(root, folder / "up");
         fs::create_symlink(root / "new.txt", folder / "future");
         fs::create_symlink("sub", folder / "inner");
+        fs::create_symlink(root / "secret.txt", root / "music/album/leak");
+        fs::create_symlink("b.txt", root / "music/album/same");
+        fs::create_symlink(root / "music/album", root / "linked");
     }
 
     // "ok" and the answer, or the code of the error.
@@ -59,6 +62,10 @@ TEST_F(PluginFilesTest, ReadAndWriteOnlyWhereThePluginMay) {
         {"future", "EACCES", "EACCES"},
         {(root / "music/album/b.txt").string(), "ok \"b2xk\"", "EACCES"},
         {(root / "music/../secret.txt").string(), "EACCES", "EACCES"},
+        {(root / "music/album/leak").string(), "EACCES", "EACCES"},
+        {(root / "music/album/same").string(), "ok \"b2xk\"", "EACCES"},
+        {(root / "linked/b.txt").string(), "ok \"b2xk\"", "EACCES"},
+        {(root / "linked/leak").string(), "EACCES", "EACCES"},
     };
     for (auto& [path, read, written] : cases) {
         EXPECT_EQ(call("fs.readFile", {{"path", path}}), read) << path;

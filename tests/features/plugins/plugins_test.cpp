@@ -212,6 +212,7 @@ TEST_F(PluginsTest, TheUserIsAskedAndWhatHePicksMayBeRead) {
         EXPECT_EQ(picked["value"], Json({{"canceled", false}, {"filePaths", {song.string()}}}));
         EXPECT_EQ(CO_TRY(co_await page.call_blocking("fs.readFile", read))["value"], "bGE=");
         EXPECT_EQ(desktop.file_dialogs.at(0).window, "plugin-host-1");
+        EXPECT_EQ(desktop.file_dialogs.at(0).title, "Plugin demo");
 
         for (auto url : {"file:///etc/passwd", "", "javascript:alert(1)"})
             EXPECT_EQ(CO_TRY(co_await page.call_blocking("shell.open", {{"url", url}}))["ok"], false);
@@ -223,21 +224,46 @@ TEST_F(PluginsTest, TheUserIsAskedAndWhatHePicksMayBeRead) {
 }
 
 TEST(PluginFileDialog, IsWhatThePluginAsksFor) {
-    TemporaryFolder folder;
-    auto dialog = [](Json arguments, bool save = false) { return plugin_file_dialog(arguments, save); };
+    auto dialog = [](Json arguments, bool save = false) {
+        return plugin_file_dialog({{.name = "De\nmo"}, {}}, arguments, save);
+    };
     using Kind = FileDialog::Kind;
     EXPECT_EQ(dialog({{"properties", {"openDirectory", "multiSelections"}}}).kind, Kind::several_folders);
     EXPECT_EQ(dialog({{"properties", {"openDirectory", 1}}}).kind, Kind::folder);
     EXPECT_EQ(dialog({{"properties", {"OpenDirectory"}}}).kind, Kind::open);
     EXPECT_EQ(dialog({{"properties", {"openDirectory"}}}, true).kind, Kind::save);
-    EXPECT_EQ(dialog({{"defaultPath", " " + folder.path.string()}}).start, folder.path.string());
-    EXPECT_EQ(dialog({{"defaultPath", "C:\\music\\a.wav"}}).start, "a.wav");
+    EXPECT_EQ(dialog({{"title", " Pick\na song "}}).title, "Plugin De mo: Pick a song");
     EXPECT_EQ(
         dialog(parse_json(R"({"filters": [{"name": "A", "extensions": ["png", "*"]}, {"extensions": []}, 1,
                                                  {"name": "B", "extensions": ["wav", 1]}]})")
                    .value())
             .filters,
         std::vector<FileFilter>({{"B", {"wav"}}}));
+}
+
+TEST(PluginFileDialog, BeginsWhereThePluginMayRead) {
+    TemporaryFolder temporary;
+    const auto root = fs::canonical(temporary.path), own = root / "demo", music = root / "music";
+    for (auto& folder : {own / "sounds", music / "old", root / "private"}) fs::create_directories(folder);
+    fs::create_symlink(root, own / "up");
+    const std::tuple<fs::path, fs::path, fs::path> cases[] = {
+        // asked for, to open, to save
+        {"", own, own},
+        {"a.txt", own, own / "a.txt"},
+        {"sounds\\a.txt", own / "sounds", own / "sounds/a.txt"},
+        {music / "old", music / "old", music / "old"},
+        {music / "a.wav", music, music / "a.wav"},
+        {root, own, own / root.filename()},
+        {root / "private/key", own, own / "key"},
+        {"up/private", own, own / "private"},
+        {"C:\\music\\a.wav", own, own / "a.wav"},
+    };
+    for (auto& [wanted, to_open, to_save] : cases)
+        for (bool save : {false, true})
+            EXPECT_EQ(
+                plugin_file_dialog({{}, {own, {music}}}, {{"defaultPath", wanted.string()}}, save).start,
+                (save ? to_save : to_open).string())
+                << wanted;
 }
 
 }  // namespace

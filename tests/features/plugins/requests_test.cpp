@@ -8,10 +8,10 @@ struct PluginRequestsTest : testing::Test, TestProgram {
     PluginRequestsTest() { add_plugins(program); }
 
     // Its script is missing, so that it never comes to a page.
-    void install(std::vector<std::string> permissions) {
-        EXPECT_TRUE(write_json_file(folder.path / "plugins/demo", "manifest.json",
-                                    {{"id", "demo"},
-                                     {"name", "Demo"},
+    void install(std::vector<std::string> permissions, const std::string& id = "demo") {
+        EXPECT_TRUE(write_json_file(folder.path / "plugins" / id, "manifest.json",
+                                    {{"id", id},
+                                     {"name", id},
                                      {"version", "1"},
                                      {"permissions", permissions},
                                      {"entry", "main.js"}}));
@@ -25,7 +25,9 @@ struct PluginRequestsTest : testing::Test, TestProgram {
 
 TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
     install({"voice.sound"});
-    EXPECT_TRUE(write_plugin_switch(folder.path / "plugins/demo", true));
+    install({}, "other");
+    for (auto id : {"demo", "other"}) EXPECT_TRUE(write_plugin_switch(folder.path / "plugins" / id, true));
+    EXPECT_FALSE(ask("plugins:list")->at(1).contains("newPermissions"));
     EXPECT_FALSE(entry().contains("newPermissions"));  // it was there before there were agreements
     install({" voice.sound ", "connection.move"});
     EXPECT_EQ(entry()["newPermissions"], Json({"connection.move"}));
@@ -70,6 +72,17 @@ TEST_F(PluginRequestsTest, OneThatHasChangedStartsAnewOrAsks) {
     EXPECT_TRUE(ask("plugins:open-folder", {}));
     EXPECT_THAT(desktop.opened_with_system, testing::ElementsAre((folder.path / "plugins/demo").string(),
                                                                  (folder.path / "plugins").string()));
+}
+
+TEST_F(PluginRequestsTest, OneThatHasSwitchedItselfOnWaitsForTheUser) {
+    ask("plugins:list");
+    install({});
+    EXPECT_TRUE(write_plugin_switch(folder.path / "plugins/demo", true));
+    EXPECT_EQ(entry()["newPermissions"], Json::array());
+    EXPECT_EQ(error_of("plugins:open-ui"), "Plugin not running: demo");
+    handle_window_event(windows, {.kind = WindowEvent::Kind::page_loaded, .window = "main"});
+    runtime.run_for(seconds(1));
+    EXPECT_FALSE(entry().contains("error"));  // nobody has tried
 }
 
 TEST_F(PluginRequestsTest, RefusesWhatIsNotThere) {
