@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "features/features.h"
 #include "features/plugins/agreements.h"
+#include "features/plugins/connection_calls.h"
 #include "features/plugins/news.h"
 #include "features/plugins/user_calls.h"
 #include "features/program.h"
@@ -171,6 +172,7 @@ void add_plugins(Program& program) {
                                              }});
     serve_user_calls(plugins);
     serve_news(plugins, program.tabs);
+    serve_connection_calls(plugins, program.tabs);
 
     const PluginList list{program, plugins};
     plugins.changed = [list] { list.tell(); };

@@ -1,0 +1,124 @@
+#include "features/plugins/connection_calls.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "protocol/password.h"
+#include "session/node_ids.h"
+
+namespace kq {
+namespace {
+
+std::string plain(std::string_view text) {
+    return lower(trim(text));
+}
+
+Json list_connections(const TabRegistry& tabs) {
+    auto list = Json::array();
+    for (auto& tab : tabs.tabs) {
+        auto& session = tab->session;
+        list.push_back({{"connectionId", session.id},
+                        {"address", session.address},
+                        {"label", session.label.empty() ? session.server_name : session.label},
+                        {"connected", session.is_connected()},
+                        {"active", tabs.active == session.id}});
+    }
+    return list;
+}
+
+Json state_of(const Session& session) {
+    Json state{{"connected", session.is_connected()},
+               {"address", session.address},
+               {"connectionId", session.id},
+               {"nickname", nullptr},
+               {"channelId", nullptr}};
+    if (!session.is_connected() || session.own_clid < 1 || session.own_cid < 1) return state;
+    state["channelId"] = channel_node_id(session.own_cid);
+    auto own = session.clients.find(session.own_clid);
+    auto name = own ? prop_text(*own, "client_nickname") : "";
+    if (name.empty()) name = session.nickname;
+    if (!name.empty()) state["nickname"] = name;
+    return state;
+}
+
+// Whoever is called so, else the first one with that in his name.
+Json find_client(const Session& session, std::string_view wanted) {
+    auto query = plain(wanted);
+    Json similar;
+    if (query.empty()) return similar;
+    for (auto& client : session.clients) {
+        if (client.id < 1 || prop_text(client.properties, "client_type") == "1") continue;  // no person
+        auto name = prop_text(client.properties, "client_nickname");
+        if (name.empty()) name = std::to_string(client.id);
+        Json match{{"clientId", client.id}, {"nickname", name}};
+        if (plain(name) == query) return match;
+        if (similar.is_null() && plain(name).contains(query)) similar = std::move(match);
+    }
+    return similar;
+}
+
+Result<Parameters> move_of(const Session& session, const Json& arguments) {
+    auto channel = integer_at(arguments, "channelId");
+    if (!channel) channel = parse_integer(bare_channel_id(trimmed_text_at(arguments, "channelId")));
+    if (channel.value_or(0) < 1) return fail("Ungültige Channel-ID");
+    Parameters move{{"clid", std::to_string(session.own_clid)}, {"cid", std::to_string(*channel)}};
+    if (auto password = text_at(arguments, "password"); !password.empty())
+        move.emplace_back("cpw", hash_password(password));
+    return move;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<Tab>> tab_of_call(const TabRegistry& tabs, const Json& arguments) {
+    auto wanted = trimmed_text_at(arguments, "connectionId");
+    if (wanted.empty()) {
+        if (auto tab = tabs.active_tab()) return tab;
+        return fail("Nicht mit einem Server verbunden");
+    }
+    if (auto tab = tabs.find(wanted)) return tab;
+    std::shared_ptr<Tab> found;
+    for (auto& tab : tabs.tabs) {
+        if (plain(tab->session.address) != lower(wanted) && plain(tab->session.label) != lower(wanted))
+            continue;
+        if (found) return fail("Mehrere Verbindungen für „" + wanted + "“ — connectionId angeben");
+        found = tab;
+    }
+    if (!found) return fail("Verbindung nicht gefunden: " + wanted);
+    return found;
+}
+
+Task<Json> call_connection(TabRegistry& tabs, std::string op, Json arguments) {
+    if (op == "connection.list") co_return list_connections(tabs);
+    auto found = tab_of_call(tabs, arguments);
+    if (!found && op == "connection.state" && trimmed_text_at(arguments, "connectionId").empty()) {
+        auto nowhere = state_of(Session());
+        nowhere["connectionId"] = nullptr;
+        co_return nowhere;
+    }
+    auto tab = CO_TRY(std::move(found));
+    auto& session = tab->session;
+    if (op == "connection.state") co_return state_of(session);
+    if (op == "connection.findClient") co_return find_client(session, text_at(arguments, "name"));
+    if (op == "connection.serverUid") {
+        std::string id(trim(session.server_uid));
+        co_return id.empty() ? Json() : Json(id);
+    }
+    if (op == "connection.move") {
+        auto move = CO_TRY(move_of(session, arguments));
+        CO_TRY(co_await send_request(tab, "clientmove", std::move(move)));
+    } else {
+        auto nickname = text_at(arguments, "nickname");
+        if (trim(nickname).empty()) co_return fail("Nickname fehlt");
+        CO_TRY(co_await send_request(tab, "clientupdate", {{"client_nickname", nickname}}));
+    }
+    co_return Json();
+}
+
+void serve_connection_calls(Plugins& plugins, TabRegistry& tabs) {
+    for (std::string op : {"connection.list", "connection.state", "connection.serverUid",
+                           "connection.findClient", "connection.move", "connection.nickname"})
+        plugins.serve(op, [&tabs, op](PluginCall call) {
+            return call_connection(tabs, op, std::move(call.arguments));
+        });
+}
+
+}  // namespace kq

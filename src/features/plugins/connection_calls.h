@@ -1,0 +1,17 @@
+#pragma once
+
+#include "features/plugins/plugins.h"
+#include "session/registry.h"
+
+namespace kq {
+
+// Calls about the servers that the user is on: "connection.list" and its like. A plugin moves and renames
+// only the user himself.
+void serve_connection_calls(Plugins& plugins, TabRegistry& tabs);
+Task<Json> call_connection(TabRegistry& tabs, std::string op, Json arguments);
+
+// The tab that a call is about: the one whose id, address or label it gives as "connectionId", else the
+// active one.
+Result<std::shared_ptr<Tab>> tab_of_call(const TabRegistry& tabs, const Json& arguments);
+
+}  // namespace kq
