@@ -104,6 +104,7 @@ Services read_services(const Json& settings) {
     const char* variable = std::getenv("TALVORI_NEWS_TICKER_URL");
     auto news = without_end(variable ? variable : "");
     return {.forum = address("forum"),
+            .forum_keys = table ? text_at(*table, "forumKeys") : "",
             .server_list = address("serverList"),
             .updates = address("updates"),
             .news = news.empty() ? address("news") : news,

@@ -61,6 +61,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     ConnectOptions options;
 
     std::shared_ptr<LiveWire> wire;
+    ForumIdentity forum_identity;
     std::string server_key;  // that we rely on; "" before the first visit
     bool admitted = false;   // the server takes requests
     bool has_left = false;
@@ -98,13 +99,12 @@ Task<> Connection::run() {
             finish_disconnect(*tab, TabState::error, failure);
             break;
         }
-        if (failure.kind == refusal::forum_identity && !options.forum_data.empty()) {
+        if (failure.kind == refusal::forum_identity && options.with_forum_identity) {
             log_event(*tab,
                       "Die Forum-Identität wurde vom Server nicht angenommen – verbinde mit der normalen "
                       "Identität …",
                       "warn");
-            options.forum_data.clear();
-            options.forum_proof.clear();
+            options.with_forum_identity = false;
             continue;
         }
         auto level = required_security_level(failure);
@@ -190,6 +190,10 @@ Task<> Connection::connect() {
     auto address = CO_TRY(co_await connections.resolve(options.address));
     if (has_left) co_return fail("Getrennt");
     tab->session.found_at = address;
+    forum_identity = options.with_forum_identity ? co_await connections.forum_identity() : ForumIdentity();
+    if (has_left) co_return fail("Getrennt");
+    if (options.with_forum_identity && forum_identity.data.empty())
+        log_info("forum identity requested but no usable forum login: connecting with the normal identity");
     wire = CO_TRY(LiveWire::open(connections, tab, address, options.identity, server_key));
     while (!wire->is_open() && !wire->end()) co_await wire->wait_for_news();
     if (wire->end()) co_return std::unexpected(*wire->end());
@@ -294,8 +298,8 @@ Task<> Connection::log_in() {
                      {"client_default_channel", channel},
                      {"client_default_channel_password", channel_proof},
                      {"client_default_token", options.privilege_key},
-                     {"client_forum_data", options.forum_data}};
-    wire->forum_proof = options.forum_proof;
+                     {"client_forum_data", forum_identity.data}};
+    wire->forum_proof = forum_identity.proof;
     auto reply = co_await answer(wire->begin_request("clientinit", std::move(login)), "clientinit");
     if (!reply) {
         auto kind = reply.error().kind;

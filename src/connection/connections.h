@@ -15,6 +15,11 @@ namespace failure {
 constexpr std::string_view nobody_there = "nobody-there";
 }
 
+// Who the user is on the maker's forum, signed by it; empty = he does not say.
+struct ForumIdentity {
+    std::string data, proof;
+};
+
 // What it takes to reach a server and to log in there.
 struct ConnectOptions {
     std::string address;  // as the user entered it
@@ -27,7 +32,7 @@ struct ConnectOptions {
     Identity identity;
     std::string hardware_id;
     std::string client_version;
-    std::string forum_data, forum_proof;  // the user's forum identity; empty = none
+    bool with_forum_identity = false;
     std::string quit_message;
 };
 
@@ -46,6 +51,10 @@ struct Connections {
     std::function<Task<std::string>(std::string address)> resolve;
     std::function<Result<DatagramSender>(const std::string& address, DatagramReceiver, NobodyThere)>
         open_socket;
+
+    // Asked before each login that wants it: it ages.
+    std::function<boost::asio::awaitable<ForumIdentity>()> forum_identity =
+        []() -> boost::asio::awaitable<ForumIdentity> { co_return ForumIdentity(); };
 
     // Keeps the better key offset of a stored identity. Called on the pool.
     std::function<Result<>(const std::string& identity_id, const Identity&)> store_identity;

@@ -77,8 +77,9 @@ Task<> ServerNicknames::refresh(bool force) {
         request.headers.emplace_back("If-None-Match", etag.starts_with("W/") ? etag : '"' + etag + '"');
     auto answer = co_await http(std::move(request));
     if (!answer)
-        co_return answer.error() == http_timeout ? fail("failure.nicknameSlow")
-                                                 : std::unexpected(answer.error());
+        co_return answer.error() == http_timeout
+            ? fail("failure.serviceSlow", {{"service", make_error("failure.nicknameService")}})
+            : std::unexpected(answer.error());
     if (answer->status == 304) {
         fetched_at = unix_milliseconds();
         co_return Result<>();

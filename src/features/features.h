@@ -15,6 +15,7 @@ Feature add_chat;           // text messages and the pictures in them
 Feature add_editing;        // the forms for servers and channels
 Feature add_extensions;     // the catalog of themes and sound packs
 Feature add_files;          // the files of channels
+Feature add_forum;          // the account at the maker's forum, and its badges
 Feature add_icons;          // of servers, channels, groups and people
 Feature add_info;           // what is known of servers, channels and people
 Feature add_lifetime;       // start, second start and end of the program

@@ -623,8 +623,11 @@ TEST_F(ConnectionsTest, AForumIdentityIsProvenAndLeftOutWhenTheServerRejectsIt) 
             server->refusals["clientinit"] = {1, "forum identity rejected"};
         if (text.starts_with("channellist")) server->tell(client, "handshakeidentityproof message=who");
     };
-    connect({.forum_data = "false", .forum_proof = "forged"}, "a");
-    connect({.forum_data = "true", .forum_proof = "signed"}, "b");
+    ForumIdentity identity{"false", "forged"};
+    connections.forum_identity = [&]() -> boost::asio::awaitable<ForumIdentity> { co_return identity; };
+    connect({.with_forum_identity = true}, "a");
+    identity = {"true", "signed"};
+    connect({.with_forum_identity = true}, "b");
     EXPECT_THAT(heard, Not(Contains(HasSubstr("forged"))));
     EXPECT_THAT(heard, Contains(HasSubstr("handshakeindentityproof proof=signed")));
 }

@@ -37,9 +37,9 @@ void add_admin_requests(Router& router, TabRegistry& tabs) {
 
 void add_admin(Program& program) {
     add_admin_requests(program.router, program.tabs);
-    add_nickname_requests(program.router, program.keep<OwnNicknames>(
-                                              program.runtime, program.http, program.get<ServerNicknames>(),
-                                              program.data, program.services.nicknames));
+    add_nickname_requests(program.router,
+                          program.keep<OwnNicknames>(program.http, program.get<ServerNicknames>(),
+                                                     program.get<AccountFile>(), program.services.nicknames));
     Windows& windows = program.windows;
     windows.add({"dialog-ban-list", {980, 640}, {680, 420}, "window.banList"});
     windows.add({"dialog-client-db", {980, 640}, {680, 420}, "window.clientDb"});

@@ -3,57 +3,23 @@
 #include "base/numbers.h"
 #include "base/settings.h"
 #include "base/text.h"
-#include "base/web_address.h"
+#include "features/forum/service.h"
 
 namespace kq {
 namespace {
 
-constexpr const char* file_with_login = "forum.json";
-
-// "" = he is not logged in. It opens his whole account: it goes to the service alone, and nowhere in clear.
-std::string login_key(const Json& forum) {
-    auto usual = {trimmed_text_at(forum, "token"), trimmed_text_at(forum, "authKey")};
-    for (auto& key : usual)
-        if (!key.empty()) return key;
-    if (auto raw = member(forum, "raw"))
-        for (auto name : {"auth-key", "auth_key", "key"})
-            if (auto key = trimmed_text_at(*raw, name); !key.empty()) return key;
-    return "";
-}
-
-// On this computer a stand-in may do without.
-std::unexpected<Error> failed(const Json& answer, Error otherwise) {
-    for (auto key : {"error", "message"})
-        if (auto text = text_at(answer, key); !text.empty()) return fail(text);
-    return std::unexpected(std::move(otherwise));
-}
-
 Task<Json> call(const OwnNicknames& own, Json question) {
-    auto forum = co_await own.runtime.on_pool(
-        [folder = own.data_dir] { return read_json_file(folder, file_with_login); });
-    auto key = login_key(*forum);
-    if (key.empty()) co_return fail("failure.nicknameLogin");
-    if (std::ranges::any_of(key, [](unsigned char c) { return c <= ' ' || c >= 127; }))
-        co_return fail("failure.nicknameLoginDamaged");
+    auto account = co_await own.account.read();
+    if (!account || account->key.empty()) co_return fail("failure.nicknameLogin");
     auto url = CO_TRY(service_url(own.service, "/api/server-nickname.php"));
-    if (!is_secret_way(url)) co_return fail("failure.nicknameSecure");
-
-    auto answer = co_await own.http({.url = url,
-                                     .headers = {{"Content-Type", "application/json"},
-                                                 {"Accept", "application/json"},
-                                                 {"X-Forum-Auth", key},
-                                                 {"Authorization", "Bearer " + key}},
-                                     .body = json_text(question),
-                                     .timeout = seconds(8)});
-    if (!answer)
-        co_return answer.error() == http_timeout ? fail("failure.nicknameSlow")
-                                                 : std::unexpected(answer.error());
-    auto status = " (" + std::to_string(answer->status) + ")";
-    auto body = parse_json(answer->body.empty() ? "{}" : answer->body);
-    if (!body) co_return fail("failure.nicknameAnswer", {{"status", status}});
-    if (answer->status >= 400 && !flag_at(*body, "ok"))
-        co_return failed(*body, make_error("failure.nicknameError", {{"status", status}}));
-    co_return *body;
+    auto request = CO_TRY(question_with_key(url, account->key, question));
+    request.timeout = seconds(8);
+    auto name = make_error("failure.nicknameService");
+    auto answer = CO_TRY(co_await ask_service(own.http, std::move(request), name));
+    if (answer.status >= 400 && !flag_at(answer.body, "ok"))
+        co_return refused(answer.body, make_error("failure.serviceError",
+                                                  {{"service", name}, {"status", answer.status_text()}}));
+    co_return answer.body;
 }
 
 Json nickname_record(const Json& item) {
@@ -71,7 +37,7 @@ Json nickname_record(const Json& item) {
 
 Task<Json> list(const OwnNicknames& own) {
     auto answer = CO_TRY(co_await call(own, {{"action", "list"}}));
-    if (!flag_at(answer, "ok")) co_return failed(answer, make_error("failure.nicknamesNotLoaded"));
+    if (!flag_at(answer, "ok")) co_return refused(answer, make_error("failure.nicknamesNotLoaded"));
     Json items = Json::array();
     if (auto all = member(answer, "items"); all && all->is_array())
         for (auto& item : *all)
@@ -85,7 +51,7 @@ Task<Json> list(const OwnNicknames& own) {
 // The service has taken a change, so everybody's directory is another one now.
 Task<Json> changed(const OwnNicknames& own, Json question, const char* failure) {
     auto answer = CO_TRY(co_await call(own, question));
-    if (!flag_at(answer, "ok")) co_return failed(answer, make_error(failure));
+    if (!flag_at(answer, "ok")) co_return refused(answer, make_error(failure));
     if (question.contains("host"))
         (void)co_await own.directory.remember(question["nickname"],
                                               {question["host"], question["port"], question["target_type"]});

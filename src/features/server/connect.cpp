@@ -1,5 +1,4 @@
 #include "base/files.h"
-#include "base/log.h"
 #include "base/moment.h"
 #include "base/settings.h"
 #include "base/text.h"
@@ -142,7 +141,8 @@ void add_connect_request(Router& router, Connections& connections, std::string c
                                .default_channel = request.text("defaultChannel"),
                                .default_channel_password = request.text("channelPassword"),
                                .privilege_key = request.text("privilegeKey"),
-                               .client_version = client_version};
+                               .client_version = client_version,
+                               .with_forum_identity = request.flag("useForumIdentity")};
         if (options.address.empty()) co_return fail("failure.addressMissing");
         if (options.nickname.empty()) options.nickname = "Talvori KQ";
         // The user has seen that the server has another key now, and wants to go there all the same.
@@ -161,10 +161,6 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         options.identity = stored.identity.identity;
         options.hardware_id = text_at(stored.settings, "hwid");
         options.quit_message = text_at(stored.settings, "quitMessage");
-        if (request.flag("useForumIdentity"))
-            log_info(
-                "forum identity requested but no usable forum login: connecting with the normal "
-                "identity");
 
         auto label = choose_label(request.payload, stored.bookmarks, options.address);
         if (auto old = registry.find(lost); old && is_same_server(old->session.address, options.address)) {

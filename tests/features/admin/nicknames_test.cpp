@@ -21,7 +21,8 @@ struct NicknamesTest : testing::Test, TestProgram {
         co_return answer;
     };
     ServerNicknames directory{runtime, http, folder.path, "https://names.example.org"};
-    OwnNicknames own{runtime, http, directory, folder.path, "https://names.example.org"};
+    AccountFile account{runtime, folder.path};
+    OwnNicknames own{http, directory, account, "https://names.example.org"};
 
     NicknamesTest() { add_nickname_requests(router, own); }
     void log_in(Json forum = {{"token", " secret "}}) {

@@ -1,0 +1,81 @@
+#include "features/forum/account.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "features/forum/signed_data.h"
+
+namespace kq {
+namespace {
+
+const Json& part(const Json& file, std::string_view name) {
+    static const Json nothing;
+    auto found = member(file, name);
+    return found ? *found : nothing;
+}
+
+bool is_premium(const Json& facts) {
+    for (const Json& group : part(facts, "user_groups"))
+        if (group == 5 || group == "5") return true;
+    return flag_at(facts, "is_premium");
+}
+
+}  // namespace
+
+std::string login_key_in(const Json& file) {
+    auto key = first_text(file, {"token", "authKey"});
+    return key.empty() ? first_text(part(file, "raw"), {"auth-key", "auth_key", "key"}) : key;
+}
+
+void set_login_key(Json& file, const std::string& key) {
+    for (auto name : {"token", "authKey"}) file.erase(name);
+    auto& raw = file["raw"];
+    if (!raw.is_object()) raw = Json::object();
+    for (auto name : {"auth-key", "auth_key", "key"}) raw[name] = key;
+}
+
+std::optional<ForumAccount> read_forum_account(Json file) {
+    if (!file.is_object()) return {};
+    ForumAccount account{
+        .key = login_key_in(file), .data = text_at(file, "forumData"), .proof = text_at(file, "forumProof")};
+    if (!trim(account.data).starts_with('{'))
+        account.data = unpack_signed_data(text_at(part(file, "raw"), "raw"));
+    account.facts = parse_json(account.data).value_or(Json());
+    account.file = std::move(file);
+    return account;
+}
+
+std::string ForumAccount::name() const {
+    return optional_text_at(facts, "user_name").value_or(text_at(part(file, "identity"), "username"));
+}
+
+std::int64_t ForumAccount::id() const {
+    auto id = integer_at(facts, "user_id");
+    if (!id) id = parse_integer(text_at(facts, "user_id"));
+    return id ? *id : integer_at(part(file, "identity"), "userId").value_or(0);
+}
+
+bool ForumAccount::is_staff() const {
+    return flag_at(facts, "is_staff");
+}
+
+std::optional<std::int64_t> ForumAccount::signed_at() const {
+    return lenient_integer_at(facts, "data_age");
+}
+
+Json forum_user(const ForumAccount& account, const Json& shown_badges) {
+    Json user{{"username", account.name()},
+              {"userId", account.id()},
+              {"verified", true},
+              {"isStaff", account.is_staff()},
+              {"isPremium", is_premium(account.facts)},
+              {"badges", shown_badges}};
+    for (auto name : {"email", "user_email", "mail", "user_mail", "e_mail"})
+        if (auto mail = trimmed_text_at(account.facts, name); mail.contains('@')) {
+            user["email"] = mail;
+            break;
+        }
+    if (auto avatar = text_at(account.facts, "avatar_url"); !trim(avatar).empty()) user["avatarUrl"] = avatar;
+    return user;
+}
+
+}  // namespace kq

@@ -1,0 +1,66 @@
+#include "features/forum/account_file.h"
+
+#include <sys/stat.h>
+
+#include "base/log.h"
+
+namespace kq {
+namespace {
+
+constexpr std::string_view file_name = "forum.json";
+
+}  // namespace
+
+// A file that cannot be read, or is half written, says nothing: a logout would cost the user his badges.
+AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last) {
+    struct stat file{};
+    auto path = data_dir / file_name;
+    if (::stat(path.c_str(), &file) != 0) return {{}, errno == ENOENT ? std::optional(Json()) : std::nullopt};
+    Stamp stamp{std::int64_t(file.st_ino), file.st_size,
+                file.st_ctim.tv_sec * 1'000'000'000 + file.st_ctim.tv_nsec};
+    if (stamp == last) return {stamp, {}};
+    auto text = read_file(path, 4 << 20);
+    auto content = text ? parse_json(*text) : std::unexpected(text.error());
+    // A parser's words would have a piece of the file.
+    if (!content) log_warning("[forum] the account cannot be read" + (text ? "" : ": " + text.error().text));
+    return {stamp, content ? std::optional(std::move(*content)) : std::nullopt};
+}
+
+boost::asio::awaitable<void> AccountFile::refresh() {
+    auto seen = co_await runtime.on_pool(
+        [folder = data_dir, last = stamp.value_or(Stamp())] { return look(folder, last); });
+    bool is_first = !stamp;
+    stamp = seen->stamp;
+    if (!seen->content) co_return;
+    auto found = read_forum_account(std::move(*seen->content));
+    if (found == account) co_return;
+    account = std::move(found);
+    if (!is_first) changes.tell();
+}
+
+boost::asio::awaitable<std::optional<ForumAccount>> AccountFile::read() {
+    auto turn = co_await turns.take(runtime);
+    co_await refresh();
+    co_return account;
+}
+
+Task<> AccountFile::store(Json file) {
+    auto written = co_await runtime.on_pool(
+        [folder = data_dir, file = std::move(file)] { return write_json_file(folder, file_name, file); });
+    co_await refresh();
+    co_return written;
+}
+
+Task<> AccountFile::write(Json file) {
+    auto turn = co_await turns.take(runtime);
+    co_return co_await store(std::move(file));
+}
+
+Task<> AccountFile::replace(ForumAccount old, Json file) {
+    auto turn = co_await turns.take(runtime);
+    co_await refresh();
+    if (account != old) co_return Result<>();
+    co_return co_await store(std::move(file));
+}
+
+}  // namespace kq

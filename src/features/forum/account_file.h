@@ -1,0 +1,46 @@
+#pragma once
+
+#include "base/files.h"
+#include "features/forum/account.h"
+#include "runtime/changes.h"
+#include "runtime/turns.h"
+
+namespace kq {
+
+// The only one who reads and writes "forum.json". The file may change by itself, so every look at it is a
+// fresh one. Runtime thread only.
+class AccountFile {
+  public:
+    AccountFile(Runtime& runtime, fs::path data_dir) : runtime(runtime), data_dir(std::move(data_dir)) {}
+
+    // none when nobody is logged in.
+    boost::asio::awaitable<std::optional<ForumAccount>> read();
+    const std::optional<ForumAccount>& last() const { return account; }  // as it was then
+    Task<> write(Json file);  // null = nobody is logged in any more
+    // The same, unless somebody has logged in or out since `old` was read.
+    Task<> replace(ForumAccount old, Json file);
+
+    Changes changes;  // after the first look: another account, newer data, or nobody
+
+  private:
+    // Tells one state of a file from the next.
+    struct Stamp {
+        std::int64_t inode = 0, size = 0, time = 0;
+        bool operator==(const Stamp&) const = default;
+    };
+    struct Look {
+        Stamp stamp;
+        std::optional<Json> content;  // none = as before
+    };
+    static Look look(const fs::path& data_dir, const Stamp& last);
+    boost::asio::awaitable<void> refresh();
+    Task<> store(Json file);
+
+    Runtime& runtime;
+    const fs::path data_dir;
+    Turns turns{1};  // nobody reads while another one writes
+    std::optional<Stamp> stamp;
+    std::optional<ForumAccount> account;
+};
+
+}  // namespace kq

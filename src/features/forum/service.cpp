@@ -1,0 +1,42 @@
+#include "features/forum/service.h"
+
+#include "base/text.h"
+#include "base/web_address.h"
+
+namespace kq {
+
+Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name) {
+    if (!is_secret_way(question.url)) co_return fail("failure.serviceNotSecret", {{"service", name}});
+    question.redirects = 0;
+    question.body_limit = 1 << 20;
+    auto answer = co_await http(std::move(question));
+    if (!answer)
+        co_return answer.error() == http_timeout ? fail("failure.serviceSlow", {{"service", name}})
+                                                 : std::unexpected(answer.error());
+    ServiceAnswer read{.status = answer->status};
+    auto text = trim(answer->body);
+    auto body = parse_json(text.empty() ? "{}" : text);
+    if (!body) co_return fail("failure.serviceAnswer", {{"service", name}, {"status", read.status_text()}});
+    read.body = std::move(*body);
+    co_return read;
+}
+
+Result<HttpRequest> question_with_key(std::string url, const std::string& key, const Json& body) {
+    if (std::ranges::any_of(key, [](unsigned char c) { return c <= ' ' || c >= 127; }))
+        return fail("failure.forumLoginDamaged");
+    return HttpRequest{.url = std::move(url),
+                       .headers = {{"Content-Type", "application/json"},
+                                   {"Accept", "application/json"},
+                                   {"X-Forum-Auth", key},
+                                   {"Authorization", "Bearer " + key}},
+                       .body = json_text(body)};
+}
+
+std::unexpected<Error> refused(const Json& answer, Error otherwise) {
+    for (auto name : {"error", "message", "error_message"})
+        if (auto reason = trimmed_text_at(answer, name); !reason.empty())
+            return fail(first_characters(reason, 300));
+    return std::unexpected(std::move(otherwise));
+}
+
+}  // namespace kq

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "base/json.h"
+#include "runtime/http.h"
+
+namespace kq {
+
+// The maker's services that hear who the user is: his password, or the key of his login.
+
+struct ServiceAnswer {
+    int status = 0;
+    Json body;  // an empty answer is an empty object
+    std::string status_text() const { return " (" + std::to_string(status) + ")"; }  // for the user
+};
+
+// Asks by a way that nobody can read, and nobody but the service itself. `name` is how the user knows it.
+Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name);
+
+// A question in the name of whoever has this key.
+Result<HttpRequest> question_with_key(std::string url, const std::string& key, const Json& body);
+
+// Why the service refuses, in its own words where it has some.
+std::unexpected<Error> refused(const Json& answer, Error otherwise);
+
+}  // namespace kq
