@@ -78,6 +78,7 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
     endless: { script: 'export function activate() { for (;;); }' },
     broken: { script: 'export function activate() { throw new Error("not today"); }' },
     unreadable: { script: 'export function activate( {' },
+    lonely: { script: 'import "./friend.js";' },
   });
   const program = await startProgram(t, { home });
   const main = await program.page('main');
@@ -85,6 +86,7 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   await until('the reason', async () => (await entry(main, 'broken')).error?.includes('not today'));
   await until('its place', () => /not today .*plugin\/main.js:1:/.test(program.output));
   assert.match((await ipc(main, 'plugins:enable', 'unreadable')).error, /\(plugin\/main.js:1:/);
+  assert.match((await ipc(main, 'plugins:enable', 'lonely')).error, /\(plugin\/friend.js missing\)/);
   const start = ipc(main, 'plugins:enable', 'endless');
   await until('its page', async () => (await entry(main, 'endless')).running);
   await ipc(main, 'plugins:enable', 'greeter');
@@ -123,7 +125,7 @@ export function openUi() {}`;
   const change = (part) => writeFileSync(join(folder, 'manifest.json'), JSON.stringify(Object.assign(manifest, part)));
   change({ permissions: ['connection.move', 'voice.sound'] });
   await press('Neu starten: demo');
-  await shows('will mehr dürfen');
+  await shows('wenn du zustimmst');
   change({ version: '2.0' });
   await press('Ansehen …');
   assert.match(await asked(), /^Klänge/);

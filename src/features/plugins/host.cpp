@@ -87,6 +87,7 @@ struct PluginHost::Page {
         replace_all(text, origin + folder, "");
         return text;
     }
+    std::string missing;  // a script that was asked for: the engine names only the one that wanted it
     bool is_loaded = false, is_ready = false, is_closed = false;
     Signal changed;  // one of the three
 
@@ -167,6 +168,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             waiting->second.send(value ? *value : Json());
         } else {
             auto text = page->without_address(trimmed_text_at(arguments, "error"));
+            if (text.contains("imported module") && !page->missing.empty())
+                text += " (plugin/" + page->missing + " missing)";
             waiting->second.send(fail(text.empty() ? "Plugin-Fehler" : text));
         }
         page->asked.erase(waiting);
@@ -339,7 +342,13 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
                 .web_socket = [this, kept = shared_from_this(),
                                page](WebSocket socket) { return talk(page, std::move(socket)); },
                 .largest_message = largest_message};
-        if (name.starts_with("plugin/")) co_return co_await serve_file(page, percent_decode(name.substr(7)));
+        if (name.starts_with("plugin/")) {
+            auto file = percent_decode(name.substr(7));
+            auto answer = co_await serve_file(page, file);
+            if (answer && answer->status == 404 && request.header("sec-fetch-dest") == "script")
+                page->missing = file;
+            co_return answer;
+        }
         if (auto text = program.page_file(name)) co_return found(content_type(name), std::move(*text));
         co_return not_found();
     }

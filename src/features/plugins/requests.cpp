@@ -142,7 +142,7 @@ Task<Json> open_ui(PluginList list, IpcRequest& request) {
     auto [installed, new_permissions] = CO_TRY(co_await list.find(request));
     const std::string id = installed.manifest.id;
     if (!installed.enabled) co_return fail("Plugin disabled: " + id);
-    if (new_permissions) co_return fail("Plugin not running: " + id);
+    if (new_permissions && !list.plugins.find(id)) co_return fail("Plugin not running: " + id);
     CO_TRY(co_await list.start(installed));
     auto plugin = list.plugins.find(id);
     if (!plugin) co_return fail("Plugin not running: " + id);

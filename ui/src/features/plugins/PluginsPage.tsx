@@ -33,6 +33,7 @@ export default function PluginsPage() {
 
 function PluginLine({ plugin }: { plugin: Plugin }) {
   const { id, version, description, enabled, starting, newPermissions, canOpenUi } = plugin;
+  const isWaiting = waitsForUser(plugin);
   const name = plainName(plugin.name);
   const tool = (label: string, Icon: typeof RotateCw, onClick: () => void) => (
     <button className="icon-btn" title={label} aria-label={`${label}: ${name}`} onClick={onClick}>
@@ -53,7 +54,7 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
         {description && <div className="hint">{description}</div>}
         <Status plugin={plugin} agree={turnOn} />
       </div>
-      {canOpenUi && !starting && !newPermissions && (
+      {canOpenUi && !starting && !isWaiting && (
         <button
           className="kq-btn"
           aria-label={`${t('common.open')}: ${name}`}
@@ -64,7 +65,7 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
       )}
       <div className="plugin-tools">
         {enabled &&
-          !newPermissions &&
+          !isWaiting &&
           tool(t('plugins.restart'), RotateCw, () => run(start(request('plugins:restart', { id }))))}
         {tool(t('plugins.rights'), ShieldCheck, () => showRights(plugin))}
         {tool(t('common.openFolder'), FolderOpen, () => run(request('plugins:open-folder', { id })))}
@@ -81,6 +82,10 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
   );
 }
 
+// One that runs goes on until it is started anew, whatever its manifest asks for by now.
+const waitsForUser = ({ enabled, running, newPermissions }: Plugin) =>
+  enabled && !running && newPermissions !== undefined;
+
 // Why a plugin does not start stands beside it.
 async function start(work: Promise<unknown>): Promise<void> {
   try {
@@ -91,11 +96,11 @@ async function start(work: Promise<unknown>): Promise<void> {
 }
 
 function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
-  const { enabled, running, starting, newPermissions, error } = plugin;
-  if (enabled && newPermissions)
+  const { enabled, running, starting, error } = plugin;
+  if (waitsForUser(plugin))
     return (
       <div className="hint">
-        {t('plugins.wantsMore')}{' '}
+        {t('plugins.waits')}{' '}
         <button className="link-btn" onClick={() => askToTurnOn(plugin, agree)}>
           {t('plugins.review')}
         </button>
