@@ -8,6 +8,8 @@
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/websocket/stream.hpp>
 
+#include "support/real_time.h"
+
 namespace kq {
 namespace {
 
@@ -75,19 +77,10 @@ TEST(LocalAnswer, KeepsItsFormWhateverTheHeadersSay) {
               "HTTP/1.1 999 Status\r\na: 1b: 2\r\ncontent-length: 4\r\nconnection: close\r\n\r\nbody");
 }
 
-struct LocalServerTest : testing::Test {
-    Runtime runtime;
+struct LocalServerTest : RealTimeTest {
     std::optional<LocalServer> server;
 
     Time soon() const { return runtime.now() + seconds(5); }
-    void run(std::function<Task<>()> course) {
-        runtime.spawn([&]() -> Task<> {
-            EXPECT_EQ(co_await course(), Result<>());
-            runtime.stop();
-            co_return Result<>();
-        });
-        runtime.run();
-    }
     Task<std::string> ask(std::string request, std::string host = "127.0.0.1") {
         auto stream =
             CO_TRY(co_await TcpStream::connect(runtime, host + ":" + std::to_string(server->port()), soon()));

@@ -1,13 +1,16 @@
 #include "runtime/tcp.h"
 
+#include "support/real_time.h"
+
 namespace kq {
 namespace {
 
-TEST(Tcp, CarriesBytesBothWaysUntilTheEnd) {
-    Runtime runtime;
+using TcpTest = RealTimeTest;
+
+TEST_F(TcpTest, CarriesBytesBothWaysUntilTheEnd) {
     auto soon = [&] { return runtime.now() + seconds(5); };
     std::optional<TcpListener> listener;
-    auto course = [&]() -> Task<> {
+    run([&]() -> Task<> {
         listener = CO_TRY(TcpListener::listen(runtime, "127.0.0.1:0", [&](TcpStream stream) {
             runtime.spawn([&, stream = std::move(stream)]() mutable -> Task<> {
                 std::string heard;
@@ -34,13 +37,7 @@ TEST(Tcp, CarriesBytesBothWaysUntilTheEnd) {
         listener.reset();
         EXPECT_FALSE(co_await TcpStream::connect(runtime, address, soon()));
         co_return Result<>();
-    };
-    runtime.spawn([&]() -> Task<> {
-        EXPECT_EQ(co_await course(), Result<>());
-        runtime.stop();
-        co_return Result<>();
     });
-    runtime.run();
 }
 
 }  // namespace

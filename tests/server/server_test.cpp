@@ -7,6 +7,7 @@
 #include "server/made_up_people.h"
 #include "server/server_fixture.h"
 #include "server/speech.h"
+#include "support/real_time.h"
 
 namespace kq {
 namespace {
@@ -339,10 +340,11 @@ TEST_F(ServerTest, MusicBotsPlayTheirPlaylist) {
     EXPECT_NEAR(frames, 600, 10);
 }
 
-TEST(Files, TravelOverTheirOwnConnection) {
-    Runtime runtime;
+using FilesTest = RealTimeTest;
+
+TEST_F(FilesTest, TravelOverTheirOwnConnection) {
     std::string downloaded;
-    auto course = [&]() -> Task<> {
+    run([&]() -> Task<> {
         auto server = TestServer::start(runtime);
         auto port = CO_TRY(server->listen());
         auto ann =
@@ -383,13 +385,7 @@ TEST(Files, TravelOverTheirOwnConnection) {
         CO_TRY(co_await ask("ftdeletefile cid=1 path=\\/ name=a.txt", "error"));
         EXPECT_EQ(CO_TRY(co_await ask("ftinitdownload path= name=a.txt cid=1", "error"))["id"], "2051");
         co_return Result<>();
-    };
-    runtime.spawn([&]() -> Task<> {
-        EXPECT_EQ(co_await course(), Result<>());
-        runtime.stop();
-        co_return Result<>();
     });
-    runtime.run();
 }
 
 TEST_F(ServerTest, TakesOrdersFromItsChat) {

@@ -7,6 +7,7 @@
 #include <boost/beast/websocket/stream.hpp>
 
 #include "platform/made_up_screen.h"
+#include "support/real_time.h"
 
 namespace kq {
 namespace {
@@ -15,8 +16,7 @@ namespace asio = boost::asio;
 using testing::ElementsAre;
 
 // A page that fetches what is captured.
-struct CapturesTest : testing::Test {
-    Runtime runtime;
+struct CapturesTest : RealTimeTest {
     Events events;
     std::vector<IpcEvent> told;
     std::shared_ptr<MadeUpScreen> screen = std::make_shared<MadeUpScreen>();
@@ -25,19 +25,6 @@ struct CapturesTest : testing::Test {
 
     CapturesTest() {
         events.connect([this](IpcEvent event) { told.push_back(std::move(event)); });
-    }
-    void run(std::function<Task<>()> course) {
-        runtime.spawn([&]() -> Task<> {
-            EXPECT_EQ(co_await course(), Result<>());
-            runtime.stop();
-            co_return Result<>();
-        });
-        runtime.run();
-    }
-    boost::asio::awaitable<void> until(std::function<bool()> condition) {
-        auto end = runtime.now() + seconds(10);
-        while (!condition() && runtime.now() < end) co_await runtime.sleep_for(milliseconds(5));
-        EXPECT_TRUE(condition());
     }
     // None when the server refuses.
     Task<std::unique_ptr<Socket>> fetch(std::string address, std::string origin = "kq://app") {

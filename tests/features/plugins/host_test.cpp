@@ -1,6 +1,7 @@
 #include "features/plugins/host.h"
 
 #include "features/plugins/far_page.h"
+#include "support/real_time.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
@@ -10,9 +11,8 @@ namespace asio = boost::asio;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-struct PluginHostTest : testing::Test {
+struct PluginHostTest : RealTimeTest {
     TemporaryFolder folder;
-    Runtime runtime;
     std::vector<std::string> done, lost;  // by the program
     std::optional<PluginHost> host;
 
@@ -42,19 +42,6 @@ struct PluginHostTest : testing::Test {
                                          .permissions = std::move(permissions),
                                          .entry = "dist\\main.js"},
                             .files = {folder.path, {}}});
-    }
-
-    boost::asio::awaitable<void> until(std::function<bool()> condition) {
-        for (int i = 0; i < 500 && !condition(); ++i) co_await runtime.sleep_for(milliseconds(10));
-    }
-
-    void run(std::function<Task<>()> course) {
-        runtime.spawn([&]() -> Task<> {
-            EXPECT_EQ(co_await course(), Result<>());
-            runtime.stop();
-            co_return Result<>();
-        });
-        runtime.run();
     }
 };
 

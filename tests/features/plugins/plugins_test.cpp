@@ -4,6 +4,7 @@
 #include "desktop/fake_desktop.h"
 #include "features/plugins/far_page.h"
 #include "features/plugins/user_calls.h"
+#include "support/real_time.h"
 #include "support/temporary_folder.h"
 
 namespace kq {
@@ -52,9 +53,8 @@ struct DesktopWithPages : FakeDesktop {
     Json value = {{"hasOpenUi", true}};
 };
 
-struct PluginsTest : testing::Test {
+struct PluginsTest : RealTimeTest {
     TemporaryFolder folder;
-    Runtime runtime;
     DesktopWithPages desktop{runtime};
     Plugins plugins{{.runtime = runtime,
                      .desktop = desktop,
@@ -75,14 +75,6 @@ struct PluginsTest : testing::Test {
                 .enabled = true};
     }
 
-    void run(std::function<Task<>()> course) {
-        runtime.spawn([&]() -> Task<> {
-            EXPECT_EQ(co_await course(), Result<>());
-            runtime.stop();
-            co_return Result<>();
-        });
-        runtime.run();
-    }
     boost::asio::awaitable<void> until(std::function<bool()> condition) {
         for (int i = 0; i < 500 && !condition(); ++i) co_await runtime.sleep_for(milliseconds(10));
         EXPECT_TRUE(condition());
