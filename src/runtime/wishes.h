@@ -43,6 +43,11 @@ class Wishes {
         wishes.erase(own);
     }
 
+    const T* of(const Scope& owner) const {  // null = none
+        auto own = std::ranges::find_if(
+            wishes, [&](const Wish& wish) { return wish.owner.token() == owner.token(); });
+        return own == wishes.end() ? nullptr : &own->value;
+    }
     const std::vector<Wish>& all() const { return wishes; }
     const T* last() const { return wishes.empty() ? nullptr : &wishes.back().value; }  // null = none
 

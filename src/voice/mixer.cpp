@@ -206,6 +206,7 @@ bool Mixer::mix(std::span<float, 480> left, std::span<float, 480> right, float g
     }
     speaking -= std::min(speaking, chunk);
     for (Sound& sound : sounds) {
+        if (sound.is_over()) continue;
         if (sound.wait > 0) {
             sound.wait -= std::min(sound.wait, chunk);
             continue;
@@ -248,7 +249,7 @@ void Mixer::forget_unused() {
         std::erase_if(connection.clients, [](const auto& each) { return each.second.is_forgettable(); });
     std::erase_if(connections,
                   [](const auto& each) { return each.second.clients.empty() && !each.second.deafened; });
-    std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
+    std::erase_if(sounds, [](const Sound& sound) { return sound.is_over(); });
     std::erase_if(videos,
                   [](const auto& each) { return each.second.silent_chunks > chunks_until_forgotten; });
 }
@@ -309,21 +310,21 @@ void Mixer::mix_video(Video& video, std::span<float, 480> left, std::span<float,
     }
 }
 
-void Mixer::play(std::vector<float> samples, float gain, SoundTurn turn) {
+void Mixer::play(std::vector<float> samples, float gain, SoundTurn turn, std::stop_token stop) {
     if (turn == SoundTurn::now) cut_words_short();
     if (turn == SoundTurn::next && speaking > longest_wait) return;
-    std::erase_if(sounds, [](const Sound& sound) { return sound.position == sound.samples.size(); });
+    std::erase_if(sounds, [](const Sound& sound) { return sound.is_over(); });
     if (sounds.size() >= most_sounds) sounds.pop_front();
     bool is_word = turn != SoundTurn::beside;
     std::size_t length = std::min(samples.size(), longest_word) + between_words;
-    sounds.push_back({std::move(samples), 0, gain, is_word ? speaking : 0, is_word});
+    sounds.push_back({std::move(samples), 0, gain, is_word ? speaking : 0, is_word, std::move(stop)});
     if (is_word) speaking += length;
 }
 
 void Mixer::cut_words_short() {
     speaking = 0;
     std::erase_if(sounds, [](const Sound& sound) { return sound.is_word && sound.position == 0; });
-    for (auto& [samples, position, gain, wait, is_word] : sounds) {
+    for (auto& [samples, position, gain, wait, is_word, stop] : sounds) {
         if (!is_word || samples.size() - position <= fade) continue;
         samples.resize(position + fade);
         for (std::size_t i = 0; i < fade; ++i) samples[position + i] *= 1 - float(i) / float(fade);

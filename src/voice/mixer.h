@@ -8,6 +8,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -56,8 +57,10 @@ class Mixer {
                           const ClientAudio& change);
     void set_deafened(const std::vector<std::string>& connection_ids);  // all others are heard
 
-    // A sound that only the user hears: mono, 48 kHz. At most 16 at once; the oldest makes way.
-    void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside);
+    // A sound that only the user hears: mono, 48 kHz. At most 16 at once; the oldest makes way. Whoever plays
+    // it may stop it.
+    void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside,
+              std::stop_token stop = {});
 
     // The sound of a video that a page shows, 48,000 pairs of left and right in a second. Deafened with its
     // connection. Ends when nothing comes any more.
@@ -107,6 +110,9 @@ class Mixer {
         float gain = 1;
         std::size_t wait = 0;  // samples until it begins
         bool is_word = false;
+        std::stop_token stop = {};
+
+        bool is_over() const { return position == samples.size() || stop.stop_requested(); }
     };
 
     void cut_words_short();

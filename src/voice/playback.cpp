@@ -38,10 +38,10 @@ std::set<std::uint16_t> Playback::talking_clients(const std::string& connection_
     return mixer.talking_clients(connection_id);
 }
 
-void Playback::play(std::vector<float> samples, float gain, SoundTurn turn) {
+void Playback::play(std::vector<float> samples, float gain, SoundTurn turn, std::stop_token stop) {
     {
         std::lock_guard guard(mixer_lock);
-        mixer.play(std::move(samples), gain, turn);
+        mixer.play(std::move(samples), gain, turn, std::move(stop));
     }
     wake_resting();
 }

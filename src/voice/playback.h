@@ -27,7 +27,8 @@ class Playback {
     void set_deafened(const std::vector<std::string>& connection_ids);
     std::set<std::uint16_t> talking_clients(const std::string& connection_id) const;
 
-    void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside);  // see Mixer
+    void play(std::vector<float> samples, float gain, SoundTurn turn = SoundTurn::beside,
+              std::stop_token stop = {});  // see Mixer
 
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs);
 

@@ -4,15 +4,17 @@
 
 namespace kq {
 
-void TransmitSound::play(std::vector<float> sound, float loudness, bool in_place_of_microphone) {
+void TransmitSound::play(std::vector<float> sound, float loudness, bool in_place_of_microphone,
+                         std::stop_token stop_) {
     std::lock_guard guard(lock);
     samples.swap(sound);
     position = 0;
     gain = loudness;
     replaces_microphone = in_place_of_microphone;
+    stop = std::move(stop_);
 }
 
-void TransmitSound::stop() {
+void TransmitSound::clear() {
     play({}, 1, false);
 }
 
@@ -24,7 +26,7 @@ bool TransmitSound::is_playing() const {
 void TransmitSound::add_to(TalkControls& controls, Frame& part) {
     std::lock_guard guard(lock);
     auto rest = std::span(samples).subspan(position);
-    if (rest.empty()) {
+    if (rest.empty() || stop.stop_requested()) {
         std::vector<float>().swap(samples);
         position = 0;
         return;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <stop_token>
 #include <vector>
 
 #include "voice/microphone.h"
@@ -10,9 +11,9 @@ namespace kq {
 // A sound that the others hear along with the user's voice, or in its place.
 class TransmitSound {
   public:
-    // Mono, 48 kHz. One at a time: the last one holds.
-    void play(std::vector<float> samples, float gain, bool replaces_microphone);
-    void stop();
+    // Mono, 48 kHz. One at a time: the last one holds. Whoever plays it may stop it.
+    void play(std::vector<float> samples, float gain, bool replaces_microphone, std::stop_token stop = {});
+    void clear();
     bool is_playing() const;
 
     // Adds the next part, if there is one, to what decides about a frame; `part` is its place.
@@ -24,6 +25,7 @@ class TransmitSound {
     std::size_t position = 0;
     float gain = 1;
     bool replaces_microphone = false;
+    std::stop_token stop;
 };
 
 }  // namespace kq

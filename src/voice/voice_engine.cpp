@@ -102,13 +102,14 @@ void VoiceEngine::set_whisper_list(std::shared_ptr<const Audience> list) {
 
 // --- sounds ---
 
-Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume, SoundTurn turn) {
+Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume, SoundTurn turn,
+                                       std::stop_token stop) {
     auto samples = TRY(read_sound(file));
     if (samples.size() > longest_local_sound) {
         samples.resize(longest_local_sound);
         samples.shrink_to_fit();
     }
-    playback.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100), turn);
+    playback.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100), turn, std::move(stop));
     return {};
 }
 
@@ -125,11 +126,11 @@ void VoiceEngine::play_test_sound() {
 }
 
 Result<> VoiceEngine::play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
-                                          bool mute_microphone) {
+                                          bool mute_microphone, std::stop_token stop) {
     auto samples = TRY(read_sound(file));
     auto factor = float(clamp_finite(gain, 0.0, 2.0));
-    if (hear_local) playback.play(samples, factor);
-    transmit_sound.play(std::move(samples), factor, mute_microphone);
+    if (hear_local) playback.play(samples, factor, SoundTurn::beside, stop);
+    transmit_sound.play(std::move(samples), factor, mute_microphone, std::move(stop));
     return {};
 }
 
@@ -182,7 +183,7 @@ void VoiceEngine::run_microphone() {
             std::lock_guard guard(played_lock);
             played.clear();
         }
-        if (is_closed) transmit_sound.stop();  // nobody is there to hear it; later it would be a surprise
+        if (is_closed) transmit_sound.clear();  // nobody is there to hear it; later it would be a surprise
         if (resampler.from != taken.rate) resampler = {.from = double(std::max(taken.rate, 1u))};
         resampler.convert(taken.samples, converted);
 

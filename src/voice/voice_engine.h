@@ -57,19 +57,19 @@ class VoiceEngine {
     // Who hears the user while no whisper is held; null = the channel.
     void set_whisper_list(std::shared_ptr<const Audience> list);
 
-    // What the user hears. Reads the file; the volume is in percent.
+    // What the user hears. Reads the file; the volume is in percent. Whoever plays it may stop it.
     Result<> play_local_sound(const std::filesystem::path& file, double volume = 100,
-                              SoundTurn turn = SoundTurn::beside);
+                              SoundTurn turn = SoundTurn::beside, std::stop_token stop = {});
     // See Mixer::play_video.
     void play_video(const std::string& connection_id, std::uint64_t video, std::span<const float> pairs) {
         playback.play_video(connection_id, video, pairs);
     }
     void play_test_sound();  // two soft notes, so that the user hears where his sound goes
 
-    // What the others hear: a sound that goes out with the microphone, or in its place. Reads the file.
+    // What the others hear: a sound that goes out with the microphone, or in its place. Reads the file. The
+    // last one holds, until whoever sends it stops it.
     Result<> play_transmit_sound(const std::filesystem::path& file, double gain, bool hear_local,
-                                 bool mute_microphone);
-    void stop_transmit_sound() { transmit_sound.stop(); }
+                                 bool mute_microphone, std::stop_token stop = {});
 
     Recorder recorder{[this] { wake_devices(); }};
 

@@ -116,6 +116,25 @@ TEST(VoiceEngine, SendsASoundInPlaceOfTheMicrophone) {
     EXPECT_TRUE(room.next(room.uplink)->payload.empty());
 }
 
+TEST(VoiceEngine, ASoundEndsWithWhoeverPlaysIt) {
+    EngineRoom room;
+    room.engine->apply_routing({.transmit = "tab", .any_connected = true});
+    ASSERT_TRUE(
+        wait_until([&] { return !room.audio.open_inputs().empty() && !room.audio.open_outputs().empty(); }));
+    auto file = wav_file(room.folder, 0.25f, 30);
+    std::stop_source first, second;
+    ASSERT_TRUE(room.engine->play_transmit_sound(file, 1, false, true, first.get_token()));
+    ASSERT_TRUE(room.engine->play_transmit_sound(file, 1, true, true, second.get_token()));
+    first.request_stop();  // is sent no longer
+    room.speak(tone(0.1, 0.001f));
+    EXPECT_FALSE(room.next(room.uplink)->payload.empty());
+    EXPECT_GT(room.audio.hear(480)[100], 0.2f);
+    second.request_stop();
+    EXPECT_LT(room.audio.hear(480)[100], 0.01f);
+    room.speak(tone(0.1, 0.001f));
+    EXPECT_TRUE(wait_until([&] { return room.next(room.uplink)->payload.empty(); }));
+}
+
 TEST(VoiceEngine, TellsWhatIsMissing) {
     EngineRoom room;
     ASSERT_TRUE(wait_until([&] { return !room.audio.open_outputs().empty(); }));

@@ -139,8 +139,11 @@ SoundPacks sound_packs_of(const Program& program) {
 }
 
 void add_sounds(Program& program) {
-    add_sound_packs(program.router, program.runtime, program.desktop, program.events, sound_packs_of(program),
-                    std::bind_front(&VoiceEngine::play_local_sound, &program.get<Voice>().engine));
+    add_sound_packs(
+        program.router, program.runtime, program.desktop, program.events, sound_packs_of(program),
+        [&engine = program.get<Voice>().engine](const fs::path& file, double volume, SoundTurn turn) {
+            return engine.play_local_sound(file, volume, turn);
+        });
 }
 
 }  // namespace kq

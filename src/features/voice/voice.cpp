@@ -144,24 +144,30 @@ void Voice::set_person_audio(const std::string& unique_id, const ClientAudio& ch
     if (change.latency_ms) audio.latency_ms = change.latency_ms;
 }
 
-void Voice::set_factors(const Scope& owner, const std::string& unique_id, AudioFactors wanted) {
-    factors[unique_id].set(owner, wanted);
+void Voice::set_factors(const Scope& owner, const std::string& unique_id, const AudioFactors& change) {
+    auto& wishes = factors[unique_id];
+    auto before = wishes.of(owner);
+    AudioFactors now = before ? *before : AudioFactors();
+    if (change.volume) now.volume = change.volume;
+    if (change.muted) now.muted = change.muted;
+    wishes.set(owner, now);
 }
 
 // Looked up for each packet: a number that has gone to somebody else brings him nothing of its last owner.
 ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t client_id) const {
     ClientAudio audio;
-    AudioFactors all;
-    StereoGains position;
     auto tab = tabs.find(connection_id);
     auto client = tab ? person(*tab, client_id) : nullptr;
+    double volume = 1;
+    bool muted = false;
+    StereoGains position;
     if (client) {
         auto unique_id = prop_text(*client, "client_unique_identifier");
         if (auto person = people.find(unique_id); person != people.end()) audio = person->second;
         if (auto others = factors.find(unique_id); others != factors.end())
             for (auto& wish : others->second.all()) {
-                all.volume *= wish.value.volume;
-                all.muted |= wish.value.muted;
+                volume *= wish.value.volume.value_or(1);
+                muted |= wish.value.muted.value_or(false);
             }
         for (auto& place : places) {
             auto gains = place(*tab, client_id, *client);
@@ -169,8 +175,8 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
             position.right *= gains.right;
         }
     }
-    return {.volume = audio.volume.value_or(100) * all.volume,
-            .muted = audio.muted.value_or(false) || all.muted,
+    return {.volume = audio.volume.value_or(100) * volume,
+            .muted = audio.muted.value_or(false) || muted,
             .latency_ms = audio.latency_ms.value_or(0),
             .position = position};
 }

@@ -9,10 +9,11 @@
 
 namespace kq {
 
-// How somebody beside the user wants a person to be heard: factors on what the user has chosen.
+// How somebody beside the user wants a person to be heard: factors on what the user has chosen. Only what is
+// given changes.
 struct AudioFactors {
-    double volume = 1;
-    bool muted = false;
+    std::optional<double> volume;
+    std::optional<bool> muted;
 };
 
 // The user's voice on the open tabs: connects the engine with them, and answers the channels "voice:...".
@@ -30,10 +31,9 @@ class Voice {
     // How the user wants to hear a person, whatever number he has now.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
     // Holds until the owner ends, or the user himself decides about that person.
-    void set_factors(const Scope& owner, const std::string& unique_id, AudioFactors factors);
+    void set_factors(const Scope& owner, const std::string& unique_id, const AudioFactors& change);
     // Whoever puts people somewhere says here where they are heard. Asked for each packet; all of them count.
-    using Place =
-        std::function<StereoGains(const Tab& tab, std::uint16_t client_id, const PropertyMap& client)>;
+    using Place = std::function<StereoGains(Tab& tab, std::uint16_t client_id, const PropertyMap& client)>;
     std::vector<Place> places;
     // How a client is heard when all have had their say: his voice, and whatever else comes from him.
     ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;

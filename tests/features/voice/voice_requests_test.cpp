@@ -257,6 +257,7 @@ TEST_F(VoiceRequests, OthersChangeHowAPersonIsHeardUntilTheyGoOrTheUserDecides) 
     choose(50);
     voice.set_factors(game, "bob", {.volume = 0.5});
     voice.set_factors(silencer, "bob", {.muted = true});
+    voice.set_factors(game, "bob", {.muted = false});
     EXPECT_EQ(volume(), 25);
     EXPECT_EQ(voice.audio_of("tab", 7).muted, true);
     silencer.end();
