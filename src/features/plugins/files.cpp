@@ -169,6 +169,10 @@ std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path&
     return {};
 }
 
+Result<fs::path> file_to_read(const PluginFiles& files, const Json& arguments, std::string_view key) {
+    return TRY(to_read(files, arguments, key)).real;
+}
+
 Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, const Json& arguments) {
     if (op == "fs.readFile") {
         auto place = TRY(to_read(files, arguments, "path"));

@@ -26,6 +26,8 @@ std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path&
 //
 // Errors that have a code for plugins, like "ENOENT", have it as their `kind`.
 Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, const Json& arguments);
+// Where the file really is that a call wants to read, with the same errors.
+Result<fs::path> file_to_read(const PluginFiles& files, const Json& arguments, std::string_view key);
 
 Result<Json> plugin_digest(const Json& arguments);  // of `data` by `alg`
 

@@ -5,7 +5,9 @@
 #include "features/plugins/connection_calls.h"
 #include "features/plugins/news.h"
 #include "features/plugins/user_calls.h"
+#include "features/plugins/voice_calls.h"
 #include "features/program.h"
+#include "features/voice/voice.h"
 #include "features/windows/windows.h"
 #include "ipc/events.h"
 #include "runtime/turns.h"
@@ -173,6 +175,7 @@ void add_plugins(Program& program) {
     serve_user_calls(plugins);
     serve_news(plugins, program.tabs);
     serve_connection_calls(plugins, program.tabs);
+    serve_voice_calls(plugins, program.get<Voice>());
 
     const PluginList list{program, plugins};
     plugins.changed = [list] { list.tell(); };

@@ -5,7 +5,10 @@ namespace kq {
 namespace {
 
 struct PluginRequestsTest : testing::Test, TestProgram {
-    PluginRequestsTest() { add_plugins(program); }
+    PluginRequestsTest() {
+        add_voice(program);
+        add_plugins(program);
+    }
 
     // Its script is missing, so that it never comes to a page.
     void install(std::vector<std::string> permissions, const std::string& id = "demo") {

@@ -1,0 +1,136 @@
+#include "features/plugins/voice_calls.h"
+
+#include <cmath>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "features/plugins/connection_calls.h"
+#include "features/voice/voice.h"
+#include "runtime/turns.h"
+#include "session/node_ids.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+struct PluginSounds {
+    Turns reading{1};
+    Scope wanted;  // what the others hear: all since the last "stop"
+    Scope sent;    // the last of them
+};
+
+Task<Json> change_audio(Voice& voice, PluginCall call, AudioFactors change) {
+    auto id = CO_TRY(client_of_call(call.arguments));
+    auto tab = CO_TRY(tab_of_call(voice.tabs, call.arguments));
+    if (auto client = tab->session.clients.find(id))
+        voice.set_factors(call.plugin->scope, prop_text(*client, "client_unique_identifier"), change);
+    co_return Json();
+}
+
+Task<Json> set_volume(Voice& voice, PluginCall call) {
+    CO_TRY(client_of_call(call.arguments));
+    auto volume = number_at(call.arguments, "volume");
+    if (!volume || !std::isfinite(*volume)) co_return fail("Ungültige Lautstärke");
+    co_return co_await change_audio(voice, std::move(call), {.volume = std::max(*volume, 0.0)});
+}
+
+Task<Json> set_muted(Voice& voice, PluginCall call) {
+    AudioFactors change{.muted = flag_at(call.arguments, "muted")};
+    co_return co_await change_audio(voice, std::move(call), change);
+}
+
+Task<Json> set_whisper(Voice& voice, PluginCall call) {
+    std::vector<std::int64_t> people;
+    for (auto id : integers_at(call.arguments, "clientIds")) {
+        if (id > 0 && std::ranges::find(people, id) == people.end()) people.push_back(id);
+        if (people.size() > most_whisper_people) break;  // too many, however many more there are
+    }
+    Json target;
+    if (!people.empty()) target = {{"clientIds", people}, {"channelIds", Json::array()}};
+    voice.keys.choose_whisper_target(call.plugin->scope, std::move(target));
+    co_return Json();
+}
+
+// What the user says to a few is never for all because a plugin has changed its mind: a whisper under way
+// goes on until he lets go of the key.
+Task<Json> clear_whisper(Voice& voice, PluginCall call) {
+    voice.keys.choose_whisper_target(call.plugin->scope, nullptr);
+    co_return Json();
+}
+
+// Also without its ".wav".
+Result<fs::path> find_sound(const PluginFiles& files, const Json& arguments) {
+    auto name = trimmed_text_at(arguments, "file");
+    for (auto ending : {"", ".wav"}) {
+        std::error_code error;
+        auto file = file_to_read(files, {{"file", name + ending}}, "file");
+        if (!name.empty() && file && fs::is_regular_file(*file, error)) return *file;
+    }
+    return fail("Sound not found: " + text_at(arguments, "file"));
+}
+
+Task<Json> play_sound(Voice& voice, PluginCall call) {
+    auto& runtime = voice.tabs.runtime;
+    auto turn = co_await call.plugin->of<PluginSounds>().reading.take(runtime);
+    CO_TRY(co_await runtime.on_pool([&engine = voice.engine, files = call.plugin->files,
+                                     arguments = std::move(call.arguments),
+                                     stop = call.plugin->scope.token()]() -> Result<> {
+        if (stop.stop_requested()) return {};
+        return engine.play_local_sound(TRY(find_sound(files, arguments)), 100, SoundTurn::beside, stop);
+    }));
+    co_return Json();
+}
+
+Task<Json> stop_sound(Voice&, PluginCall) {
+    co_return Json();  // a sound that only the user hears plays to its end
+}
+
+Task<Json> send_sound(Voice& voice, PluginCall call) {
+    auto& runtime = voice.tabs.runtime;
+    auto& sounds = call.plugin->of<PluginSounds>();
+    Scope sound;
+    sound.end_with(call.plugin->scope);
+    sound.end_with(sounds.wanted);
+    auto turn = co_await sounds.reading.take(runtime);
+    auto sent =
+        co_await runtime.on_pool([&engine = voice.engine, files = call.plugin->files,
+                                  arguments = std::move(call.arguments), stop = sound.token()]() -> Result<> {
+            if (stop.stop_requested()) return {};
+            auto file = TRY(file_to_read(files, arguments, "filePath"));
+            std::error_code error;
+            if (!fs::is_regular_file(file, error)) return fail("Datei fehlt: " + valid_text(file.string()));
+            return engine.play_transmit_sound(
+                file, clamp_finite(number_at(arguments, "volume").value_or(1), 0.0, 1.0),
+                flag_at(arguments, "hearLocal", true), flag_at(arguments, "muteMic"), stop);
+        });
+    (sent ? std::exchange(sounds.sent, sound) : sound).end();
+    CO_TRY(sent);
+    co_return Json{{"ok", true}};
+}
+
+Task<Json> stop_sent_sound(Voice&, PluginCall call) {
+    std::exchange(call.plugin->of<PluginSounds>().wanted, Scope()).end();
+    co_return Json{{"ok", true}};
+}
+
+}  // namespace
+
+const std::map<std::string, Task<Json> (*)(Voice& voice, PluginCall call)> voice_calls{
+    {"voice.setClientVolume", set_volume},    {"voice.setClientMuted", set_muted},
+    {"voice.setWhisperTargets", set_whisper}, {"voice.clearWhisper", clear_whisper},
+    {"voice.playSound", play_sound},          {"voice.stopSound", stop_sound},
+    {"voice.playTransmitSound", send_sound},  {"voice.stopTransmitSound", stop_sent_sound},
+};
+
+void serve_voice_calls(Plugins& plugins, Voice& voice) {
+    for (auto& [op, carry_out] : voice_calls) plugins.serve(op, std::bind_front(carry_out, std::ref(voice)));
+}
+
+Result<std::uint16_t> client_of_call(const Json& arguments) {
+    auto id = integer_at(arguments, "clientId");
+    if (!id) id = parse_integer(bare_client_id(trimmed_text_at(arguments, "clientId")));
+    if (id.value_or(0) < 1 || *id > 0xffff) return fail("Ungültige Client-ID");
+    return std::uint16_t(*id);
+}
+
+}  // namespace kq
