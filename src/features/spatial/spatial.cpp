@@ -1,7 +1,8 @@
+#include "features/spatial/spatial.h"
+
 #include "base/files.h"
 #include "features/features.h"
-#include "features/program.h"
-#include "features/spatial/positions.h"
+#include "features/spatial/plugin_calls.h"
 #include "features/voice/voice.h"
 #include "features/windows/windows.h"
 #include "session/current_tab.h"
@@ -10,6 +11,7 @@ namespace kq {
 namespace {
 
 constexpr const char* places_file = "spatial-3d.json";
+constexpr milliseconds between_events{100};
 
 // What cannot be understood is kept aside.
 Json read_places(const fs::path& folder) {
@@ -18,36 +20,60 @@ Json read_places(const fs::path& folder) {
         .value_or(Json());
 }
 
-struct Spatial {
-    explicit Spatial(Program& program)
-        : positions(read_places(program.data)),
-          file(program.runtime, [folder = program.data](const Json& places) {
-              return write_json_file(folder, places_file, places);
-          }) {}
-
-    Positions positions;
-    Saver<Json> file;
-};
-
 }  // namespace
+
+Spatial::Spatial(Program& program)
+    : positions(read_places(program.data)),
+      scene(program.tabs, [this] { show(); }),
+      tabs(program.tabs),
+      file(program.runtime, [folder = program.data](const Json& places) {
+          return write_json_file(folder, places_file, places);
+      }) {}
+
+StereoGains Spatial::gains(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const {
+    auto place = positions.gains(tab.session.id, client_id, prop_text(client, "client_nickname"));
+    auto loudness = float(scene.loudness_of(tab, client_id, client));
+    return {place.left * loudness, place.right * loudness};
+}
+
+Json Spatial::state() const {
+    return scene.is_led() ? scene.state() : positions.state();
+}
+
+Task<Json> Spatial::change(const IpcRequest& request) {
+    if (scene.is_led()) co_return state();
+    auto tab = find_current_tab(tabs, request);
+    bool file_changed = positions.change(request.payload, tab ? tab->session.id : "");
+    show();
+    auto changed = state();
+    if (file_changed) CO_TRY(co_await file.save(positions.file()));
+    co_return changed;
+}
+
+// Games move people all the time. The last state always comes.
+void Spatial::show() {
+    if (std::exchange(is_due, true)) return;
+    tabs.runtime.spawn([this]() -> Task<> {
+        co_await tabs.runtime.sleep_until(next_event);
+        is_due = false;
+        next_event = tabs.runtime.now() + between_events;
+        emit_event(tabs.events, "voice:on-spatial-changed", state());
+        co_return Result<>();
+    });
+}
 
 void add_spatial(Program& program) {
     auto& spatial = program.keep<Spatial>(program);
-    program.get<Voice>().places.push_back([&spatial](auto& tab, auto client_id, auto& client) {
-        return spatial.positions.gains(tab.session.id, client_id, prop_text(client, "client_nickname"));
-    });
+    auto& voice = program.get<Voice>();
+    voice.places.push_back(std::bind_front(&Spatial::gains, &spatial));
+    voice.choices.push_back(std::bind_front(&Scene::leave_to_user, &spatial.scene));
+    serve_scene(program.get<Plugins>(), spatial.scene, program.tabs);
     program.windows.add({"dialog-spatial-3d", {760, 600}, {600, 460}, "window.spatial3d"});
 
     program.router.add("voice:get-spatial-state",
-                       [&spatial](IpcRequest&) -> Task<Json> { co_return spatial.positions.state(); });
-    program.router.add("voice:set-spatial-state", [&program, &spatial](IpcRequest& request) -> Task<Json> {
-        auto tab = find_current_tab(program.tabs, request);
-        bool file_changed = spatial.positions.change(request.payload, tab ? tab->session.id : "");
-        Json state = spatial.positions.state();
-        emit_event(program.events, "voice:on-spatial-changed", state);
-        if (file_changed) CO_TRY(co_await spatial.file.save(spatial.positions.file()));
-        co_return state;
-    });
+                       [&spatial](IpcRequest&) -> Task<Json> { co_return spatial.state(); });
+    program.router.add("voice:set-spatial-state",
+                       [&spatial](IpcRequest& request) { return spatial.change(request); });
 }
 
 }  // namespace kq

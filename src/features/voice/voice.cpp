@@ -137,7 +137,10 @@ void Voice::close_microphone() {
 }
 
 void Voice::set_person_audio(const std::string& unique_id, const ClientAudio& change) {
-    if (change.volume || change.muted) factors.erase(unique_id);
+    if (change.volume || change.muted) {
+        factors.erase(unique_id);
+        for (auto& hear : choices) hear(unique_id);
+    }
     ClientAudio& audio = people[unique_id];
     if (change.volume) audio.volume = change.volume;
     if (change.muted) audio.muted = change.muted;

@@ -35,6 +35,8 @@ class Voice {
     // Whoever puts people somewhere says here where they are heard. Asked for each packet; all of them count.
     using Place = std::function<StereoGains(Tab& tab, std::uint16_t client_id, const PropertyMap& client)>;
     std::vector<Place> places;
+    // The user has chosen how he hears somebody.
+    std::vector<std::function<void(const std::string& unique_id)>> choices;
     // How a client is heard when all have had their say: his voice, and whatever else comes from him.
     ClientAudio audio_of(const std::string& connection_id, std::uint16_t client_id) const;
 

@@ -1,0 +1,151 @@
+#include "features/spatial/scene.h"
+
+#include <cmath>
+#include <map>
+#include <numbers>
+
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+constexpr double usual_range = 22, least_range = 0.5, loudest = 1.6;
+
+struct Place {
+    Pose pose;
+    std::string unique_id;
+    Scope plugin;
+};
+
+// On one server, by client. Numbers last for a login, and somebody else may get that of one who has left.
+struct Places {
+    std::map<std::uint16_t, Place> all;
+
+    const Pose* find(std::uint16_t id, const PropertyMap& client) const {
+        auto place = all.find(id);
+        if (place == all.end() || place->second.plugin.has_ended()) return nullptr;
+        if (place->second.unique_id != prop_text(client, "client_unique_identifier")) return nullptr;
+        return &place->second.pose;
+    }
+};
+
+std::optional<double> finite_at(const Json& object, std::string_view key) {
+    auto value = number_at(object, key);
+    return value && std::isfinite(*value) ? value : std::nullopt;
+}
+
+template <class T>
+Json or_null(const std::optional<T>& value) {
+    return value ? Json(*value) : Json();
+}
+
+}  // namespace
+
+Pose read_pose(const Json& pose) {
+    auto place = [&](const char* key) { return finite_at(pose, key).value_or(0); };
+    auto alive = member(pose, "alive");
+    return {.x = place("x"),
+            .y = place("y"),
+            .z = place("z"),
+            .yaw = place("yawDeg"),
+            .range = finite_at(pose, "voiceRange"),
+            .volume = finite_at(pose, "volumeOverride"),
+            .alive = alive && alive->is_boolean() ? std::optional(alive->get<bool>()) : std::nullopt};
+}
+
+double loudness(const Pose& listener, const Pose& speaker) {
+    if (speaker.alive == false) return 0;
+    if (speaker.volume) return std::clamp(*speaker.volume, 0.0, loudest);
+    double x = speaker.x - listener.x, z = speaker.z - listener.z, distance = std::hypot(x, z);
+    double range = std::max(speaker.range.value_or(usual_range), least_range);
+    if (distance >= range) return 0;
+    if (distance <= 0.0001) return 1;
+    double bearing = std::remainder(std::atan2(x, z) * 180 / std::numbers::pi - listener.yaw, 360.0);
+    double nearness = 1 - distance / range;
+    return (1 - 0.15 * std::abs(bearing) / 180) * nearness * nearness;
+}
+
+Scene::Scene(TabRegistry& tabs_, std::function<void()> changed_)
+    : tabs(tabs_), changed(std::move(changed_)), leaders([this] {
+          if (!is_led()) clear();
+          changed();
+      }) {}
+
+void Scene::lead(const Scope& plugin, const std::string& name) {
+    if (!leaders.of(plugin)) leaders.set(plugin, name);
+    is_on = is_led();  // not if the plugin has ended
+    changed();
+}
+
+void Scene::leave(const Scope& plugin) {
+    leaders.drop(plugin);
+    if (!is_led()) left_to_user.clear();
+    is_on = false;
+    changed();
+}
+
+void Scene::clear() {
+    for (auto& tab : tabs.tabs) tab->of_login<Places>().all.clear();
+    left_to_user.clear();
+    user = {};
+    is_on = false;
+    changed();
+}
+
+void Scene::put_user(const Pose& pose) {
+    user = pose;
+    changed();
+}
+
+void Scene::put(const Scope& plugin, Tab& tab, std::uint16_t client_id, const Pose& pose) {
+    auto client = tab.session.clients.find(client_id);
+    if (!client || plugin.has_ended()) return;
+    auto unique_id = prop_text(*client, "client_unique_identifier");
+    left_to_user.erase(unique_id);
+    tab.of_login<Places>().all[client_id] = {pose, std::move(unique_id), plugin};
+    changed();
+}
+
+void Scene::forget(Tab& tab, std::uint16_t client_id) {
+    tab.of_login<Places>().all.erase(client_id);
+    changed();
+}
+
+void Scene::leave_to_user(const std::string& unique_id) {
+    if (is_led()) left_to_user.insert(unique_id);
+}
+
+double Scene::loudness_of(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const {
+    if (!is_on || left_to_user.contains(prop_text(client, "client_unique_identifier"))) return 1;
+    if (auto pose = tab.of_login<Places>().find(client_id, client)) return loudness(user, *pose);
+    return speaking_tab(tabs).get() == &tab && tab.session.clients.find(client_id) ? 0 : 1;
+}
+
+Json Scene::state() const {
+    auto clients = Json::array(), names = Json::array();
+    if (auto tab = speaking_tab(tabs)) {
+        auto& places = tab->of_login<Places>();
+        for (auto& [id, place] : places.all) {
+            auto client = tab->session.clients.find(id);
+            auto pose = client ? places.find(id, *client) : nullptr;
+            if (!pose) continue;
+            clients.push_back({{"clientId", id},
+                               {"pose",
+                                {{"x", pose->x},
+                                 {"y", pose->y},
+                                 {"z", pose->z},
+                                 {"alive", or_null(pose->alive)},
+                                 {"voiceRange", or_null(pose->range)},
+                                 {"volumeOverride", or_null(pose->volume)}}}});
+        }
+    }
+    for (auto& leader : leaders.all()) names.push_back(leader.value);
+    return {{"clients", std::move(clients)},
+            {"enabled", is_on},
+            {"listener", {{"x", user.x}, {"y", user.y}, {"z", user.z}, {"yawDeg", user.yaw}}},
+            {"pluginLocked", is_led()},
+            {"plugins", std::move(names)},
+            {"source", is_on ? "plugin" : "none"}};
+}
+
+}  // namespace kq

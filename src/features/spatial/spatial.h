@@ -1,0 +1,33 @@
+#pragma once
+
+#include "features/program.h"
+#include "features/spatial/positions.h"
+#include "features/spatial/scene.h"
+#include "ipc/router.h"
+#include "runtime/saver.h"
+
+namespace kq {
+
+// Where the others are heard: where the user has put them, and how near a plugin says they are. As long as a
+// plugin leads, the pages see its places and change nothing.
+class Spatial {
+  public:
+    explicit Spatial(Program& program);
+
+    StereoGains gains(Tab& tab, std::uint16_t client_id, const PropertyMap& client) const;
+    Json state() const;
+    Task<Json> change(const IpcRequest& request);
+
+    Positions positions;
+    Scene scene;
+
+  private:
+    void show();
+
+    TabRegistry& tabs;
+    Saver<Json> file;
+    bool is_due = false;
+    Time next_event{};
+};
+
+}  // namespace kq
