@@ -409,6 +409,19 @@ export const views = [
   view('poke', 'poke-received', [420, 148], [320, 120]),
   view('favorites', 'dialog/favorites', [860, 620], [680, 460]),
   view('spatial', 'dialog/spatial-3d', [760, 600], [600, 460]),
+  {
+    ...view('spatial-led', 'dialog/spatial-3d', [760, 600], [600, 460]),
+    act: emit('voice:on-spatial-changed', {
+      pluginLocked: true,
+      enabled: true,
+      plugins: ['Star Miners'],
+      listener: { x: 100, z: 40, yawDeg: 30 },
+      clients: [2, 3, 4, 5].map((clientId, i) => ({
+        clientId,
+        pose: { x: 92 + 6 * i, z: 50 - 7 * i * (i % 2), alive: i < 3 },
+      })),
+    }),
+  },
   view('server-connection', 'dialog/server-connection-info', [560, 600], [460, 360]),
   view('client-connection', 'dialog/client-connection-info?clientId=2', [560, 620], [460, 360]),
   ...bots,

@@ -9,13 +9,14 @@ import {
 } from 'react';
 import { chosenName } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
-import { Switch } from '../../components/Setting';
+import { Setting, Switch } from '../../components/Setting';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import { connections, type Server, startServers } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import type { SpatialClient, SpatialRequest, SpatialState } from './channels';
+import type { OwnScene, PluginScene, SpatialClient, SpatialRequest, SpatialState } from './channels';
+import { seenFrom } from './places';
 
 startServers();
 
@@ -27,32 +28,43 @@ export default function SpatialWindow() {
   const { active } = useStore(connections);
   return (
     <WindowFrame title={t('window.spatial3d')} className="spatial">
-      {active ? <Plane key={active.id} server={active} /> : <p className="hint">{t('status.none')}</p>}
+      {active ? <Scene key={active.id} server={active} /> : <p className="hint">{t('status.none')}</p>}
     </WindowFrame>
   );
 }
 
-// Where the others stand around the listener, seen from above.
-function Plane({ server }: { server: Server }) {
+function Scene({ server }: { server: Server }) {
   const [state, setState] = useState<SpatialState | null>(null);
   const shape = useStore(server.tree.shape);
-  const own = useStore(server.tree.self)?.parentId ?? '';
-  const plane = useRef<HTMLDivElement>(null);
-  const change = (wish: SpatialRequest) =>
+  const isLed = state?.pluginLocked;
+  const change: Change = (wish: SpatialRequest) =>
     request('voice:set-spatial-state', { connectionId: server.id, ...wish }).then(setState);
 
   useEffect(() => onEvent('voice:on-spatial-changed', setState), []);
   // Numbers belong to one connection: whoever has left is forgotten, remembered places come back.
   useEffect(() => {
+    if (isLed) return;
     const clients = server.tree.clients().filter(({ meta }) => !meta.isSelf);
     const known = clients.map((client) => ({ clientId: client.meta.clid, nickname: chosenName(client) }));
     quietly(change({ clients: known, prune: true, seed: true }));
-  }, [shape]);
+  }, [shape, isLed]);
 
   if (!state) return null;
+  return state.pluginLocked ? (
+    <PluginPlane server={server} scene={state} />
+  ) : (
+    <Plane server={server} scene={state} change={change} />
+  );
+}
+
+type Change = (wish: SpatialRequest) => Promise<void>;
+
+// Where the others stand around the listener, seen from above.
+function Plane({ server, scene, change }: { server: Server; scene: OwnScene; change: Change }) {
+  const own = useStore(server.tree.self)?.parentId ?? '';
+  const plane = useRef<HTMLDivElement>(null);
   const here = new Set(server.tree.clientsBelow(own).map(({ meta }) => meta.clid));
-  const people = (state.clients ?? []).filter(({ clientId }) => here.has(clientId));
-  const isLocked = state.pluginLocked === true;
+  const people = scene.clients.filter(({ clientId }) => here.has(clientId));
   // Whoever has no place yet stands where the listener is: shown in rows around him, or nobody could get at them.
   const unplaced = people.filter(({ uiX, uiZ }) => uiX === 0 && uiZ === 0);
   const columns = Math.min(4, unplaced.length);
@@ -71,7 +83,7 @@ function Plane({ server }: { server: Server }) {
     );
   }
   function drag(client: SpatialClient, event: PointerEvent): void {
-    if (isLocked || !event.currentTarget.hasPointerCapture(event.pointerId)) return;
+    if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
     const box = plane.current!.getBoundingClientRect();
     const place = (at: number, from: number, length: number) => ((at - from) / length) * 2 * far - far;
     move(client, place(event.clientX, box.left, box.width), place(event.clientY, box.top, box.height));
@@ -84,7 +96,7 @@ function Plane({ server }: { server: Server }) {
       ArrowDown: [0, 1],
     };
     const [x, z] = steps[event.key] ?? [];
-    if (isLocked || x === undefined || z === undefined) return;
+    if (x === undefined || z === undefined) return;
     event.preventDefault();
     move(client, client.uiX + x, client.uiZ + z);
   }
@@ -93,12 +105,11 @@ function Plane({ server }: { server: Server }) {
     <>
       <Switch
         title={t('spatial.enabled')}
-        hint={t(isLocked ? 'spatial.locked' : 'spatial.hint')}
-        isOn={state.enabled}
-        disabled={isLocked}
+        hint={t('spatial.hint')}
+        isOn={scene.enabled}
         onChange={(enabled) => run(change({ enabled }))}
       />
-      <div ref={plane} className={`plane kq-card ${state.enabled ? '' : 'off'}`}>
+      <div ref={plane} className={`plane kq-card ${scene.enabled ? '' : 'off'}`}>
         <span className="listener">{t('spatial.you')}</span>
         {people.length === 0 && <p className="hint alone">{t('spatial.alone')}</p>}
         {unplaced.length > 0 && <p className="hint legend">{t('spatial.unplaced')}</p>}
@@ -106,7 +117,6 @@ function Plane({ server }: { server: Server }) {
           <button
             key={client.clientId}
             className={unplaced.includes(client) ? 'speaker unplaced' : 'speaker'}
-            disabled={isLocked}
             title={client.nickname ?? ''}
             dir="auto"
             style={position(client)}
@@ -124,12 +134,46 @@ function Plane({ server }: { server: Server }) {
         ))}
       </div>
       <div className="button-row">
-        <button className="kq-btn" disabled={isLocked} onClick={() => run(change({ centerAll: true }))}>
+        <button className="kq-btn" onClick={() => run(change({ centerAll: true }))}>
           {t('spatial.center')}
         </button>
-        <button className="kq-btn" disabled={isLocked} onClick={() => run(change({ arrangeAroundMe: {} }))}>
+        <button className="kq-btn" onClick={() => run(change({ arrangeAroundMe: {} }))}>
           {t('spatial.arrange')}
         </button>
+      </div>
+    </>
+  );
+}
+
+// Where a plugin has put them.
+function PluginPlane({ server, scene }: { server: Server; scene: PluginScene }) {
+  useStore(server.tree.shape);
+  const names = new Map(server.tree.clients().map((client) => [client.meta.clid, chosenName(client)]));
+  return (
+    <>
+      <Setting title={t('spatial.led', { name: scene.plugins.join(', ') })} hint={t('spatial.ledHint')}>
+        <button
+          className="kq-btn"
+          onClick={() => run(request('app:open-settings-window', { page: 'plugins' }))}
+        >
+          {t('plugins.title')}
+        </button>
+      </Setting>
+      <div className={`plane kq-card ${scene.enabled ? '' : 'off'}`}>
+        <span className="listener">{t('spatial.you')}</span>
+        {scene.clients.map(({ clientId, pose }) => {
+          const { right, ahead } = seenFrom(scene.listener, pose);
+          return (
+            <span
+              key={clientId}
+              className={pose.alive === false ? 'speaker silent' : 'speaker'}
+              dir="auto"
+              style={{ left: `${50 + 45 * right}%`, top: `${50 - 45 * ahead}%` }}
+            >
+              {names.get(clientId)}
+            </span>
+          );
+        })}
       </div>
     </>
   );

@@ -5,14 +5,28 @@ export interface SpatialClient {
   uiZ: number;
 }
 
-export interface SpatialState {
+// Where the user has put the others.
+export interface OwnScene {
+  pluginLocked: false;
   enabled: boolean;
-  source: string;
-  pluginLocked: boolean;
-  listener: { x: number; y: number; z: number; yawDeg: number };
   clients: SpatialClient[];
-  connection?: string;
 }
+
+export interface Pose {
+  x: number;
+  z: number;
+}
+
+// Where plugins have put him and them, as long as one leads. What it gives no place is not heard.
+export interface PluginScene {
+  pluginLocked: true;
+  enabled: boolean;
+  plugins: string[]; // the names of those that lead
+  listener: Pose & { yawDeg: number };
+  clients: { clientId: number; pose: Pose & { alive: boolean | null } }[];
+}
+
+export type SpatialState = OwnScene | PluginScene;
 
 export interface SpatialRequest {
   connectionId?: string;
