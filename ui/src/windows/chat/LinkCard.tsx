@@ -28,14 +28,9 @@ export function firstLink(text: string): string | null {
 export function LinkCard({ url }: { url: string }) {
   if (useWebConsent(url)) return <Card key={url} url={url} />;
   return (
-    <button
-      className="icon-btn show-preview"
-      tabIndex={-1}
-      title={t('linkPreview.show')}
-      aria-label={t('linkPreview.show')}
-      onClick={() => askForPreview(url)}
-    >
+    <button className="show-preview" tabIndex={-1} onClick={() => askForPreview(url)}>
       <Eye size={13} />
+      {t('linkPreview.show')}
     </button>
   );
 }
