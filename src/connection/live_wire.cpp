@@ -203,7 +203,8 @@ std::optional<Words> LiveWire::missing_right(const Error& refused) const {
 Error LiveWire::judge(const PropertyMap& line) const {
     auto error = server_error(line);
     if (auto right = missing_right(error)) {
-        error.key = "failure.rightMissing";
+        // Of a power one may have some, and others more.
+        error.key = right->text.ends_with("_power") ? "failure.powerTooLow" : "failure.rightMissing";
         error.values = {{"permission", *right}};
     }
     return error;

@@ -473,7 +473,7 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     auto refused = request(tab, "clientpoke", {{"clid", "1"}});
     ASSERT_FALSE(refused);
     EXPECT_EQ(json_text(words_json(refused.error())),
-              R"({"key":"failure.rightMissing","values":{"permission":)"
+              R"({"key":"failure.powerTooLow","values":{"permission":)"
               R"({"key":"permission.i_client_poke_power","values":{}}}})");
     EXPECT_THAT(log_lines(), Contains(HasSubstr("i_client_poke_power")));
     auto lines = log_lines().size();

@@ -47,7 +47,7 @@ test('a guest gets a group and loses it again', async (t) => {
       (of) => window.kq.ipc('permissions:add-group-client', of).catch(({ words }) => words),
       membership,
     );
-    assert.equal(words.key, 'failure.rightMissing');
+    assert.equal(words.key, 'failure.powerTooLow');
     assert.match(words.values.permission.key, /^permission\.i_group_member_add_power$/);
   });
 
