@@ -49,7 +49,7 @@ export function TemporaryPasswords({ server }: ToolProps) {
       idOf={({ password }) => password}
       columns={columns}
       actions={[
-        { label: t('password.create'), Icon: Plus, takes: 'nothing', run: () => askPassword(server, reload) },
+        { label: t('password.add'), Icon: Plus, takes: 'nothing', run: () => askPassword(server, reload) },
         {
           label: t('common.copy'),
           Icon: Copy,
