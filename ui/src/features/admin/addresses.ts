@@ -13,10 +13,14 @@ async function addressOf(server: Server, { meta }: ClientNode): Promise<string> 
   return info?.address.replace(/:\d+$/, '') ?? '';
 }
 
+export async function ownAddress(server: Server): Promise<string> {
+  const self = server.tree.self.get();
+  return self ? addressOf(server, self) : '';
+}
+
 // Whoever bans the address of these people bans himself.
 export async function thoseWithOwnAddress(server: Server, people: ClientNode[]): Promise<ClientNode[]> {
-  const self = server.tree.self.get();
-  const own = self && (await addressOf(server, self));
+  const own = await ownAddress(server);
   if (!own) return [];
   const found: ClientNode[] = [];
   for (const person of people) {

@@ -9,7 +9,7 @@ import { openDialog, showNotice } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
-import { thoseWithOwnAddress } from './addresses';
+import { ownAddress, thoseWithOwnAddress } from './addresses';
 import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
@@ -210,6 +210,8 @@ function BanRuleFields({
   const [start] = useState(() =>
     ruleFields.some((kind) => now[kind]) || !hasRule ? 'reason' : ruleFields[0],
   );
+  const [own, setOwn] = useState('');
+  useEffect(() => quietly(ownAddress(server).then(setOwn)), [server]);
   const text = (kind: BanKind | 'reason') => (
     <input
       type="text"
@@ -228,6 +230,11 @@ function BanRuleFields({
           </Field>
         ))}
       {hasRule && <PatternHint server={server} pattern={(now.name ?? '').trim()} />}
+      {own && now.ip?.trim() === own && (
+        <p className="failure wide" role="alert">
+          {t('ban.ownAddress', { names: own })}
+        </p>
+      )}
       <DurationField
         canBeForever
         seconds={now.durationSeconds ?? 0}
