@@ -18,7 +18,7 @@ export function ServerWindow({ params, title, onlyClose, children }: ServerWindo
   const server = useServer(params);
   const name = useServerName(server);
   return (
-    <WindowFrame title={name ? `${title} – ${name}` : title} className="admin" onlyClose={onlyClose}>
+    <WindowFrame title={name ? `${title}: ${name}` : title} className="admin" onlyClose={onlyClose}>
       {server && name !== undefined ? (
         children(server)
       ) : (
