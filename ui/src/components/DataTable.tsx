@@ -221,6 +221,16 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
               }}
             />
           </label>
+          {reload && (
+            <button
+              className="icon-btn"
+              aria-label={t('table.reload')}
+              title={t('table.reload')}
+              onClick={reload}
+            >
+              <RefreshCw size={15} />
+            </button>
+          )}
           {actions.map(
             (action) =>
               action.Icon && (
@@ -234,16 +244,6 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
                   {action.label}
                 </button>
               ),
-          )}
-          {reload && (
-            <button
-              className="icon-btn"
-              aria-label={t('table.reload')}
-              title={t('table.reload')}
-              onClick={reload}
-            >
-              <RefreshCw size={15} />
-            </button>
           )}
         </div>
       )}
