@@ -82,6 +82,16 @@ std::optional<std::string> outside_web_address(std::string_view text) {
     return address.toEncoded().toStdString();
 }
 
+std::optional<std::string> local_page_address(std::string_view text) {
+    QUrl address = parse(text);
+    auto host = address.host(QUrl::FullyEncoded).toStdString();
+    if (address.scheme() != "http" || (host != "127.0.0.1" && host != "localhost" && host != "::1"))
+        return {};
+    address.setUserInfo({});
+    if (address.path().isEmpty()) address.setPath("/");
+    return address.toEncoded().toStdString();
+}
+
 bool is_secret_way(std::string_view address) {
     auto scheme = address_scheme(address);
     return scheme == "https" || (scheme == "http" && !outside_web_address(address));

@@ -14,6 +14,10 @@ std::string address_scheme(std::string_view text);
 // computer, whatever their spelling: programs that listen here trust who reaches them.
 std::optional<std::string> outside_web_address(std::string_view text);
 
+// The same for an http address of this computer, as "127.0.0.1", "localhost" or "[::1]", and for nothing
+// else.
+std::optional<std::string> local_page_address(std::string_view text);
+
 // Nobody on the way can read or change what goes to and fro: https, or http to this very computer.
 bool is_secret_way(std::string_view address);
 

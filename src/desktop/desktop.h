@@ -39,6 +39,7 @@ struct WindowOptions {
     bool takes_focus = true;  // when it comes up
     bool maximizable = true;
     bool minimizable = true;
+    bool resizable = true;     // by the user
     std::string owner;         // label of the window it belongs to; empty = none
     bool stays_awake = false;  // its page works as fast as ever while nobody sees it
     bool comes_back = true;    // its page is loaded again when it has died
@@ -183,8 +184,9 @@ class Desktop {
     virtual boost::asio::awaitable<std::optional<WindowState>> window_state(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<std::string>> window_labels() = 0;
     // What the script comes to in the window's page; null when it fails, gives nothing, or the page is not
-    // from its world's origin. A page that is busy may not answer for long.
-    virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script) = 0;
+    // from this origin. A page that is busy may not answer for long.
+    virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script,
+                                                    std::string origin) = 0;
     // The screen that shows the window, else the main one.
     virtual boost::asio::awaitable<std::optional<Screen>> screen_of(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first

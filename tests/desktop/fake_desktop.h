@@ -84,7 +84,7 @@ class FakeDesktop : public Desktop {
         for (const auto& [label, options] : windows) labels.push_back(label);
         co_return labels;
     }
-    Answer<Json> run_script(std::string label, std::string script) override {
+    Answer<Json> run_script(std::string label, std::string script, std::string) override {
         scripts.emplace_back(std::move(label), std::move(script));
         co_return script_result;
     }

@@ -1,10 +1,15 @@
 // Plugins in the real program: other people's scripts, each in a hidden page of its own.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
 
 function homeWith(plugins) {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
@@ -150,4 +155,72 @@ export function openUi() {
   await program.window('Plugin asker: Pick songs');
   await ipc(main, 'plugins:disable', 'asker');
   await until('its end', () => !program.windows().some(({ title }) => title.includes('Pick songs')));
+});
+
+const team = `
+import { BrowserWindow, globalShortcut } from 'electron';
+import fs from 'node:fs';
+import http from 'node:http';
+const script = "document.title = 'reached'";
+async function show(title, address, options) {
+  const window = new BrowserWindow({ title, width: 300, height: 200, ...options });
+  window.webContents.on('did-finish-load', () => window.webContents.executeJavaScript(script));
+  window.on('closed', () => fs.writeFileSync('closed', title));
+  await window.loadURL(address);
+}
+export async function activate(ctx) {
+  const server = http.createServer((request, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end('<title>served</title>');
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  globalShortcut.register('CommandOrControl+F7', async () => {
+    await ctx.connection.setOwnNickname('Mira [red]');
+    await ctx.connection.moveSelfToChannel('ch-2');
+    fs.writeFileSync('state.txt', JSON.stringify(await ctx.connection.getState()));
+    await show('Team red', 'http://localhost:' + server.address().port + '/team', { alwaysOnTop: true });
+    await show('Elsewhere', fs.readFileSync('elsewhere', 'utf8'), { resizable: false });
+  });
+}
+`;
+
+test('a key in any window moves and renames the user and opens windows, which go with the plugin', async (t) => {
+  const permissions = ['connection.read', 'connection.move', 'connection.nickname'];
+  const home = homeWith({ team: { script: team, permissions } });
+  const folder = join(home, 'kq', 'plugins', 'team');
+  const server = await startServer(t);
+  const program = await startProgram(t, { home });
+  const main = await program.page('main');
+  await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
+
+  // Another program of this computer, which trusts who reaches it.
+  const other = createServer((_, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end('<title>other</title>');
+  }).listen(0, '127.0.0.1');
+  await once(other, 'listening');
+  t.after(() => other.close());
+  const elsewhere = `http://127.0.0.1:${other.address().port}/`;
+  writeFileSync(join(folder, 'elsewhere'), elsewhere);
+
+  assert.equal((await ipc(main, 'plugins:enable', 'team'))[0]?.running, true);
+  await until('the key', async () => {
+    execFileSync('xdotool', ['key', 'ctrl+F7']);
+    await sleep(1000);
+    return existsSync(join(folder, 'state.txt'));
+  });
+  const { nickname, channelId } = JSON.parse(readFileSync(join(folder, 'state.txt'), 'utf8'));
+  assert.deepEqual([nickname, channelId], ['Mira [red]', 'ch-2']);
+
+  const shown = await program.window('Team red');
+  assert.deepEqual([shown.width, shown.height], [300, 200]);
+  const own = await program.pageAt('http://localhost:');
+  await until('the script', async () => (await own.title()) === 'reached');
+  await program.window('Elsewhere');
+  assert.equal(await (await program.pageAt(elsewhere)).title(), 'other');
+
+  await program.closeWindow('Team red');
+  await until('the news', () => existsSync(join(folder, 'closed')));
+  await ipc(main, 'plugins:disable', 'team');
+  await until('the end of its windows', () => !program.windows().some(({ title }) => title === 'Elsewhere'));
 });

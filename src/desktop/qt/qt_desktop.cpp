@@ -190,9 +190,9 @@ class QtDesktop : public Desktop {
         });
     }
 
-    Awaitable<Json> run_script(std::string label, std::string script) override {
-        return ask<Json>([this, label = std::move(label), script = std::move(script)](auto answer) {
-            if (Window* window = find(label)) window->run_script(script, answer);
+    Awaitable<Json> run_script(std::string label, std::string script, std::string origin) override {
+        return ask<Json>([=, this](auto answer) {
+            if (Window* window = find(label)) window->run_script(script, origin, answer);
         });
     }
 

@@ -386,7 +386,10 @@ void Window::place(const WindowChange& change) {
     QSize room = free.size();
     if (wanted.native_frame) room -= isVisible() ? frameGeometry().size() - size() : usual_frame;
     if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(room));
-    if (change.size) resize(pixels(*change.size).boundedTo(room));
+    if (change.size) {
+        auto size = pixels(*change.size).boundedTo(room);
+        wanted.resizable ? resize(size) : setFixedSize(size);
+    }
     if (change.position) move(moved_into(free, pixels(*change.position), size() + free.size() - room));
 }
 
@@ -408,10 +411,11 @@ WindowState Window::state() const {
 }
 
 // The page may go elsewhere while the script is on its way, so that asks once more.
-void Window::run_script(const std::string& script, std::function<void(Json)> answer) {
-    if (!is_from(url(), wanted.world.origin)) return answer(nullptr);
+void Window::run_script(const std::string& script, const std::string& origin,
+                        std::function<void(Json)> answer) {
+    if (!is_from(url(), origin)) return answer(nullptr);
     auto guarded = fmt::format("location.origin === {} ? JSON.stringify((0, eval)({})) : null",
-                               json_text(wanted.world.origin), json_text(script));
+                               json_text(origin), json_text(script));
     page()->runJavaScript(QString::fromStdString(guarded), [answer](const QVariant& result) {
         answer(parse_json(result.toString().toStdString()).value_or(nullptr));
     });

@@ -26,7 +26,7 @@ class Window : public QWebEngineView {
     void change(const WindowChange& change);
     void close_now();
     WindowState state() const;
-    void run_script(const std::string& script, std::function<void(Json)> answer);
+    void run_script(const std::string& script, const std::string& origin, std::function<void(Json)> answer);
     std::chrono::nanoseconds work() const;  // of the page's process, so far
     const std::string& label() const { return wanted.label; }
     const PageWorld& world() const { return wanted.world; }

@@ -461,6 +461,11 @@ void PluginHost::close(const std::string& key) {
     if (state->pages.empty()) state->server.reset();
 }
 
+bool PluginHost::has_server(const std::string& key, std::uint16_t port) const {
+    auto page = state->find(key);
+    return page && page->servers.contains(port);
+}
+
 void PluginHost::set_picked_files(const std::string& key, std::vector<fs::path> picked) {
     if (auto page = state->find(key)) page->files.picked = std::move(picked);
 }

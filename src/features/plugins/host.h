@@ -48,6 +48,7 @@ class PluginHost {
     Result<Opened> open(PluginPage page);
     // From now on nothing that the plugin wants is done, and what it serves is closed.
     void close(const std::string& key);
+    bool has_server(const std::string& key, std::uint16_t port) const;  // the plugin itself answers there
     void set_picked_files(const std::string& key, std::vector<fs::path> picked);
 
     // Until the page can be asked.

@@ -115,6 +115,13 @@ Task<Json> Plugins::ask(Pointer plugin, std::string method, Clock::duration pati
     });
 }
 
+Task<bool> Plugins::is_served_by(Pointer plugin, std::uint16_t port) {
+    PluginHost& there = make_host();
+    co_return co_await run_on(
+        host_runtime(), needs.runtime,
+        [&there, key = plugin->key, port]() -> Task<bool> { co_return there.has_server(key, port); });
+}
+
 void Plugins::grant(RunningPlugin& plugin, const std::vector<std::string>& paths) {
     for (auto& path : paths) plugin.files.picked.push_back(plugin_path("/", path));
     post_to_host([key = plugin.key, picked = plugin.files.picked](PluginHost& there) mutable {
@@ -203,7 +210,7 @@ Task<> Plugins::load_page(Pointer plugin) {
         {.label = plugin->window,
          .world = {.name = "plugin " + id,
                    .origin = opened->origin,
-                   .data_folder = needs.data_dir / "plugin-pages" / id,
+                   .data_folder = browser_folder(*plugin),
                    .grants = {.sound = true},
                    .may_load = [address =
                                     opened->address](const std::string& next) { return next == address; }},

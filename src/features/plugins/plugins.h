@@ -69,6 +69,7 @@ class Plugins {
     bool has_followers(std::string_view kind) const;
     void tell(const RunningPlugin& plugin, std::string_view kind, Json payload);
     Task<Json> ask(std::shared_ptr<RunningPlugin> plugin, std::string method, Clock::duration patience);
+    Task<bool> is_served_by(std::shared_ptr<RunningPlugin> plugin, std::uint16_t port);
     // The user has picked these files and folders for the plugin, which may read them from now on.
     void grant(RunningPlugin& plugin, const std::vector<std::string>& paths);
 
@@ -81,6 +82,10 @@ class Plugins {
 
     std::shared_ptr<RunningPlugin> find(std::string_view id) const;
     fs::path folder() const { return needs.data_dir / "plugins"; }
+    // What the plugin's pages store in the browser.
+    fs::path browser_folder(const RunningPlugin& plugin) const {
+        return needs.data_dir / "plugin-pages" / plugin.manifest.id;
+    }
     std::string error_of(
         const std::string& id) const;  // why its last start or run has failed; "" = it has not
 

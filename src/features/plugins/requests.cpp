@@ -4,8 +4,10 @@
 #include "features/plugins/agreements.h"
 #include "features/plugins/connection_calls.h"
 #include "features/plugins/news.h"
+#include "features/plugins/shortcut_calls.h"
 #include "features/plugins/user_calls.h"
 #include "features/plugins/voice_calls.h"
+#include "features/plugins/window_calls.h"
 #include "features/program.h"
 #include "features/voice/voice.h"
 #include "features/windows/windows.h"
@@ -176,6 +178,8 @@ void add_plugins(Program& program) {
     serve_news(plugins, program.tabs);
     serve_connection_calls(plugins, program.tabs);
     serve_voice_calls(plugins, program.get<Voice>());
+    serve_shortcut_calls(plugins, program.get<Voice>().keys);
+    serve_window_calls(plugins, program.windows);
 
     const PluginList list{program, plugins};
     plugins.changed = [list] { list.tell(); };

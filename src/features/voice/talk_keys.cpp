@@ -87,8 +87,10 @@ void TalkKeys::configure_actions(const Scope& owner, const Json& list,
         std::string id = trimmed_text_at(entry, "id");
         auto binding = text_at(entry, "binding");
         auto hotkey = parse_hotkey(binding);
-        if (!id.empty() && hotkey)
-            keys.push_back({id, std::move(*hotkey), binding, lookup_translation("hotkeys." + id)});
+        if (id.empty() || !hotkey) continue;
+        auto description = text_at(entry, "description");
+        if (description.empty()) description = lookup_translation("hotkeys." + id);
+        keys.push_back({id, std::move(*hotkey), binding, std::move(description)});
     }
     actions.set(owner, {std::move(keys), std::move(pressed_key)});
     watch();
@@ -216,13 +218,27 @@ void TalkKeys::watch() {
     for (auto& binding : hold_keys) add(binding.hotkey);
     for (auto& [owner, wish, _] : actions.all())
         for (auto& binding : wish.keys) add(binding.hotkey);
-    keyboard.watch(std::move(codes), [this](PressedKeys keys) {
-        tabs.runtime.post([this, keys = std::move(keys)]() mutable {
+    for (auto code : codes)
+        if (!watched.contains(code)) fresh.insert(code);
+    watched = codes;
+    keyboard.watch(std::move(codes), [this, number = ++watches](PressedKeys keys) {
+        tabs.runtime.post([this, number, keys = std::move(keys)]() mutable {
             pressed = std::move(keys);
+            if (number == watches) pass_over(std::exchange(fresh, {}));
             follow_keys();
         });
     });
     if (wants_desktop) offer_shortcuts();
+}
+
+void TalkKeys::pass_over(const std::set<KeyCode>& keys) {
+    for (auto& [owner, wish, _] : actions.all())
+        for (auto& binding : wish.keys)
+            if (is_pressed(binding.hotkey, pressed.keys) &&
+                std::ranges::any_of(binding.hotkey.keys, [&](auto& key) {
+                    return std::ranges::any_of(key, [&](KeyCode code) { return keys.contains(code); });
+                }))
+                pressed_actions.insert(binding.id);
 }
 
 void TalkKeys::use_desktop_shortcuts(bool wanted) {

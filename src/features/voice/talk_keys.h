@@ -27,7 +27,8 @@ class TalkKeys {
 
     void configure_push_to_talk(bool enabled, std::string_view binding);
     void configure_whisper_holds(const Json& holds);
-    // Keys that do something: `pressed` hears the id, which nobody else uses. They end with their owner.
+    // Keys that do something: `pressed` hears the id, which nobody else uses. They end with their owner. A
+    // key that is held already has been pressed for something else.
     void configure_actions(const Scope& owner, const Json& actions,
                            std::function<void(const std::string& id)> pressed);
 
@@ -92,7 +93,8 @@ class TalkKeys {
     void watch();
     void offer_shortcuts();
     void follow_keys();
-    bool is_held(std::string_view id) const;  // in a page, or as the desktop says
+    void pass_over(const std::set<KeyCode>& keys);  // for actions, as long as they are held
+    bool is_held(std::string_view id) const;        // in a page, or as the desktop says
     void press_hold(const std::string& id);
     void release_hold(const std::string& id);
     std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
@@ -113,6 +115,8 @@ class TalkKeys {
     Wishes<Actions> actions{[this] { watch(); }};
 
     PressedKeys pressed;
+    std::set<KeyCode> watched, fresh;  // the fresh ones until the keyboard has told of them
+    std::uint64_t watches = 0;
     struct HeldKeys {
         std::set<std::string> ids;
         Scope::Ending page_ends;

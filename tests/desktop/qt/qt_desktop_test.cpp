@@ -172,7 +172,9 @@ TEST(QtDesktop, AGuestsPageHasWhatItsWorldNames) {
     EXPECT_FALSE(diary.find("gone calls", {}));
 
     // Scripts run where it is at home, as in any page there.
-    auto run = [](auto label, auto script) { return wait_for(desktop->run_script(label, script)); };
+    auto run = [&](auto label, auto script) {
+        return wait_for(desktop->run_script(label, script, guest.world.origin));
+    };
     EXPECT_EQ(run("guest", "const a = {b: [1, 'x']}; a"), (Json{{"b", {1, "x"}}}));
     EXPECT_EQ(run("guest", "throw 1"), nullptr);
     EXPECT_EQ(run("gone", "document.title = 'reached'"), nullptr);
@@ -191,7 +193,7 @@ TEST(QtDesktop, AHiddenPageStaysAwakeAndItsEndIsTheEnd) {
                                                .stays_awake = true,
                                                .comes_back = false})));
     ASSERT_TRUE(diary.find("host open:"));
-    auto run = [](auto script) { return wait_for(desktop->run_script("host", script)); };
+    auto run = [&](auto script) { return wait_for(desktop->run_script("host", script, guest.world.origin)); };
     run("ticks = 0; setInterval(() => ++ticks, 20)");
     std::this_thread::sleep_for(seconds(3));
     EXPECT_GT(run("ticks").template get<int>(), 60);  // a sleeping page has one a second
@@ -219,7 +221,8 @@ TEST(QtDesktop, OnlyThePageThatHoldsUpTheProgramIsClosed) {
         frame.src = location.origin + '/' + 'x'.repeat(1_900_000);
         document.body.append(frame);
         frame.remove();
-    }, 50))"));
+    }, 50))",
+                                 guest.world.origin));
     EXPECT_TRUE(diary.find("greedy closed"));
     EXPECT_TRUE(wait_for(desktop->window_state("calm")));
     runtime.post([] { desktop->close_window("calm"); });

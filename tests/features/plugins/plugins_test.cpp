@@ -1,85 +1,8 @@
-#include "features/plugins/plugins.h"
-
-#include "base/text.h"
-#include "desktop/fake_desktop.h"
-#include "features/plugins/far_page.h"
+#include "features/plugins/played_plugins.h"
 #include "features/plugins/user_calls.h"
-#include "support/real_time.h"
-#include "support/temporary_folder.h"
 
 namespace kq {
 namespace {
-
-// Loads the pages of its windows, which answer as the test wants.
-struct DesktopWithPages : FakeDesktop {
-    explicit DesktopWithPages(Runtime& runtime) : runtime(runtime) {}
-
-    Task<> open_window(WindowOptions options) override {
-        CO_TRY(co_await FakeDesktop::open_window(options));
-        auto key = options.page.substr(options.world.origin.size() + 6, 32);
-        auto page =
-            std::make_shared<FarPage>(runtime, PluginHost::Opened{key, options.world.origin, options.page});
-        pages[options.title] = page;
-        runtime.spawn(play(page, options.title));
-        co_return Result<>();
-    }
-
-    Task<> play(std::shared_ptr<FarPage> page, std::string title) {
-        CO_TRY(co_await page->load());
-        co_await page->send({{{"id", 0}, {"op", "host.ready"}}});
-        for (;;) {
-            auto item = co_await page->next();
-            if (item.is_null()) co_return Result<>();
-            if (!item.contains("call")) {
-                heard.push_back(item);
-                continue;
-            }
-            auto method = text_at(item, "method");
-            asked.push_back(title + " " + method);
-            if (silent.contains(method)) continue;
-            co_await runtime.sleep_for(milliseconds(20));
-            asked.push_back(title + " has answered");
-            co_await page->send({{{"id", 1},
-                                  {"op", "host.reply"},
-                                  {"args", {{"id", item["call"]}, {"ok", true}, {"value", value}}}}});
-        }
-    }
-
-    Runtime& runtime;
-    std::map<std::string, std::shared_ptr<FarPage>> pages;  // by title
-    std::vector<std::string> asked;
-    std::vector<Json> heard;  // all else
-    std::set<std::string> silent;
-    Json value = {{"hasOpenUi", true}};
-};
-
-struct PluginsTest : RealTimeTest {
-    TemporaryFolder folder;
-    DesktopWithPages desktop{runtime};
-    Plugins plugins{{.runtime = runtime,
-                     .desktop = desktop,
-                     .data_dir = folder.path,
-                     .page_file = [](auto) { return "page"; },
-                     .host_runtime = &runtime}};
-
-    InstalledPlugin install(const std::string& id) {
-        auto place = folder.path / "plugins" / id;
-        fs::create_directories(place);
-        EXPECT_TRUE(write_file(place / "main.js", ""));
-        return {.manifest = {.id = id,
-                             .name = id,
-                             .version = "1",
-                             .permissions = {"connection.read", "events.talk"},
-                             .entry = "main.js"},
-                .folder = place,
-                .enabled = true};
-    }
-
-    boost::asio::awaitable<void> until(std::function<bool()> condition) {
-        for (int i = 0; i < 500 && !condition(); ++i) co_await runtime.sleep_for(milliseconds(10));
-        EXPECT_TRUE(condition());
-    }
-};
 
 TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
     std::vector<std::string> ended;

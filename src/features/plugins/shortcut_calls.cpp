@@ -1,0 +1,141 @@
+#include "features/plugins/shortcut_calls.h"
+
+#include "base/clean_text.h"
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace kq {
+namespace {
+
+constexpr std::size_t most_shortcuts = 100;
+// The desktop may begin anew with all keys whenever some change, also with the one to talk.
+constexpr milliseconds pause{50};
+constexpr int most_changes = 30;
+constexpr seconds time_of_changes{60};
+
+struct Shortcuts {
+    std::vector<std::string> accelerators;  // as the plugin writes them
+    bool is_due = false;
+    int changes = 0;
+    Time changes_end{};
+};
+
+std::string word_for(std::string_view piece) {
+    static const std::map<std::string_view, const char*> words{{"commandorcontrol", "ctrl"},
+                                                               {"cmdorctrl", "ctrl"},
+                                                               {"control", "ctrl"},
+                                                               {"command", "meta"},
+                                                               {"cmd", "meta"},
+                                                               {"super", "meta"},
+                                                               {"option", "alt"},
+                                                               {"altgr", "altright"},
+                                                               {"esc", "escape"},
+                                                               {"return", "enter"},
+                                                               {"", "vk187"},
+                                                               {"plus", "vk187"},
+                                                               {"up", "arrowup"},
+                                                               {"down", "arrowdown"},
+                                                               {"left", "arrowleft"},
+                                                               {"right", "arrowright"},
+                                                               {"numadd", "vk107"},
+                                                               {"numsub", "vk109"},
+                                                               {"numdec", "vk110"},
+                                                               {"numdiv", "vk111"},
+                                                               {"nummult", "*"}};
+    auto name = ascii_lower(trim(piece));
+    if (auto known = words.find(name); known != words.end()) return known->second;
+    if (name.starts_with("num") && parse_integer<std::uint8_t>(name.substr(3)).value_or(10) < 10)
+        return "numpad" + name.substr(3);
+    return name;
+}
+
+bool types_text(KeyCode code) {
+    return code == 0x20 || (code >= '0' && code <= '9') || (code >= 'A' && code <= 'Z') ||
+           (code >= 0xba && code <= 0xe4) || code >= character_key;
+}
+bool is_shift(KeyCode code) {
+    return code == 0x10 || code == 0xa0 || code == 0xa1;
+}
+
+// Once for all that changes at about the same time.
+void watch_later(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin) {
+    auto& own = plugin->of<Shortcuts>();
+    if (std::exchange(own.is_due, true)) return;
+    auto& runtime = plugins.needs.runtime;
+    runtime.spawn([&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
+        co_await runtime.sleep_for(pause);
+        if (runtime.now() >= own.changes_end) {
+            own.changes = 0;
+            own.changes_end = runtime.now() + time_of_changes;
+        }
+        if (++own.changes > most_changes) co_await runtime.sleep_until(own.changes_end);
+        own.is_due = false;
+
+        // Others may have the same keys: each has a name of its own.
+        const std::string beginning = "plugin " + plugin->manifest.id + " \"";
+        auto name = first_characters(without_steering(plugin->manifest.name), 60);
+        auto wanted = Json::array();
+        for (auto& accelerator : own.accelerators)
+            wanted.push_back({{"id", beginning + accelerator + '"'},
+                              {"binding", *plugin_hotkey(accelerator)},
+                              {"description", name + ": " + accelerator}});
+        auto pressed = [&plugins, weak = std::weak_ptr(plugin), beginning](const std::string& id) {
+            auto accelerator = id.substr(beginning.size(), id.size() - beginning.size() - 1);
+            if (auto kept = weak.lock()) plugins.tell(*kept, "__shortcut", {{"accel", accelerator}});
+        };
+        keys.configure_actions(plugin->scope, wanted, std::move(pressed));
+        co_return Result<>();
+    });
+}
+
+}  // namespace
+
+std::optional<std::string> plugin_hotkey(std::string_view accelerator) {
+    std::string text;
+    bool has_plus = false;
+    for (auto piece : split(accelerator, '+')) {
+        auto word = word_for(piece);
+        // "Ctrl++" has two empty pieces for the one key.
+        if (word == "vk187" && std::exchange(has_plus, true)) continue;
+        text.append(text.empty() ? "" : "+").append(word);
+    }
+    auto hotkey = parse_hotkey(text);
+    auto is_typing = [](const std::vector<KeyCode>& key) {
+        return std::ranges::any_of(key, [](KeyCode code) { return types_text(code) || is_shift(code); });
+    };
+    if (!hotkey || std::ranges::all_of(hotkey->keys, is_typing)) return {};
+    return text;
+}
+
+void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys) {
+    auto serve = [&](const char* op,
+                     std::function<Json(std::vector<std::string> & own, std::string accelerator)> work) {
+        plugins.serve(op, [&, work](PluginCall call) -> Task<Json> {
+            auto& own = call.plugin->of<Shortcuts>().accelerators;
+            auto before = own;
+            auto answer = work(own, text_at(call.arguments, "accel"));
+            if (own != before) watch_later(plugins, keys, call.plugin);
+            co_return answer;
+        });
+    };
+    serve("shortcut.register", [](auto& own, std::string accelerator) -> Json {
+        if (accelerator.size() > 100 || own.size() >= most_shortcuts || !plugin_hotkey(accelerator) ||
+            std::ranges::find(own, accelerator) != own.end())
+            return false;
+        own.push_back(std::move(accelerator));
+        return true;
+    });
+    serve("shortcut.unregister", [](auto& own, const std::string& accelerator) {
+        std::erase(own, accelerator);
+        return Json();
+    });
+    serve("shortcut.isRegistered", [](auto& own, const std::string& accelerator) -> Json {
+        return std::ranges::find(own, accelerator) != own.end();
+    });
+    serve("shortcut.unregisterAll", [](auto& own, const std::string&) {
+        own.clear();
+        return Json();
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "features/plugins/plugins.h"
+#include "features/voice/talk_keys.h"
+
+namespace kq {
+
+// Calls about keys that work in every window: "shortcut.register" and its like. The plugin hears of a press
+// as the event "__shortcut".
+void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys);
+
+// What plugins write as "CommandOrControl+Shift+X", in the words of parse_hotkey. None for what is no key,
+// and for keys that only type text: whoever hears them reads passwords.
+std::optional<std::string> plugin_hotkey(std::string_view accelerator);
+
+}  // namespace kq

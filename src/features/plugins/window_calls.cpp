@@ -1,0 +1,238 @@
+#include "features/plugins/window_calls.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/web_address.h"
+#include "features/plugins/user_calls.h"
+#include "runtime/turns.h"
+
+namespace kq {
+namespace {
+
+using Number = std::uint64_t;  // the plugin's own for a window
+
+constexpr std::size_t most_windows = 20, longest_title = 300;
+constexpr double largest_side = 16384;
+// All windows of the program share a thread: so much may a plugin ask of it in a second. A new window costs
+// more, and a script the more the longer it is.
+constexpr std::size_t most_work = 100, work_of_window = 20, script_for_work = 10'000;
+constexpr std::size_t longest_script = 1 << 20;
+
+struct OwnWindow {
+    std::string label;
+    Scope::Ending ending;
+};
+struct OwnWindows {
+    std::map<Number, OwnWindow> open;
+    Turns turn{1};
+    std::size_t work = 0;
+    Time second_end{};
+};
+
+struct WindowCalls {
+    Plugins& plugins;
+    Desktop& desktop = plugins.needs.desktop;
+    struct Owner {
+        std::weak_ptr<RunningPlugin> plugin;
+        Number number;
+    };
+    std::map<std::string, Owner> owners;  // by label
+    std::uint64_t last_label = 0;
+};
+
+void forget(WindowCalls& calls, const std::string& label) {
+    auto owner = calls.owners.extract(label);
+    auto plugin = owner ? owner.mapped().plugin.lock() : nullptr;
+    if (!plugin) return;
+    auto& open = plugin->of<OwnWindows>().open;
+    auto window = open.find(owner.mapped().number);
+    if (window == open.end() || window->second.label != label) return;
+    window->second.ending.withdraw();
+    open.erase(window);
+}
+
+std::optional<std::string> colour_at(const Json& object, std::string_view key) {
+    auto text = trimmed_text_at(object, key);
+    bool is_colour = (text.size() == 7 || text.size() == 9) && text[0] == '#' &&
+                     text.find_first_not_of("0123456789abcdefABCDEF", 1) == text.npos;
+    if (!is_colour) return {};
+    return text.substr(0, 7);  // windows are opaque
+}
+
+double side_at(const Json& object, std::string_view key, double usual) {
+    auto side = number_at(object, key).value_or(0);
+    return side > 0 ? std::clamp(side, 1.0, largest_side) : usual;
+}
+Size size_at(const Json& object) {
+    return {side_at(object, "width", 800), side_at(object, "height", 600)};
+}
+
+// As far as its scheme, host and port: "http://localhost:8123".
+std::string origin_of(const std::string& address) {
+    return address.substr(0, address.find('/', std::string_view("http://").size()));
+}
+
+std::string title_of(std::string_view text) {
+    return first_characters(text, longest_title);
+}
+
+WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin>& plugin, const Json& wanted,
+                         std::string address) {
+    auto& manifest = plugin->manifest;
+    Size minimum{side_at(wanted, "minWidth", 0), side_at(wanted, "minHeight", 0)};
+    bool resizable = flag_at(wanted, "resizable", true);
+    return {.label = "plugin-ui-" + std::to_string(++calls.last_label),
+            .world = {
+                .name = "plugin " + manifest.id,
+                .data_folder = calls.plugins.browser_folder(*plugin),
+                .grants = {.full_screen = true, .sound = true},
+                .logs = true,
+                .may_load = [](const std::string& next) { return local_page_address(next).has_value(); },
+                .open_link =
+                    [&plugins = calls.plugins, weak = std::weak_ptr(plugin)](auto, const std::string& link) {
+                        if (auto kept = weak.lock()) (void)open_plugin_link(plugins, *kept, link);
+                    }},
+            .page = std::move(address),
+            .title = title_of(optional_text_at(wanted, "title").value_or(manifest.name)),
+            .size = size_at(wanted),
+            .minimum_size = minimum.width > 0 && minimum.height > 0 ? minimum : Size(),
+            .background = colour_at(wanted, "backgroundColor").value_or("#ffffff"),
+            .native_frame = true,
+            .visible = flag_at(wanted, "show", true),
+            .maximizable = resizable,
+            .resizable = resizable};
+}
+
+// Waits until the plugin may ask for so much more.
+boost::asio::awaitable<std::shared_ptr<void>> take_turn(Runtime& runtime, RunningPlugin& plugin,
+                                                        std::size_t work) {
+    auto& own = plugin.of<OwnWindows>();
+    auto turn = co_await own.turn.take(runtime);
+    if (own.work + work > most_work) co_await runtime.sleep_until(own.second_end);
+    if (runtime.now() >= own.second_end) {
+        own.work = 0;
+        own.second_end = runtime.now() + seconds(1);
+    }
+    own.work += work;
+    co_return turn;
+}
+
+Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
+    auto number = integer_at(call.arguments, "winId");
+    if (number.value_or(-1) < 0) co_return fail("winId fehlt");
+    auto address = local_page_address(text_at(call.arguments, "url"));
+    if (!address) co_return fail("Plugin-Fenster: nur lokale Seiten (http://127.0.0.1:…) werden unterstützt");
+    auto& plugin = *call.plugin;
+    auto turn = co_await take_turn(calls->plugins.needs.runtime, plugin, work_of_window);
+    if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
+
+    auto& open = plugin.of<OwnWindows>().open;
+    if (auto found = open.find(Number(*number)); found != open.end()) {
+        calls->desktop.change_window(found->second.label, {.address = *address});
+        co_return Json();
+    }
+    if (open.size() >= most_windows) co_return fail("Zu viele Fenster");
+    auto member_of = member(call.arguments, "options");
+    const Json wanted = member_of ? *member_of : Json();
+    auto options = options_of(*calls, call.plugin, wanted, *address);
+    const std::string label = options.label;
+    calls->owners[label] = {call.plugin, Number(*number)};
+    open[Number(*number)] = {label,
+                             plugin.scope.at_end([calls, label] { calls->desktop.close_window(label); })};
+    if (auto opened = co_await calls->desktop.open_window(std::move(options)); !opened) {
+        forget(*calls, label);
+        co_return std::unexpected(opened.error());
+    }
+    if (flag_at(wanted, "alwaysOnTop")) calls->desktop.change_window(label, {.always_on_top = true});
+    co_return Json();
+}
+
+// Only in pages that the plugin serves itself: others trust who reaches them.
+Task<> run_script(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, std::string label,
+                  std::string script) {
+    auto state = co_await calls.desktop.window_state(label);
+    auto address = state ? local_page_address(state->address) : std::nullopt;
+    if (!address) co_return Result<>();
+    auto origin = origin_of(*address);
+    auto port =
+        parse_integer<std::uint16_t>(std::string_view(origin).substr(origin.rfind(':') + 1)).value_or(80);
+    if (CO_TRY(co_await calls.plugins.is_served_by(plugin, port)))
+        co_await calls.desktop.run_script(label, std::move(script), origin);
+    co_return Result<>();
+}
+
+Task<> centre(WindowCalls& calls, std::string label) {
+    auto screen = co_await calls.desktop.screen_of(label);
+    auto state = co_await calls.desktop.window_state(label);
+    if (screen && state)
+        calls.desktop.change_window(label, {.position = centred(*screen, state->outer_size)});
+    co_return Result<>();
+}
+
+std::optional<WindowChange> change_of(std::string_view action, const Json& arguments) {
+    if (action == "show") return WindowChange{.visible = true};
+    if (action == "hide") return WindowChange{.visible = false};
+    if (action == "focus") return WindowChange{.visible = true, .minimized = false, .focus = true};
+    if (action == "restore") return WindowChange{.minimized = false};
+    if (action == "minimize") return WindowChange{.minimized = true};
+    if (action == "maximize") return WindowChange{.maximized = true};
+    if (action == "setTitle") return WindowChange{.title = title_of(text_at(arguments, "title"))};
+    if (action == "setSize") return WindowChange{.size = size_at(arguments)};
+    if (action == "setAlwaysOnTop") return WindowChange{.always_on_top = flag_at(arguments, "value")};
+    if (action == "setBackgroundColor") return WindowChange{.background = colour_at(arguments, "color")};
+    return {};
+}
+
+Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
+    auto& arguments = call.arguments;
+    const Number number = Number(std::max<std::int64_t>(0, integer_at(arguments, "winId").value_or(0)));
+    auto& runtime = calls->plugins.needs.runtime;
+    auto& open = call.plugin->of<OwnWindows>().open;
+    auto script = text_at(arguments, "code");
+    if (script.size() > longest_script) co_return fail("Das Skript ist zu lang");
+    auto turn = co_await take_turn(runtime, *call.plugin, 1 + script.size() / script_for_work);
+    auto found = open.find(number);
+    if (found == open.end()) co_return Json();
+
+    const std::string label = found->second.label, action = text_at(arguments, "action");
+    if (auto change = change_of(action, arguments))
+        calls->desktop.change_window(label, std::move(*change));
+    else if (action == "close" || action == "destroy")
+        calls->desktop.close_window(label);
+    else if (action == "center")
+        runtime.spawn([calls, label] { return centre(*calls, label); });
+    else if (action == "eval")
+        runtime.spawn([calls, plugin = call.plugin, label, script = std::move(script)]() mutable {
+            return run_script(*calls, std::move(plugin), label, std::move(script));
+        });
+    else
+        co_return fail("Unbekannte Fensteraktion: " + action);
+    co_return Json();
+}
+
+void tell(WindowCalls& calls, const WindowEvent& event) {
+    using Kind = WindowEvent::Kind;
+    static const std::map<Kind, const char*> names{{Kind::page_loaded, "did-finish-load"},
+                                                   {Kind::focused, "focus"},
+                                                   {Kind::lost_focus, "blur"},
+                                                   {Kind::destroyed, "closed"}};
+    auto name = names.find(event.kind);
+    auto owner = calls.owners.find(event.window);
+    if (name == names.end() || owner == calls.owners.end()) return;
+    auto [weak, number] = owner->second;
+    if (event.kind == Kind::destroyed) forget(calls, event.window);
+    if (auto plugin = weak.lock())
+        calls.plugins.tell(*plugin, "__window", {{"winId", number}, {"event", name->second}});
+}
+
+}  // namespace
+
+void serve_window_calls(Plugins& plugins, Windows& windows) {
+    auto calls = std::make_shared<WindowCalls>(plugins);
+    plugins.serve("window.open", [calls](PluginCall call) { return open_window(calls, std::move(call)); });
+    plugins.serve("window.action",
+                  [calls](PluginCall call) { return act_on_window(calls, std::move(call)); });
+    windows.follow([calls](const WindowEvent& event) { tell(*calls, event); });
+}
+
+}  // namespace kq

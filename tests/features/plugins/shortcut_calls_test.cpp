@@ -1,0 +1,90 @@
+#include "features/plugins/shortcut_calls.h"
+
+#include "features/plugins/played_plugins.h"
+#include "platform/fake_audio.h"
+#include "platform/fake_keyboard.h"
+
+namespace kq {
+namespace {
+
+TEST(PluginHotkey, IsWhatThePluginMeans) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"CommandOrControl+Shift+X", "ctrl+shift+x"},
+        {" Alt + F4 ", "alt+f4"},
+        {"Super+Space", "meta+space"},
+        {"Num5", "numpad5"},
+        {"num07", "numpad07"},
+        {"Ctrl+Plus", "ctrl+vk187"},
+        {"Ctrl++", "ctrl+vk187"},
+        {"Ctrl+nummult", "ctrl+*"},
+        {"Option+Up", "alt+arrowup"},
+        // What only types text, or is no key.
+        {"A", ""},
+        {"Shift+A", ""},
+        {"a+b", ""},
+        {"Space", ""},
+        {"-", ""},
+        {"Plus", ""},
+        {"", ""},
+        {"vk65", ""},
+        {"ß", ""},
+        {"num10", ""},
+        {"Ctrl+MediaPlayPause", ""},
+    };
+    for (auto& [text, hotkey] : cases) EXPECT_EQ(plugin_hotkey(text).value_or(""), hotkey) << text;
+}
+
+struct PluginShortcutTest : PluginsTest {
+    Events events;
+    TabRegistry tabs{runtime, events, folder.path};
+    FakeAudio audio;
+    FakeKeyboard keyboard;
+    VoiceEngine engine{audio, {}, {}};
+    TalkKeys keys{tabs, engine, keyboard};
+    std::shared_ptr<FarPage> page;
+
+    Task<bool> ask(std::string op, std::string accelerator) {
+        auto answer = CO_TRY(co_await page->call_blocking("shortcut." + op, {{"accel", accelerator}}));
+        co_return answer["value"] == true;
+    }
+};
+
+TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
+    serve_shortcut_calls(plugins, keys);
+    constexpr KeyCode f8 = 0x77, f9 = 0x78;
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        keyboard.press(f8);
+        EXPECT_TRUE(CO_TRY(co_await ask("register", "F8")));
+        EXPECT_FALSE(CO_TRY(co_await ask("register", "F8")));
+        EXPECT_TRUE(CO_TRY(co_await ask("register", " f8 ")));  // another name for the same key
+        EXPECT_FALSE(CO_TRY(co_await ask("register", "x")));
+        EXPECT_TRUE(CO_TRY(co_await ask("isRegistered", "F8")));
+        EXPECT_FALSE(CO_TRY(co_await ask("isRegistered", "F9")));
+        co_await until([&] { return keyboard.watched.contains(f8); });
+        co_await runtime.sleep_for(milliseconds(50));
+        EXPECT_THAT(desktop.events(), testing::IsEmpty());  // it was held before
+
+        keyboard.release(f8);
+        keyboard.press(f8);
+        co_await until([&] { return desktop.events().size() == 2; });
+        EXPECT_THAT(desktop.events(),
+                    testing::ElementsAre(R"(__shortcut{"accel":"F8"})", R"(__shortcut{"accel":" f8 "})"));
+
+        EXPECT_FALSE(CO_TRY(co_await ask("unregister", "F8")));
+        EXPECT_TRUE(CO_TRY(co_await ask("register", "F9")));
+        co_await until([&] { return keyboard.watched.contains(f9); });
+        EXPECT_TRUE(CO_TRY(co_await ask("isRegistered", " f8 ")));
+        CO_TRY(co_await ask("unregisterAll", ""));
+        co_await until([&] { return keyboard.watched.empty(); });
+        EXPECT_TRUE(CO_TRY(co_await ask("register", "F9")));
+        co_await until([&] { return keyboard.watched.contains(f9); });
+        co_await plugins.stop("demo");
+        EXPECT_TRUE(keyboard.watched.empty());
+        co_return Result<>();
+    });
+}
+
+}  // namespace
+}  // namespace kq

@@ -1,0 +1,114 @@
+#include "features/plugins/window_calls.h"
+
+#include "features/plugins/played_plugins.h"
+#include "session/registry.h"
+
+namespace kq {
+namespace {
+
+struct PluginWindowTest : PluginsTest {
+    Events events;
+    TabRegistry tabs{runtime, events, folder.path};
+    Router router;
+    Windows windows{runtime, desktop, events, tabs, folder.path, router};
+    std::shared_ptr<FarPage> page;
+
+    PluginWindowTest() { serve_window_calls(plugins, windows); }
+
+    // "" or the text of the error.
+    Task<std::string> call(std::string op, Json arguments) {
+        auto answer = CO_TRY(co_await page->call_blocking("window." + op, arguments));
+        co_return answer.value("error", "");
+    }
+    Task<std::string> open(Json number, std::string url, Json options = {}) {
+        return call("open", {{"winId", number}, {"url", url}, {"options", options}});
+    }
+    Task<std::string> act(int number, std::string action, Json more = Json::object()) {
+        more.update({{"winId", number}, {"action", action}});
+        return call("action", more);
+    }
+    void tell(WindowEvent::Kind kind, const std::string& label) {
+        handle_window_event(windows, {.kind = kind, .window = label});
+    }
+};
+
+TEST_F(PluginWindowTest, ShowsPagesOfThisComputerAndObeys) {
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        for (Json number : {Json(1.5), Json(-1), Json("1"), Json()})
+            EXPECT_EQ(CO_TRY(co_await open(number, "http://localhost:1/")), "winId fehlt");
+        for (auto url :
+             {"https://localhost:1/", "http://192.168.0.1/", "file:///etc/passwd", "", "http://x.localhost/",
+              "http://127.0.0.2/", "http://localhost.example/", "http://localhost@example.org/"})
+            EXPECT_THAT(CO_TRY(co_await open(1, url)), testing::StartsWith("Plugin-Fenster: nur lokale"))
+                << url;
+
+        EXPECT_EQ(
+            CO_TRY(co_await open(0, "HTTP://LocalHost:1?a", {{"width", 0}, {"height", -5}, {"minWidth", 9}})),
+            "");
+        const std::string label = "plugin-ui-1";
+        auto& window = desktop.windows.at(label);
+        EXPECT_EQ(window.page, "http://localhost:1/?a");
+        EXPECT_EQ(window.title, "demo");
+        EXPECT_EQ(window.size, Size({800, 600}));
+        EXPECT_EQ(window.minimum_size, Size());
+        EXPECT_TRUE(window.visible && window.resizable && !window.world.door);
+        EXPECT_TRUE(window.world.may_load("http://[::1]:2/"));
+        EXPECT_FALSE(window.world.may_load("http://example.org/"));
+        EXPECT_EQ(CO_TRY(co_await open(0, "http://127.1:2/")), "");
+        EXPECT_EQ(desktop.states.at(label).address, "http://127.0.0.1:2/");
+
+        EXPECT_EQ(CO_TRY(co_await act(0, "setSize", {{"width", 300}})), "");
+        EXPECT_EQ(desktop.states.at(label).size, Size({300, 600}));
+        CO_TRY(co_await act(0, "hide"));
+        EXPECT_FALSE(desktop.states.at(label).visible);
+        EXPECT_EQ(CO_TRY(co_await act(0, "fly")), "Unbekannte Fensteraktion: fly");
+        EXPECT_EQ(CO_TRY(co_await act(7, "fly")), "");
+
+        tell(WindowEvent::Kind::page_loaded, label);
+        tell(WindowEvent::Kind::page_loaded, "main");
+        CO_TRY(co_await act(0, "close"));
+        EXPECT_FALSE(desktop.windows.contains(label));
+        tell(WindowEvent::Kind::destroyed, label);
+        co_await until([&] { return desktop.events().size() == 2; });
+        EXPECT_THAT(desktop.events(), testing::ElementsAre(R"(__window{"event":"did-finish-load","winId":0})",
+                                                           R"(__window{"event":"closed","winId":0})"));
+        EXPECT_EQ(CO_TRY(co_await open(0, "http://localhost:1/")), "");
+        EXPECT_TRUE(desktop.windows.contains("plugin-ui-2"));
+        co_await plugins.stop("demo");
+        EXPECT_TRUE(desktop.windows.empty());
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginWindowTest, ScriptsRunOnlyInItsOwnPages) {
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        auto own = CO_TRY(co_await page->call_blocking("http.listen", {{"port", 0}}))["value"]["port"];
+        auto stranger = TcpListener::listen(runtime, "127.0.0.1:0", [](auto) {});
+        for (auto port : {stranger->port(), own.get<std::uint16_t>()}) {
+            CO_TRY(co_await open(1, "http://localhost:" + std::to_string(port) + "/a"));
+            EXPECT_EQ(CO_TRY(co_await act(1, "eval", {{"code", "a()"}})), "");
+            co_await runtime.sleep_for(milliseconds(50));
+        }
+        EXPECT_THAT(desktop.scripts, testing::ElementsAre(std::pair("plugin-ui-1", "a()")));
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginWindowTest, WhoWantsTooMuchWaits) {
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        auto start = runtime.now();
+        for (int number = 1; number <= 20; ++number) CO_TRY(co_await open(number, "http://localhost:1/"));
+        EXPECT_EQ(CO_TRY(co_await open(21, "http://localhost:1/")), "Zu viele Fenster");
+        EXPECT_GT(runtime.now() - start, seconds(3));
+        co_return Result<>();
+    });
+}
+
+}  // namespace
+}  // namespace kq
