@@ -77,6 +77,7 @@ struct WindowEvent {
         lost_focus,
         close_requested,  // only of windows with keep_on_close; all others close by themselves
         destroyed,        // exactly once
+        page_begun,       // a new one, also after a reload: the page before it has gone
         page_loaded,      // and shows something; also after a reload
         page_died,        // it has crashed, no longer reacts, or shows nothing any more
         page_held_up,     // ours have to wait: one from outside keeps the whole program busy

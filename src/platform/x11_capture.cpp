@@ -186,13 +186,13 @@ class X11Capture : public Capture {
             capture->monitor = monitors[std::size_t(target.number)];
         } else {
             if (target.number != xcb_window_t(target.number))
-                return fail("native-capture-source-gone", failure::capture_source_gone);
+                return fail("failure.captureGone", failure::capture_source_gone);
             capture->client = xcb_window_t(target.number);
             capture->window.emplace(*capture->screen, capture->client);
         }
         capture->first = capture->area();
         if (capture->first.width <= 0 || capture->first.height <= 0)
-            return fail("native-capture-source-gone", failure::capture_source_gone);
+            return fail("failure.captureGone", failure::capture_source_gone);
         return capture;
     }
     ~X11Capture() override {
@@ -242,6 +242,7 @@ class X11Capture : public Capture {
     void run() {
         pthread_setname_np(pthread_self(), "kq-capture");
         select_events();
+        if (window) look_at_window();  // it may have been minimised before
         bool has_changed = true, was_hidden = false;
         int failures = 0;
         constexpr int too_many = 100;

@@ -152,6 +152,18 @@ TEST_F(CaptureTest, FollowsAWindowUntilItCloses) {
     EXPECT_FALSE(system->open({CaptureTarget::window, window}));
 }
 
+TEST_F(CaptureTest, WaitsForAWindowThatIsMinimised) {
+    auto window = painter.open(100, 100, 200, 150, red);
+    xcb_unmap_window(painter.connection, window);
+    painter.finish();
+    watch({CaptureTarget::window, window});
+    ASSERT_TRUE(wait_for([&] { return !news.empty(); }));
+    EXPECT_THAT(news, ElementsAre("hidden"));
+    xcb_map_window(painter.connection, window);
+    painter.paint(window, blue);
+    EXPECT_TRUE(wait_for_colour(20, 20, blue));
+}
+
 TEST_F(CaptureTest, TakesPicturesOnlyOfChangesAndNotTooMany) {
     auto window = painter.open(0, 0, 100, 100, red);
     watch({CaptureTarget::screen, 0}, 20);

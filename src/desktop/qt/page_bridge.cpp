@@ -91,6 +91,7 @@ void PageBridge::begin() {
     under_way.clear();
     hangs = false;
     late.stop();
+    Q_EMIT begun();
 }
 
 void PageBridge::deliver(const PageEvent& event, const std::shared_ptr<void>& backlog) {

@@ -55,6 +55,7 @@ class PageBridge : public QObject {
     Q_INVOKABLE QString next_piece(const QString& id);  // empty = that was all
 
   Q_SIGNALS:
+    void begun();
     void answered(const QString& id, bool ok, const QString& text, const QString& file);
     void happened(const QString& records);  // a list
 

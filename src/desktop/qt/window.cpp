@@ -299,6 +299,7 @@ void Window::tell(WindowEvent::Kind kind, const QString& detail) {
 
 void Window::connect_page(Runtime& runtime) {
     page_bridge = new PageBridge(page(), wanted.label, wanted.world, runtime);
+    connect(page_bridge, &PageBridge::begun, this, [this] { tell(WindowEvent::Kind::page_begun); });
 }
 
 QUrl Window::address_of(std::string_view page) const {

@@ -118,6 +118,13 @@ Task<> Captures::end(std::uint64_t id, std::string_view reason) {
     co_return Result<>();
 }
 
+Task<> Captures::end_all() {
+    std::vector<std::uint64_t> running;
+    for (auto& [id, session] : sessions) running.push_back(id);
+    for (auto id : running) co_await end(id, capture_end::stopped);
+    co_return Result<>();
+}
+
 void Captures::end_sound(std::uint64_t id) {
     if (server) server->end_sound(id);
 }

@@ -20,6 +20,7 @@ class Captures {
     Task<Json> start(Json payload, std::string window, Scope page);
     // Done when nothing is captured any more. A capture that has ended already is all right.
     Task<> end(std::uint64_t id, std::string_view reason);
+    Task<> end_all();
     void end_sound(std::uint64_t id);  // the pictures go on
     // The address to which a page sends the sound of a video, see CaptureServer.
     Result<std::string> receive_sound(CaptureServer::Sound take);

@@ -49,6 +49,17 @@ Task<Json> stop_stream(Media&, IpcRequest& request, Tabs tab) {
     co_return co_await done(stop_videos(tab, videos));
 }
 
+// For who does not see the page that shows something: all that goes out ends here, and the page follows.
+Task<Json> stop_sharing(Media& media, IpcRequest&, Tabs) {
+    auto tabs = media.tabs.tabs;
+    for (auto& tab : tabs)
+        for (auto video : {Video::screen, Video::camera})
+            if (tab->of_login<MediaState>().of(video).running) tell_video_ended(*tab, video, "stopped");
+    co_await media.captures.end_all();
+    for (auto& tab : tabs) co_await stop_videos(tab, {Video::screen, Video::camera});
+    co_return Json();
+}
+
 Task<Json> list_sources(Media& media, IpcRequest& request, Tabs) {
     auto with_thumbnails = flag_at(request.payload, "thumbnails", true);
     co_return co_await media.runtime.on_pool([screens = media.screens, with_thumbnails] {
@@ -147,6 +158,7 @@ Task<Json> search(Media& media, IpcRequest& request, Tabs) {
 
 constexpr std::pair<const char*, Answer> channels[] = {
     {"media:stop-stream", stop_stream},
+    {"media:stop-sharing", stop_sharing},
     {"media:list-sources", list_sources},
     {"media:start-screen-share", start<Video::screen>},
     {"media:start-camera", start<Video::camera>},

@@ -11,7 +11,7 @@ namespace kq {
 namespace {
 
 // No honest server has more.
-constexpr std::size_t most_entries = 5000;
+constexpr std::size_t most_entries = 5000, longest_name = 100;
 
 std::optional<std::int64_t> number(const Command& news, const std::string& key) {
     auto found = news.params.find(key);
@@ -60,7 +60,7 @@ void viewer_changed(Tab& tab, MediaState& media, const Command& news) {
     if (news.name == "notifystreamjoined") {
         if (!media.viewers.contains(stream) && media.viewers.size() >= most_entries) return;
         auto& watching = media.viewers[stream];
-        auto name = limited_text(prop_text(news.params, "clname"));
+        auto name = first_characters(prop_text(news.params, "clname"), longest_name);
         watching[client] = news.params.contains("clname") ? name : "Client " + std::to_string(client);
     } else if (auto found = media.viewers.find(stream); found != media.viewers.end()) {
         found->second.erase(client);
@@ -170,6 +170,14 @@ void publish_broadcasts(Tab& tab) {
     emit_tab_event(tab, "media:on-broadcasts", {{"broadcasts", broadcast_list(tab)}});
 }
 
+void tell_video_ended(Tab& tab, Video video, std::string_view reason, const Error& error) {
+    emit_tab_event(tab, "media:on-local-broadcast-ended",
+                   {{"mode", video_name(video)},
+                    {"reason", reason},
+                    {"message", error.text},
+                    {"words", words_json(error)}});
+}
+
 void end_media(Tab& tab) {
     auto& media = tab.of_login<MediaState>();
     if (!std::exchange(media.has_begun, false)) return;
@@ -180,9 +188,7 @@ void end_media(Tab& tab) {
         auto& own = media.of(video);
         bool was_running = own.running.has_value();
         own.end();
-        if (was_running)
-            emit_tab_event(tab, "media:on-local-broadcast-ended",
-                           {{"mode", video_name(video)}, {"reason", "disconnected"}, {"message", ""}});
+        if (was_running) tell_video_ended(tab, video, "disconnected");
     }
     media.broadcasts.clear();
     media.own_streams.clear();

@@ -18,6 +18,7 @@ std::optional<Video> video_named(std::string_view name);
 
 // What we have told the server about a video of ours.
 struct OwnVideo {
+    std::string name;  // of the screen, window or camera, for the user
     std::int64_t ssrc = 0;
     std::int64_t bitrate = 0;      // as the server has accepted it
     std::int64_t max_bitrate = 0;  // as the page has asked for it
@@ -74,6 +75,8 @@ Json own_viewers(const MediaState& media);
 void follow_media_news(Tab& tab, const Command& news);
 // The list has changed by other means.
 void publish_broadcasts(Tab& tab);
+// The page that sends it learns that nobody sees it any more. The error is for the user.
+void tell_video_ended(Tab& tab, Video video, std::string_view reason, const Error& error = {});
 // The connection is lost: nothing is sent or seen any more, and nothing begins again by itself.
 void end_media(Tab& tab);
 

@@ -114,7 +114,8 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     auto number = [&](const char* key, std::int64_t usual) {
         return std::max<std::int64_t>(lenient_integer_at(payload, key).value_or(usual), 0);
     };
-    OwnVideo wish{.max_bitrate = number("maxBitrate", usual_max_bitrate),
+    OwnVideo wish{.name = text_at(payload, "name"),
+                  .max_bitrate = number("maxBitrate", usual_max_bitrate),
                   .keyframe_interval = number("keyframeInterval", usual_keyframe_interval)};
     wish.ssrc = lenient_integer_at(payload, "ssrc").value_or(-1);
     if (wish.ssrc < 0) co_return fail("Ungültige SSRC");
@@ -140,7 +141,10 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
         co_return std::unexpected(bitrate.error());
     }
     wish.bitrate = *bitrate;
-    if (wish.ssrc >= 1 && tab->session.is_connected() && is_wanted()) own.running = wish;
+    if (wish.ssrc >= 1 && tab->session.is_connected() && is_wanted()) {
+        own.running = wish;
+        tab->registry.changes.tell();
+    }
     log_info("[rtc] ✓ broadcastvideo " + std::string(video_name(video)) +
              " ssrc=" + std::to_string(wish.ssrc) + " bitrate=" + std::to_string(*bitrate) +
              " audio_ssrc=" + std::to_string(wish.audio_ssrc));
@@ -181,7 +185,7 @@ void announce_videos_again(std::shared_ptr<Tab> tab) {
         if (!tab->session.is_connected()) co_return Result<>();
         co_await learn_permission_ids(tab);
         co_await learn_limit(tab);
-        std::vector<Json> ended;
+        std::vector<std::pair<Video, Error>> ended;
         for (auto video : {Video::screen, Video::camera}) {
             auto& own = media.of(video);
             if (!tab->session.is_connected()) break;
@@ -195,19 +199,18 @@ void announce_videos_again(std::shared_ptr<Tab> tab) {
                 continue;
             }
             own.end();
-            bool refused = refusal_kind(bitrate.error()) == refusal::not_allowed;
-            ended.push_back({{"mode", video_name(video)},
-                             {"reason", refused ? "permission" : "failed"},
-                             {"message", bitrate.error().text},
-                             {"words", words_json(bitrate.error())}});
+            ended.emplace_back(video, bitrate.error());
         }
-        for (auto& each : ended) emit_tab_event(*tab, "media:on-local-broadcast-ended", std::move(each));
+        for (auto& [video, error] : ended)
+            tell_video_ended(*tab, video,
+                             refusal_kind(error) == refusal::not_allowed ? "permission" : "failed", error);
         co_return Result<>();
     });
 }
 
 Task<> stop_videos(std::shared_ptr<Tab> tab, std::vector<Video> videos) {
     for (auto video : videos) tab->of_login<MediaState>().of(video).end();
+    tab->registry.changes.tell();
     for (auto video : videos)
         if (tab->session.is_connected())
             (void)co_await send_request(tab, "broadcastvideo",

@@ -13,9 +13,8 @@ bool is_connected(const std::shared_ptr<Tab>& tab) {
 Result<> check_rtc_owner(Tab& tab, const std::string& window, const std::string& operation) {
     auto& owner = tab.of_login<MediaState>().owner;
     if (owner.empty() || owner == window) return {};
-    return fail("rtc-not-owner: " + operation + " rejected — the RTC session of connection " +
-                    tab.session.id + " is owned by another window",
-                "rtc-not-owner");
+    log_warning("[rtc] " + operation + " of window " + window + " refused: " + owner + " has the session");
+    return fail("failure.videoElsewhere", failure::other_window_has_session);
 }
 
 Parameters parameters_of(BroadcastRef broadcast) {
@@ -117,7 +116,7 @@ Task<> join_broadcast(std::shared_ptr<Tab> tab, RtcPage page, BroadcastRef broad
         return each.first.second == broadcast.type && each.second == broadcast.id;
     });
     if (gone) publish_broadcasts(*tab);
-    co_return fail("video-broadcast-gone", "video-broadcast-gone");
+    co_return fail("failure.broadcastGone", failure::broadcast_gone);
 }
 
 Task<> leave_broadcast(std::shared_ptr<Tab> tab, RtcPage page, BroadcastRef broadcast) {

@@ -8,6 +8,7 @@
 #include "base/translations.h"
 #include "desktop/assets.h"
 #include "features/features.h"
+#include "features/media/media_state.h"
 #include "features/program.h"
 #include "features/windows/main_window.h"
 #include "session/registry.h"
@@ -20,6 +21,11 @@ constexpr milliseconds shortest_look(150);  // who speaks in short words does no
 constexpr seconds look_for_panel_every(2);
 constexpr seconds panel_patience(3);  // panels are started anew now and then
 
+// Whoever gives a name must not add a line about the microphone.
+std::string on_one_line(const std::string& name) {
+    return first_characters(QString::fromStdString(name).simplified().toStdString(), 100);
+}
+
 }  // namespace
 
 TrayIconKind tray_icon_kind(const TrayState& state) {
@@ -29,9 +35,10 @@ TrayIconKind tray_icon_kind(const TrayState& state) {
 }
 
 std::string build_tray_tooltip(const TrayState& state) {
-    // A server must not add a line about the microphone.
-    const auto name = first_characters(QString::fromStdString(state.name).simplified().toStdString(), 100);
+    const auto name = on_one_line(state.name);
     std::string text = lookup_translation("tray.tooltip.app") + "\n";
+    for (const auto& each : state.shown)
+        text += lookup_translation("media.youShow", {{"name", on_one_line(each)}}) + "\n";
     if (!state.connected)
         text += lookup_translation("tray.tooltip.disconnected");
     else if (name.empty())
@@ -60,7 +67,7 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state) {
     };
     const MenuItem separator{.separator = true};
     auto may_turn = [&](bool muted) { return state.connected && !(state.away && muted); };
-    return {
+    std::vector<MenuItem> menu{
         item("tray:show", "tray.show"),
         item("tray:hide", "tray.hideMain", state.main_window_visible),
         separator,
@@ -74,6 +81,9 @@ std::vector<MenuItem> build_tray_menu(const TrayState& state) {
         separator,
         item("tray:quit", "tray.quit"),
     };
+    if (!state.shown.empty())
+        menu.insert(menu.begin(), {item("tray:stop-sharing", "tray.stopSharing"), separator});
+    return menu;
 }
 
 TrayControl::TrayControl(Router& router_, Windows& windows_, Quit& quit_)
@@ -108,6 +118,9 @@ TrayState TrayControl::capture_tray_state() const {
                     .main_window_visible = main_window_visible,
                     .language = current_locale(),
                     .talk_colour = talk_colour};
+    for (auto& each : tabs.tabs)
+        for (auto& own : each->of_login<MediaState>().own)
+            if (own.running) state.shown.push_back(own.running->name);
     auto tab = tabs.active_tab();
     if (!tab)
         if (auto live = std::ranges::find_if(tabs.tabs, [](auto& each) { return each->session.is_live(); });
@@ -149,6 +162,7 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
     bool is_active = windows.tabs.active.value_or("") == connection;
     if (what == "tray:mic" && (is_active || !turns_on)) ask("voice:set-muted", !turns_on);
     if (what == "tray:speaker" && is_active) ask("voice:set-deafened", !turns_on);
+    if (what == "tray:stop-sharing") ask("media:stop-sharing", nullptr);
     if (what == "tray:quit") quit.request();
 }
 

@@ -10,7 +10,8 @@ namespace kq {
 struct TrayState {
     std::string connection;  // the tab that the menu is about: the active one, else the first live one
     std::string name;        // of its server
-    bool connected = false;  // or about to be
+    std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
+    bool connected = false;          // or about to be
     bool away = false;
     bool mic_muted = false;  // on every tab
     bool speaker_muted = false;

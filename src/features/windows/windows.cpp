@@ -34,7 +34,9 @@ void forget_window(Windows& windows, const std::string& label) {
 
 void handle_window_event(Windows& windows, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::destroyed) forget_window(windows, event.window);
-    if (event.kind == WindowEvent::Kind::page_died && windows.open.contains(event.window))
+    bool has_lost_page =
+        event.kind == WindowEvent::Kind::page_died || event.kind == WindowEvent::Kind::page_begun;
+    if (has_lost_page && windows.open.contains(event.window))
         std::exchange(windows.scopes(event.window).page, Scope()).end();
     for (const auto& hook : windows.followers) hook(event);
 }

@@ -54,8 +54,8 @@ struct Windows {
     }
     std::vector<std::function<void(const TrayEvent&)>> tray_followers;
 
-    // The time that a window is open, and that of its page: it ends earlier when the page dies, which is then
-    // loaded again. Both have ended when there is no such window.
+    // The time that a window is open, and that of its page: it ends earlier when the page dies or another one
+    // takes its place, be it the same once more. Both have ended when there is no such window.
     struct Scopes {
         Scope window, page;
     };

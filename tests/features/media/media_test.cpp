@@ -1,4 +1,5 @@
 #include "features/media/own_videos.h"
+#include "features/media/rtc_session.h"
 #include "features/media/watch_together.h"
 #include "session/notifications.h"
 #include "session/refusals.h"
@@ -145,6 +146,16 @@ TEST_F(MediaTest, WhatWasStoppedMeanwhileIsNotAnnounced) {
     for (auto& command : sent()) EXPECT_FALSE(command.starts_with("broadcastvideo")) << command;
 }
 
+TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
+    auto second = program.open_tab("2");
+    for (auto connection : {"1", "2"}) ask("start-screen-share", {{"ssrc", 5}, {"connectionId", connection}});
+    sent();
+    ask("stop-sharing");
+    EXPECT_EQ(program.events_named("media:on-local-broadcast-ended").size(), 2u);
+    EXPECT_EQ(last("media:on-local-broadcast-ended")["reason"], "stopped");
+    EXPECT_EQ(std::ranges::count(sent(), "broadcastvideo type=1 ssrc=0"), 2);
+}
+
 TEST_F(MediaTest, EndsWhenTheConnectionIsLost) {
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
     ask("start-screen-share", {{"ssrc", 5}});
@@ -164,8 +175,8 @@ TEST_F(MediaTest, EndsWhenTheConnectionIsLost) {
 TEST_F(MediaTest, OneWindowAtATimeTalksMediaWithTheServer) {
     Json offer{{"mode", "offer"}, {"sdp", "v=0"}};
     EXPECT_EQ(ask("rtc-description", offer), Json());
-    EXPECT_THAT(std::string(ask("rtc-description", offer, "other")),
-                HasSubstr("rtc-not-owner: rtcsessiondescribe offer"));
+    EXPECT_EQ(program.ask("media:rtc-description", offer, "other").error().kind,
+              failure::other_window_has_session);
     EXPECT_EQ(ask("rtc-description", {{"mode", "offer"}}), "Ungültige Sitzungsbeschreibung");
     ask("rtc-ice-candidate", {{"candidate", "a b"}, {"mediaLine", "3"}});
     ask("rtc-ice-candidate", {{"candidate", " "}});
@@ -183,7 +194,8 @@ TEST_F(MediaTest, OneWindowAtATimeTalksMediaWithTheServer) {
 
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
     program.server = [](auto&) -> CommandReply { return fail("Broadcast does not exist"); };
-    EXPECT_EQ(ask("join-broadcast", {{"broadcastId", 7}, {"type", 1}}, "other"), "video-broadcast-gone");
+    EXPECT_EQ(program.ask("media:join-broadcast", {{"broadcastId", 7}, {"type", 1}}, "other").error().kind,
+              failure::broadcast_gone);
     EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], Json::array());
 }
 

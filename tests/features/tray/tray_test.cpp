@@ -4,6 +4,7 @@
 
 #include "base/translations.h"
 #include "features/lifetime/lifetime.h"
+#include "features/media/media_state.h"
 #include "features/windows/main_window.h"
 #include "support/test_program.h"
 
@@ -100,6 +101,25 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     retitle_windows(windows);
     runtime.run_for(milliseconds(300));
     EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: The lobby\nSpricht");
+}
+
+TEST_F(TrayTest, TellsWhatOthersSeeAndStopsIt) {
+    start();
+    router.add("media:stop-sharing", [this](IpcRequest& request) -> Task<Json> {
+        orders.push_back(request.channel);
+        co_return nullptr;
+    });
+    open_tab("front");
+    auto& own = open_tab("other")->of_login<MediaState>().of(Video::screen);
+    own.running = OwnVideo{.name = "My\nletters"};
+    registry.changes.tell();
+    runtime.run_for(milliseconds(300));
+    EXPECT_THAT(desktop.tray->tooltip, testing::HasSubstr("\nYou show “My letters”\n"));
+    EXPECT_EQ(choose("Stop showing", desktop.tray->menu), "media:stop-sharing");
+    own.end();
+    registry.changes.tell();
+    runtime.run_for(milliseconds(300));
+    EXPECT_EQ(lines().find("Stop"), lines().npos);
 }
 
 TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {

@@ -468,7 +468,7 @@ TEST_F(WindowsTest, LanguageFollowsThePage) {
     EXPECT_EQ(emitted.size(), 2u);
 }
 
-TEST_F(WindowsTest, WhatWorksForAPageEndsWhenItDies) {
+TEST_F(WindowsTest, WhatWorksForAPageEndsWithIt) {
     std::string course;
     auto begin_work = [&] {
         windows.scopes("main").window.at_end([&] { course += "window "; });
@@ -479,10 +479,13 @@ TEST_F(WindowsTest, WhatWorksForAPageEndsWhenItDies) {
     tell(Kind::page_died, "main");
     EXPECT_EQ(course, "page ");
     windows.scopes("main").page.at_end([&] { course += "next page "; });
+    tell(Kind::page_begun, "main");
+    EXPECT_EQ(course, "page next page ");
+    windows.scopes("main").page.at_end([&] { course += "last page "; });
     destroy("main");
-    EXPECT_EQ(course, "page next page window ");
+    EXPECT_EQ(course, "page next page last page window ");
     begin_work();  // too late
-    EXPECT_EQ(course, "page next page window window page ");
+    EXPECT_EQ(course, "page next page last page window window page ");
     run(open_main_window(windows));
     EXPECT_FALSE(windows.scopes("main").window.has_ended());
 }

@@ -31,6 +31,7 @@ function Sign({ share }: { share: Share }) {
   const { server, name, video, picture, isHidden } = share;
   const count = useStore(viewers).find((each) => each.server === server)?.list.length ?? 0;
   const self = useStore(server.tree.self);
+  const { info } = useStore(server.status);
   const channel = useNode(server.tree, self?.parentId ?? '')?.name ?? '';
   return (
     <div className="sharing">
@@ -38,7 +39,7 @@ function Sign({ share }: { share: Share }) {
       <div>
         <strong title={name}>{t('media.youShow', { name })}</strong>
         <span>
-          {channel} · {t('media.viewers', { count })}
+          {[channel, info?.name].filter(Boolean).join(' · ')} · {t('media.viewers', { count })}
         </span>
         {isHidden && <span>{t('media.minimised')}</span>}
       </div>

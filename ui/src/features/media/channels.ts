@@ -27,7 +27,7 @@ export interface Viewer {
 export type CaptureEnd = 'source-closed' | 'failed' | 'stalled' | 'disconnected' | 'window-closed';
 
 type Reference = { broadcastId: number; type: 0 | 1 };
-type Announcement = { ssrc: number; audioSsrc?: number; maxBitrate?: number };
+type Announcement = { name: string; ssrc: number; audioSsrc?: number; maxBitrate?: number };
 type Announced = { ok: true; ssrc: number; bitrate: number };
 type Of<T> = T & { connectionId: string };
 
@@ -58,7 +58,7 @@ declare module '../../backend/channels' {
     'connection:on-own-stream-viewers-changed': Of<{ viewers: Viewer[] }>;
     'media:on-local-broadcast-ended': Of<{
       mode: Video;
-      reason: 'permission' | 'failed' | 'disconnected';
+      reason: 'permission' | 'failed' | 'disconnected' | 'stopped';
       message: string;
       words?: Words;
     }>;

@@ -23,7 +23,7 @@ export class Session {
   private step: Promise<unknown> = Promise.resolve(); // descriptions change one after the other
   private offered: Promise<unknown> = Promise.resolve();
   private answered: ((sdp: string) => void) | null = null;
-  private early: RTCIceCandidateInit[] = []; // candidates that came before the answer
+  private early: RTCIceCandidateInit[] = []; // candidates that came before the first description
 
   constructor(
     private readonly server: Server,
@@ -82,10 +82,7 @@ export class Session {
     if (!sender) return;
     const parameters = sender.getParameters();
     parameters.degradationPreference = keeps === 'size' ? 'maintain-resolution' : 'maintain-framerate';
-    for (const encoding of parameters.encodings) {
-      if (bitrate > 0) encoding.maxBitrate = bitrate;
-      else delete encoding.maxBitrate;
-    }
+    for (const encoding of parameters.encodings) encoding.maxBitrate = bitrate;
     await sender.setParameters(parameters);
   }
 
@@ -145,7 +142,7 @@ export class Session {
       await request('media:rtc-description', { ...onServer(server), mode: 'offer', sdp });
       begun();
       await connection.setRemoteDescription({ type: 'answer', sdp: withFirstBitrate(await answer) });
-      this.early.splice(0).forEach((candidate) => this.add(candidate));
+      this.addEarly();
     } catch (error) {
       if (connection.signalingState === 'have-local-offer')
         await connection.setLocalDescription({ type: 'rollback' });
@@ -159,6 +156,7 @@ export class Session {
   private async answer(sdp: string): Promise<void> {
     const { connection, server } = this;
     await connection.setRemoteDescription({ type: 'offer', sdp });
+    this.addEarly();
     await connection.setLocalDescription();
     const own = connection.localDescription!.sdp;
     await request('media:rtc-description', { ...onServer(server), mode: 'answer', sdp: own });
@@ -167,6 +165,10 @@ export class Session {
   private add(candidate: RTCIceCandidateInit): void {
     if (!this.connection.remoteDescription) this.early.push(candidate);
     else quietly(this.connection.addIceCandidate(candidate));
+  }
+
+  private addEarly(): void {
+    this.early.splice(0).forEach((candidate) => this.add(candidate));
   }
 
   private numberOf({ mid }: RTCRtpTransceiver): number {

@@ -9,16 +9,19 @@ import type { Source, Video, Viewer } from './channels';
 import type { Line } from './session';
 import { hasSession, sessionOf } from './sessions';
 
+// Where a picture comes from.
+type Origin = { screen: Source } | { camera: string }; // or the engine's name for a camera
+
 // Something of the user's that goes out at this moment.
 export interface Share {
   server: Server;
   video: Video;
   name: string; // of the screen, window or camera
+  origin: Origin;
   picture: MediaStream; // what the others see
   capture: number | null;
   isHidden?: boolean; // the window is minimised: the others see its last picture
   end: () => void; // of the pictures, at once
-  again: () => Promise<void>;
 }
 
 export const shares = new Store<Share[]>([]);
@@ -33,6 +36,7 @@ const find = (server: Server, video: Video) =>
 const bitrateOf = (height: number, fps: number) => Math.round(height * height * (16 / 9) * fps * 0.12);
 
 export async function shareScreen(server: Server, source: Source): Promise<void> {
+  const { id, label, kind } = source;
   const { shareHeight, shareRate, shareSound, shareKeeps } = settings.get();
   const capture = await startCapture(server, source, {
     height: shareHeight,
@@ -43,11 +47,11 @@ export async function shareScreen(server: Server, source: Source): Promise<void>
   await show({
     server,
     video: 'screen',
-    name: source.label,
+    name: label,
+    origin: { screen: { id, label, kind } },
     picture: new MediaStream([capture.video]),
     capture: capture.id,
     end: capture.end,
-    again: () => shareScreen(server, source),
     sound: capture.audio,
     quality: {
       bitrate: bitrateOf(shareHeight, shareRate),
@@ -59,16 +63,14 @@ export async function shareScreen(server: Server, source: Source): Promise<void>
 export async function shareCamera(server: Server, picture: MediaStream): Promise<void> {
   const [track] = picture.getVideoTracks();
   if (!track) return;
-  const { deviceId } = track.getSettings();
   await show({
     server,
     video: 'camera',
     name: track.label,
+    origin: { camera: track.getSettings().deviceId ?? '' },
     picture,
     capture: null,
     end: () => track.stop(),
-    again: async () =>
-      shareCamera(server, await navigator.mediaDevices.getUserMedia({ video: { deviceId } })),
     sound: null,
     quality: { bitrate: 2_000_000, keeps: 'motion' },
   });
@@ -77,6 +79,11 @@ export async function shareCamera(server: Server, picture: MediaStream): Promise
     if (share) stopFor(share, t('media.ended.camera'));
   };
 }
+
+const shareAgain = async (server: Server, origin: Origin): Promise<void> =>
+  'screen' in origin
+    ? shareScreen(server, origin.screen)
+    : shareCamera(server, await navigator.mediaDevices.getUserMedia({ video: { deviceId: origin.camera } }));
 
 interface Wish extends Share {
   sound: MediaStreamTrack | null;
@@ -100,11 +107,13 @@ async function show({ sound, quality, ...share }: Wish): Promise<void> {
       video === 'screen' ? 'media:start-screen-share' : 'media:start-camera',
       {
         ...onServer(server),
+        name: share.name,
         ssrc: numbers[video] ?? 0,
         ...(sound && { audioSsrc: numbers['screen-sound'] }),
         maxBitrate: quality.bitrate,
       },
     );
+    if (bitrate === 0) throw new Error(t('media.forbidden'));
     await sessionOf(server).setQuality(video, { ...quality, bitrate });
   } catch (error) {
     if (!isOut(share)) return; // the user has stopped it meanwhile
@@ -129,24 +138,46 @@ export function stop(share: Share): void {
 // Not by the user: he reads why, and can begin again with one click.
 function stopFor(share: Share, reason: string): void {
   stop(share);
-  showNotice(t('media.ended', { name: share.name, reason }), true, {
-    label: t('media.again'),
-    run: () => run(share.again()),
-  });
+  tellEnd(share.server.id, share, reason);
+}
+
+function tellEnd(connection: string, { name, origin }: Pick<Share, 'name' | 'origin'>, reason: string): void {
+  const again = async () => {
+    const server = serverById(connection);
+    if (!server) throw new Error(t('admin.serverGone'));
+    await shareAgain(server, origin);
+  };
+  showNotice(t('media.ended', { name, reason }), true, { label: t('media.again'), run: () => run(again()) });
+}
+
+// A page that is loaded again finds here what the one before it has shown. That has ended with it.
+const memory = 'talvori.shares';
+type Remembered = Pick<Share, 'name' | 'origin'> & { connection: string };
+
+function tellWhatEndedWithThePage(): void {
+  const before = JSON.parse(sessionStorage.getItem(memory) ?? '[]') as Remembered[];
+  before.forEach((share) => tellEnd(share.connection, share, t('media.ended.page')));
+  const remember = () => {
+    const now = shares.get().map(({ server, name, origin }) => ({ connection: server.id, name, origin }));
+    sessionStorage.setItem(memory, JSON.stringify(now satisfies Remembered[]));
+  };
+  shares.subscribe(remember);
+  remember();
 }
 
 const captureEnds: Record<string, TextKey> = {
   'source-closed': 'media.ended.closed',
   stalled: 'media.ended.stalled',
   failed: 'media.ended.failed',
-  disconnected: 'media.ended.line',
 };
 
+// A lost connection is told by its own state, which also says why: endShares().
 export function startShares(): void {
+  tellWhatEndedWithThePage();
   const ofCapture = (id: number) => shares.get().find(({ capture }) => capture === id);
   onEvent('media:on-native-capture-ended', ({ id, reason }) => {
     const share = ofCapture(id);
-    if (share) stopFor(share, t(captureEnds[reason] ?? 'media.ended.failed'));
+    if (share && reason !== 'disconnected') stopFor(share, t(captureEnds[reason] ?? 'media.ended.failed'));
   });
   onEvent('media:on-native-capture-hidden', ({ id, hidden: isHidden }) => {
     const share = ofCapture(id);
@@ -154,8 +185,9 @@ export function startShares(): void {
   });
   onEvent('media:on-local-broadcast-ended', ({ connectionId, mode, message, words, reason }) => {
     const share = shares.get().find((each) => each.server.id === connectionId && each.video === mode);
-    if (!share) return;
-    stopFor(share, reason === 'disconnected' ? t('media.ended.line') : say(words ?? message));
+    if (!share || reason === 'disconnected') return;
+    if (reason === 'stopped') remove(share);
+    else stopFor(share, say(words ?? message));
   });
   onEvent('connection:on-own-stream-viewers-changed', ({ connectionId, viewers: list }) => {
     const server = serverById(connectionId);
@@ -163,7 +195,14 @@ export function startShares(): void {
   });
 }
 
+// The server is no longer there for us. Who has left it by himself knows that.
 export function endShares(server: Server): void {
-  for (const share of shares.get()) if (share.server === server) stopFor(share, t('media.ended.line'));
+  const hasLeft = serverById(server.id) !== server;
+  const wasRemoved = server.status.get().state === 'disconnected';
+  for (const share of shares.get()) {
+    if (share.server !== server) continue;
+    if (hasLeft) remove(share);
+    else stopFor(share, t(wasRemoved ? 'media.ended.removed' : 'media.ended.line'));
+  }
   viewers.set(viewers.get().filter((each) => each.server !== server));
 }

@@ -1,0 +1,89 @@
+// However a share ends, nothing is recorded any more, nobody sees it, and the user reads why.
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, row, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+const capturing = ({ pid }) =>
+  readdirSync(`/proc/${pid}/task`).some((thread) => {
+    try {
+      return readFileSync(`/proc/${pid}/task/${thread}/comm`, 'utf8') === 'kq-capture\n';
+    } catch {
+      return false; // it has just ended
+    }
+  });
+
+test('a share ends', async (t) => {
+  const server = await startServer(t, '--video');
+  const join = async (nickname) => {
+    const program = await startProgram(t, english);
+    const page = await program.page('main');
+    await ipc(page, 'connection:connect', { address: server.address, nickname });
+    await shows(page, '.voice-dock', `${nickname} · Lobby`);
+    return { program, page };
+  };
+  const { page: ana } = await join('Ana'); // the first one administers the server
+  const { program, page: mira } = await join('Mira');
+
+  const number = async () => Number((await ana.$eval(row('Mira'), ({ id }) => id)).replace('row-u-', ''));
+  let other;
+  const share = async () => {
+    other = spawn('xmessage', ['-title', 'Letters', '-geometry', '640x360', 'Hello']);
+    t.after(() => other.kill());
+    await until('the window', async () =>
+      (await ipc(mira, 'media:list-sources', { thumbnails: false })).some(({ label }) => label === 'Letters'),
+    );
+    await press(mira, 'Show your screen or camera');
+    await mira.locator('.pick-source li button[title="Letters"]').click();
+    await shows(ana, '.stage', 'Mira: screen');
+    await until('the recording', () => capturing(program.child));
+  };
+
+  const comeBack = async () => {
+    if ((await ipc(mira, 'connection:get-state')) !== 'connected')
+      await ipc(mira, 'connection:connect', { address: server.address, nickname: 'Mira' });
+    await ipc(mira, 'connection:join-channel', { channelId: '1' });
+    await shows(mira, '.voice-dock', 'Mira · Lobby');
+    const close = '.dialog-buttons button:first-child, .notice-close';
+    await mira.$$eval(close, (all) => all.forEach((each) => each.click()));
+  };
+  const reload = () => mira.reload();
+  const crash = async () => {
+    const loaded = new Promise((done) => mira.once('load', done));
+    (await mira.createCDPSession()).send('Page.crash').catch(() => {});
+    await loaded;
+  };
+  const forbid = async () => {
+    const subject = { kind: 'channel', channelId: '2' };
+    const value = { subject, name: 'b_video_screen', mode: 'value', value: 0 };
+    assert.equal(await ipc(ana, 'permissions:set-value', value), null);
+    await ipc(mira, 'connection:join-channel', { channelId: '2' });
+  };
+  const kick = async () => ipc(ana, 'connection:kick-client', { clientId: await number(), reasonId: 5 });
+
+  for (const [how, end, why] of [
+    ['by a click', () => mira.click('.sharing button')],
+    ['with its window', () => other.kill(), 'it was closed'],
+    ['with a page that is loaded again', reload, "the program's window was loaded again"],
+    ['with a page that crashes', crash, "the program's window was loaded again"],
+    ['where it is forbidden', forbid, 'You lack the right'],
+    ['when he is thrown out', kick, 'you are no longer on the server'],
+    ['when he leaves', () => ipc(mira, 'connection:disconnect')],
+    ['when the server is gone', () => server.stop(), 'the connection was lost'],
+  ])
+    await t.test(how, async () => {
+      await share();
+      await end();
+      await until('the end of the recording', () => !capturing(program.child), 1000);
+      if (why) await shows(mira, '.notices', `“Letters” is no longer shown: ${why}`);
+      else assert.equal(await mira.evaluate(() => document.querySelector('.notices').innerText), '');
+      await until('the end of the sign', () => mira.evaluate(() => !document.querySelector('.sharing')));
+      if (server.child.exitCode === null)
+        await until('the end for others', () => ana.evaluate(() => !document.querySelector('.stage')));
+      other.kill();
+      if (server.child.exitCode === null) await comeBack();
+    });
+});
