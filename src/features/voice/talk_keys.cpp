@@ -55,7 +55,9 @@ void TalkKeys::configure_whisper_holds(const Json& list) {
         std::string id = trimmed_text_at(entry, "id"), binding = trimmed_text_at(entry, "binding");
         if (id.empty() || binding.empty()) continue;
 
-        WhisperHold hold{.label = text_at(entry, "label"), .server = text_at(entry, "server")};
+        WhisperHold hold{.label = text_at(entry, "label"),
+                         .server = text_at(entry, "server"),
+                         .to_chosen = flag_at(entry, "toChosen")};
         auto unique_ids = member(entry, "targetUids");
         if ((unique_ids && unique_ids->is_array()) || entry.contains("targetChannelIds")) {
             for (const std::string& text : texts_at(entry, "targetUids"))
@@ -311,8 +313,14 @@ void TalkKeys::press_hold(const std::string& id) {
     auto tab = speaking_tab(tabs);
     // People are the same everywhere. A channel's number means another one on each server.
     bool has_its_channels = hold.server.empty() || (tab && hold.server == server_of(*tab));
+    auto unique_ids = hold.unique_ids;
+    const Audience* chosen = nullptr;
+    for (auto& [owner, target, _] : targets.all())
+        if (owner.token() != user.token()) chosen = target.people.get();
+    if (hold.to_chosen && chosen)
+        unique_ids.insert(unique_ids.end(), chosen->unique_ids.begin(), chosen->unique_ids.end());
     auto people =
-        audience(tab.get(), hold.unique_ids,
+        audience(tab.get(), std::move(unique_ids),
                  has_its_channels ? hold.channel_ids : std::vector<std::uint64_t>(), hold.client_ids);
     WhisperTargets found = tab ? find_audience(*tab, *people) : WhisperTargets{};
     std::string first = found.client_ids.empty() ? "" : client_node_id(found.client_ids.front());

@@ -87,6 +87,7 @@ class TalkKeys {
         std::vector<std::uint16_t> client_ids;
         std::string label;
         std::string server;              // whose the channels are; empty = whichever hears the user
+        bool to_chosen = false;          // also to whom somebody beside the user has chosen last: a plugin
         std::uint64_t target_count = 0;  // as many as the user had chosen
     };
 

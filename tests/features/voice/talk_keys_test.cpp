@@ -112,6 +112,26 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
     EXPECT_THAT(news(), IsEmpty());
 }
 
+TEST_F(TalkKeysTest, AHoldReachesWhomAPluginHasChosenLast) {
+    for (auto [id, name] : {std::pair(2, "bob"), {5, "eve"}, {6, "ann"}}) add_client(*tab, id, name);
+    ask("configure-whisper-holds",
+        {{"holds", {{{"id", "team"}, {"binding", "f8"}, {"targetUids", {"bob"}}, {"toChosen", true}}}}});
+    auto reached = [&] {
+        press(f8);
+        release(f8);
+        return ask("get-state")["whisperTarget"]["clientIds"];
+    };
+    Scope first, second;
+    voice.keys.choose_whisper_target(first, {{"clientIds", {5}}});
+    voice.keys.choose_whisper_target(second, {{"clientIds", {6}}});
+    EXPECT_EQ(reached(), Json({2, 6}));
+    EXPECT_EQ(reached(), Json({2, 6})) << "though the user has whispered since";
+    second.end();
+    EXPECT_EQ(reached(), Json({2, 5}));
+    first.end();
+    EXPECT_EQ(reached(), Json({2}));
+}
+
 TEST_F(TalkKeysTest, AWhisperToNobodyIsHeardByNobodyAndSaidOnceInAWhile) {
     auto configure = [&](Json hold) {
         hold.update({{"id", "a"}, {"binding", "f8"}});

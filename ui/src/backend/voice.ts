@@ -84,6 +84,7 @@ export interface WhisperHold {
   targetCount: number;
   targetUids: string[];
   targetChannelIds: number[];
+  toChosen?: boolean; // also to whom a plugin has chosen
   server?: string; // whose these channels are, by its unique id; absent in older keys: whichever hears the user
 }
 

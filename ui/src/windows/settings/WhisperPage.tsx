@@ -96,7 +96,7 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
   const [now, setNow] = useState(hold);
   useUnsaved(now !== hold);
   const { targetUids, targetChannelIds } = now;
-  const count = targetUids.length + targetChannelIds.length;
+  const count = targetUids.length + targetChannelIds.length + Number(now.toChosen ?? false);
   // A channel's number means another one on each server: those chosen elsewhere stay until one is chosen here.
   const here = useStore(server?.status ?? nowhere).info?.uniqueId ?? undefined;
   const channels = now.server && now.server !== here ? [] : targetChannelIds;
@@ -135,6 +135,14 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
         ) : (
           <p className="hint">{t('whisper.notConnected')}</p>
         )}
+        <label className="check">
+          <input
+            type="checkbox"
+            checked={now.toChosen ?? false}
+            onChange={({ target }) => setNow({ ...now, toChosen: target.checked })}
+          />
+          {t('whisper.toChosen')}
+        </label>
       </div>
       <div className="button-row">
         <button className="kq-btn" onClick={cancel}>

@@ -1,0 +1,117 @@
+// A game that says where its players stand, 20 times a second: what that costs, and how soon it is heard.
+//   scripts/e2e tests/e2e/game.test.mjs
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { family, processorTime } from './processes.mjs';
+import { hear, ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
+import { listen, plugInLoudspeaker } from './sound.mjs';
+
+const script = `
+import fs from 'node:fs';
+import http from 'node:http';
+export async function activate({ voice }) {
+  const server = http.createServer((request, response) => {
+    let body = '';
+    request.on('data', (text) => (body += text));
+    request.on('end', () => {
+      const { user, players } = JSON.parse(body);
+      voice.setListenerPose(user);
+      for (const { id, ...pose } of players) voice.setClientPose(id, pose);
+      response.end();
+    });
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  fs.writeFileSync('port', String(server.address().port));
+}`;
+
+function homeWithGame() {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const folder = join(home, 'kq', 'plugins', 'game');
+  mkdirSync(folder, { recursive: true });
+  const manifest = { id: 'game', name: 'Game', version: '1', permissions: ['voice.spatial'], entry: 'main.js' };
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  writeFileSync(join(folder, 'main.js'), script);
+  return home;
+}
+
+test('30 players who move', async (t) => {
+  plugInLoudspeaker(t, 'elsewhere');
+  const server = await startServer(t, '--people', '29', '--talkers', '1');
+  const program = await startProgram(t, { home: homeWithGame() });
+  const page = await program.page('main');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ann' });
+  await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
+  await ipc(page, 'voice:set-output-device', 'ma-elsewhere');
+  const walk = (node) => [node, ...(node.children ?? []).flatMap(walk)];
+  const [tree] = await ipc(page, 'connection:get-tree');
+  const others = walk(tree).filter(({ id, meta }) => id.startsWith('u-') && !meta.isSelf);
+  const talker = others.find(({ name }) => name === 'Talker 1').meta.clid;
+  assert.equal(others.length, 30);
+
+  const [plugin] = await ipc(page, 'plugins:enable', 'game');
+  assert.equal(plugin?.running, true, JSON.stringify(plugin));
+  const port = readFileSync(join(program.home, 'kq', 'plugins', 'game', 'port'), 'utf8');
+  let [step, volume] = [0, 1];
+  const post = async () => {
+    step++;
+    const players = others.map(({ meta: { clid } }, i) => ({
+      id: clid,
+      x: 20 * Math.sin(step / 20 + i),
+      z: 20 * Math.cos(step / 30 + i),
+      ...(clid === talker && { volumeOverride: volume }),
+    }));
+    const body = JSON.stringify({ user: { x: 0, z: 0, yawDeg: step % 360 }, players });
+    await fetch(`http://127.0.0.1:${port}/`, { method: 'POST', body });
+  };
+  const play = async (duration) => {
+    const start = performance.now();
+    for (let at = 0; at < duration; at += 50) {
+      await post();
+      await sleep(Math.max(0, start + at + 50 - performance.now()));
+    }
+  };
+  const used = () => family(program.child.pid).reduce((sum, each) => sum + processorTime(each), 0);
+  const cost = async (work) => {
+    const [before, start] = [used(), performance.now()];
+    await work();
+    return (100_000 * (used() - before)) / (performance.now() - start);
+  };
+
+  await play(2000);
+  await sleep(500);
+  const told = await hear(page, 'voice:on-spatial-changed');
+  const idle = await cost(() => sleep(10_000));
+  assert.deepEqual(await told(), []);
+  const busy = await cost(() => play(10_000));
+  const events = (await told()).length;
+  t.diagnostic(`${(busy - idle).toFixed(1)} % of a core more than ${idle.toFixed(1)} %; ${events} events in 10 s`);
+  assert.ok(events > 50 && events <= 101, `${events} events`);
+
+  const delays = [];
+  for (let i = 0; i < 12; i++) {
+    volume = 1;
+    await play(600);
+    const stop = await listen('elsewhere');
+    await play(300);
+    volume = 0;
+    const silenced = performance.now();
+    await play(500);
+    const { levels, start } = await stop();
+    delays.push(start + levels.findLastIndex((level) => level > 0.003) - silenced);
+  }
+  delays.sort((a, b) => a - b);
+  t.diagnostic(`heard after ${delays.map(Math.round).join(', ')} ms`);
+  assert.ok(delays[6] < 100, `${delays[6]} ms`);
+  assert.ok(busy - idle < 15, `${busy - idle} % of a core`);
+
+  await ipc(page, 'plugins:disable', 'game');
+  assert.equal((await ipc(page, 'voice:get-spatial-state')).pluginLocked, false);
+  const stop = await listen('elsewhere');
+  await sleep(1000);
+  assert.ok((await stop()).levels.some((level) => level > 0.01), 'everybody is heard again');
+});
