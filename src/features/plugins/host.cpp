@@ -20,6 +20,7 @@ constexpr milliseconds moment{10};
 constexpr int most_calls_under_way = 2000, most_messages_under_way = 1000;
 constexpr int most_log_lines = 1000;  // in a minute
 constexpr std::size_t longest_log_line = 4000, large_message = 32 << 10;
+constexpr std::size_t heaviest_call = 64 << 10;
 constexpr seconds patience_for_web{60};
 
 bool is_about_files(std::string_view op) {
@@ -31,6 +32,17 @@ Result<Json> call_files(const PluginFiles& files, const std::string& op, const J
     if (op == "storage.get") return read_plugin_storage(files.folder, arguments);
     if (op == "storage.set") return write_plugin_storage(files.folder, arguments);
     return call_plugin_files(files, op, arguments);
+}
+
+// Whether the arguments of a call can go to the thread that carries the voice and not hold it up: few values,
+// and short texts but where it takes scripts.
+bool is_light(const Json& value, bool takes_scripts, std::size_t& left) {
+    std::size_t weight = 1;
+    if (value.is_string() && !takes_scripts) weight += value.get_ref<const std::string&>().size();
+    if (weight > left) return false;
+    left -= weight;
+    return !value.is_structured() ||
+           std::ranges::all_of(value, [&](auto& child) { return is_light(child, takes_scripts, left); });
 }
 
 std::unexpected<Error> unknown_call(std::string_view op) {
@@ -197,6 +209,9 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         if (is_about_files(op)) co_return co_await work_on_files(page, std::move(op), std::move(arguments));
         if (op == "log" || op.starts_with("host.") || op.starts_with("http."))
             co_return outcome_text(call_host(page, op, arguments));
+        auto left = heaviest_call;
+        if (!is_light(arguments, op.starts_with("window."), left))
+            co_return outcome_text(fail("Zu viel auf einmal: " + op));
         co_return outcome_text(co_await program.call(page->key, std::move(op), std::move(arguments)));
     }
 

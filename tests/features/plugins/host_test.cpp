@@ -87,6 +87,8 @@ TEST_F(PluginHostTest, EveryCallPassesTheGate) {
         } cases[] = {
             {"connection.list", 1, R"("ok":true,"value":{"key":32,"was":1}})"},
             {"connection.move", {}, R"("error":"Kein Platz","id":7,"ok":false})"},
+            {"connection.list", std::string(100'000, 'x'), "Zu viel auf einmal: connection.list"},
+            {"connection.list", std::vector<int>(100'000), "Zu viel auf einmal: connection.list"},
             {"connection.nickname", {}, "Plugin demo missing permission: connection.nickname"},
             {"connection.kick", {}, "Unbekannte Plugin-Funktion: connection.kick"},
             {"host.fly", {}, "Unbekannte Plugin-Funktion: host.fly"},
