@@ -29,6 +29,11 @@ struct Icons {
     SharedAnswers<Json> found, lists;
 };
 
+// Where the server hands out its files, as it has said last.
+struct PortOfFiles {
+    std::int64_t number = 0;
+};
+
 // What is asked for goes to the tab that the page speaks of; when that is on another server, to one that is
 // on the right one.
 std::shared_ptr<Tab> tab_for(const Icons& icons, const IpcRequest& request, const std::string& server) {
@@ -174,6 +179,13 @@ void follow_icon(Icons& icons, Tab& tab, const Command& entry, const char* prope
     if (id > last_built_in_icon) icons.memory.forget_failure({tab.session.server_uid, id});
 }
 
+// What was not there at another port may be found at this one.
+void follow_port(Icons& icons, Tab& tab, const Command& ticket) {
+    auto port = prop_int(ticket.params, "port");
+    if (port && std::exchange(tab.of_login<PortOfFiles>().number, port) != port)
+        icons.memory.forget_failures(tab.session.server_uid, icons.registry.runtime.now());
+}
+
 }  // namespace
 
 // The icons that servers give to themselves, their channels, groups and people: pages ask for them by number,
@@ -205,6 +217,8 @@ void add_icons(Program& program) {
         registry.follow(news, [icons, property](Tab& tab, const Command& entry) {
             follow_icon(*icons, tab, entry, property);
         });
+    for (auto ticket : {"notifystartupload", "notifystartdownload"})
+        registry.follow(ticket, [icons](Tab& tab, const Command& entry) { follow_port(*icons, tab, entry); });
 
     router.add("icons:resolve", [icons](IpcRequest& request) { return resolve(*icons, request); });
     router.add("icons:list", [icons](IpcRequest& request) { return list(*icons, request); });

@@ -87,6 +87,13 @@ TEST_F(IconsTest, AMissingOneIsAskedForAgainOnlyWhenThereIsNews) {
     host->command(host->add_made_up_client("Bob", 1), "channeledit cid=1 channel_icon_id=2000");
     runtime.run_for(seconds(1));
     EXPECT_EQ(icon(2000)["url"], picture_url);
+
+    EXPECT_EQ(icon(2001)["status"], "error");
+    keep_on_server(2001);
+    EXPECT_EQ(icon(2001)["status"], "error");
+    host->tell_all("notifystartdownload port=40000");
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(icon(2001)["url"], picture_url);
 }
 
 TEST_F(IconsTest, TheServersFloodProtectionIsRespected) {
