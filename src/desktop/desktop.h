@@ -207,8 +207,10 @@ class Desktop {
     // Shows an icon in the panel or changes it, none removes it; false when the desktop has no place for one.
     // The program's own has the name "".
     virtual boost::asio::awaitable<bool> set_tray(std::string name, std::optional<Tray> tray) = 0;
-    // Opens an address or a folder with the system's default program. Callers have checked what it is.
+    // Opens an address with the system's default program. Callers have checked what it is.
     virtual void open_with_system(std::string address) = 0;
+    // Fails when the system has no program for it.
+    virtual Task<> open_folder(std::string folder) = 0;
 
     virtual void quit() = 0;  // closes all windows without asking and ends the window loop with code 0
 };

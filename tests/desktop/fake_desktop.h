@@ -18,6 +18,7 @@ class FakeDesktop : public Desktop {
     std::vector<MessageDialog> messages;
     std::vector<std::vector<MenuItem>> menus;
     std::vector<std::string> opened_with_system;
+    bool opens_folders = true;
     std::optional<Tray> tray;
     std::map<std::string, std::optional<Tray>> page_trays;  // by name
     bool has_quit = false;
@@ -116,6 +117,11 @@ class FakeDesktop : public Desktop {
         co_return has_tray;
     }
     void open_with_system(std::string address) override { opened_with_system.push_back(std::move(address)); }
+    Task<> open_folder(std::string folder) override {
+        if (!opens_folders) co_return fail("no program for folders");
+        opened_with_system.push_back(std::move(folder));
+        co_return Result<>();
+    }
     void quit() override { has_quit = true; }
 };
 

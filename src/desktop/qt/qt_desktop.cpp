@@ -304,6 +304,14 @@ class QtDesktop : public Desktop {
             [address = text(address)] { QDesktopServices::openUrl(QUrl::fromUserInput(address)); });
     }
 
+    Task<> open_folder(std::string folder) override {
+        bool is_open = co_await ask<bool>([address = QUrl::fromLocalFile(text(folder))](auto answer) {
+            answer(QDesktopServices::openUrl(address));
+        });
+        if (!is_open) co_return fail("failure.folderNotOpened", {{"path", folder}});
+        co_return Result<>();
+    }
+
     void quit() override {
         // Not QApplication::quit(): that would ask the windows first.
         on_main_thread([] { QCoreApplication::exit(0); });

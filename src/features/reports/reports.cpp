@@ -41,6 +41,23 @@ boost::asio::awaitable<std::vector<ReportLogFile>> logs_for_report(const Reports
     co_return std::move(*logs);
 }
 
+// In place of those of the last report.
+Result<> write_report_logs(const fs::path& folder, const std::vector<ReportLogFile>& logs) {
+    std::error_code error;
+    fs::remove_all(folder, error);
+    fs::create_directories(folder, error);
+    if (error) return fail(error.message());
+    for (const ReportLogFile& log : logs) TRY(write_file(folder / log.name, log.content));
+    return {};
+}
+
+// People attach what they see: so they see the logs as they would have been sent.
+boost::asio::awaitable<bool> show_logs(const Reports& reports, const std::vector<ReportLogFile>& logs) {
+    auto folder = reports.log_folder / "report";
+    if (!co_await reports.runtime.on_pool([&] { return write_report_logs(folder, logs); })) co_return false;
+    co_return (co_await reports.desktop.open_folder(folder)).has_value();
+}
+
 // The answer for the page. What the site has not taken the user can still send by hand: then its page opens.
 Task<Json> send(const Reports& reports, std::string_view area, std::string_view path,
                 std::vector<FormField> form, std::vector<ReportLogFile> logs) {
@@ -55,9 +72,9 @@ Task<Json> send(const Reports& reports, std::string_view area, std::string_view 
         co_return answer;
     }
     log_warning("[" + std::string(area) + "] not sent: " + text_at(answer, "error"));
-    if (!logs.empty()) reports.desktop.open_with_system(reports.log_folder);
-    reports.desktop.open_with_system(*page);
     answer.erase("files");
+    if (!logs.empty()) answer["logsAreOpen"] = co_await show_logs(reports, logs);
+    reports.desktop.open_with_system(*page);
     co_return answer;
 }
 
@@ -117,7 +134,7 @@ void add_report_requests(Router& router, const Reports& reports) {
             std::error_code ignored;
             fs::create_directories(folder, ignored);
         });
-        reports.desktop.open_with_system(reports.log_folder);
+        CO_TRY(co_await reports.desktop.open_folder(reports.log_folder));
         co_return nullptr;
     });
     router.add("app:can-send-reports",

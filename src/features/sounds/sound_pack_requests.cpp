@@ -97,12 +97,12 @@ void add_sound_packs(Router& router, Runtime& runtime, Desktop& desktop, Events&
     router.add("soundpack:create-folder", [&, packs](IpcRequest& request) -> Task<Json> {
         auto name = request.payload.is_string() ? request.payload.get<std::string>() : std::string();
         auto pack = CO_TRY(co_await runtime.on_pool([&] { return packs->create(name); }));
-        desktop.open_with_system(pack.folder.string());
+        co_await desktop.open_folder(pack.folder);  // the pack is there in any case
         co_return Json{{"ok", true}, {"path", pack.folder.string()}, {"id", pack.id}};
     });
     router.add("soundpack:open-folder", [&, packs](IpcRequest&) -> Task<Json> {
         auto folder = CO_TRY(co_await runtime.on_pool([&] { return packs->folder(); }));
-        desktop.open_with_system(folder.string());
+        CO_TRY(co_await desktop.open_folder(folder));
         co_return Json{{"ok", true}, {"path", folder.string()}};
     });
 

@@ -87,7 +87,7 @@ Task<Json> download_theme(ThemeDoor& door, IpcRequest& request) {
 Task<Json> create_theme(ThemeDoor& door, IpcRequest& request) {
     auto name = request.payload.is_string() ? request.payload.get<std::string>() : "";
     auto theme = CO_TRY(co_await door.change([&] { return door.themes.create(name); }));
-    door.desktop.open_with_system(theme.folder.string());
+    co_await door.desktop.open_folder(theme.folder);  // the theme is there in any case
     co_return Json{{"ok", true}, {"path", valid_text(theme.folder.string())}, {"id", theme.id}};
 }
 
@@ -95,7 +95,7 @@ Task<Json> open_folder(ThemeDoor& door, IpcRequest& request) {
     auto id = text_or_member(request.payload, "id");
     auto folder = CO_TRY(co_await door.runtime.on_pool(
         [&] { return door.themes.folder_of(id).value_or(door.themes.folder()); }));
-    door.desktop.open_with_system(folder.string());
+    CO_TRY(co_await door.desktop.open_folder(folder));
     co_return Json{{"ok", true}, {"path", valid_text(folder.string())}};
 }
 

@@ -106,6 +106,8 @@ TEST_F(ReportsTest, WhatCannotBeSentSaysWhy) {
 
 TEST_F(ReportsTest, WhatTheSiteDoesNotTakeCanBeSentByHand) {
     std::string page = "https://maker.example/bug-report", thanks = "<p>Thank you</p>";
+    auto cleaned = reports.log_folder / "report";
+    Json shown = (*ask("app:preview-problem-report-logs"))["files"][0];
     struct Case {
         int status;
         std::string body, error, message;
@@ -118,8 +120,11 @@ TEST_F(ReportsTest, WhatTheSiteDoesNotTakeCanBeSentByHand) {
              {500, thanks, "unknown", "HTTP 500"},
          }) {
         answer = {.status = each.status, .body = each.body};
-        EXPECT_EQ(report(), Json({{"ok", false}, {"error", each.error}, {"message", each.message}}));
-        EXPECT_EQ(desktop.opened_with_system, (std::vector{reports.log_folder.string(), page}));
+        EXPECT_EQ(
+            report(),
+            Json({{"ok", false}, {"error", each.error}, {"message", each.message}, {"logsAreOpen", true}}));
+        EXPECT_EQ(desktop.opened_with_system, (std::vector{cleaned.string(), page}));
+        EXPECT_EQ(read_file(cleaned / "client-1.log").value(), text_at(shown, "content"));
     }
     answer = {.status = 200, .body = thanks};
     EXPECT_EQ(report()["ok"], true);

@@ -215,6 +215,8 @@ TEST_F(SoundPackTest, APackMayBeWrittenByHand) {
     auto made = *ask("soundpack:create-folder", "  Äußerst laut! ");
     EXPECT_EQ(made["id"], "imported-u-erst-laut");
     EXPECT_THAT(desktop.opened_with_system, ElementsAre(made["path"].get<std::string>()));
+    desktop.opens_folders = false;
+    EXPECT_FALSE(ask("soundpack:open-folder"));
     write(store("imported-u-erst-laut/message.sent.wav"));
     EXPECT_EQ((*ask("soundpack:list-imported"))[0]["files"], Json({{"message.sent", "message.sent.wav"}}));
 

@@ -29,10 +29,7 @@ export default function ProblemReportWindow() {
         if (!description.trim()) throw new Error(t('report.descriptionRequired'));
         if (!email.trim()) throw new Error(t('report.emailRequired'));
         if (!attachLogs) throw new Error(t('report.logsRequired'));
-        await expectSent(
-          request('app:send-problem-report', { description, email, attachLogs }),
-          t('report.rawLogs'),
-        );
+        await expectSent(request('app:send-problem-report', { description, email, attachLogs }));
       }}
     >
       {!hasService && <NoService />}

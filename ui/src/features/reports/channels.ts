@@ -9,6 +9,7 @@ export interface ReportAnswer {
   ok: boolean;
   error?: string;
   message?: string | null;
+  logsAreOpen?: boolean; // in the system's window for folders, to be sent by hand
 }
 
 declare module '../../backend/channels' {

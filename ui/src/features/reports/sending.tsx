@@ -3,15 +3,17 @@ import { quietly, request } from '../../backend/backend';
 import { t } from '../../texts';
 import type { ReportAnswer } from './channels';
 
-// A report that has not arrived is a failure of the form, in words that help. `hint` is for who sends it by hand.
-export async function expectSent(sending: Promise<ReportAnswer>, hint?: string): Promise<void> {
-  const { ok, error, message } = await sending;
+// A report that has not arrived is a failure of the form, in words that help.
+export async function expectSent(sending: Promise<ReportAnswer>): Promise<void> {
+  const { ok, error, message, logsAreOpen } = await sending;
   if (ok) return;
   if (error === 'email_invalid') throw new Error(t('report.emailInvalid'));
   if (error === 'description_required') throw new Error(t('report.descriptionRequired'));
   if (error === 'no_files') throw new Error(t('report.noLogs'));
   if (error === 'no_service') throw new Error(t('report.noService'));
-  throw new Error([t('report.byHand'), hint, message].filter(Boolean).join('\n'));
+  throw new Error(
+    [t('report.byHand'), logsAreOpen && t('report.logsOpen'), message].filter(Boolean).join('\n'),
+  );
 }
 
 // Whether there is anybody to send to; said before somebody has written a page.
