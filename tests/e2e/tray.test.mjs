@@ -189,6 +189,11 @@ test('a panel of the newer kind shows the icon, its menu and what it tells', asy
   assert.equal(await ask('activate'), 'done');
   await until('the window', () => shell(main, 'window|is_visible'));
 
+  await main.evaluate(() =>
+    Notification.requestPermission().then(() => new Notification('Has arrived', { body: 'a <b>.zip' })),
+  );
+  assert.equal(await hears(), 'Has arrived: a &lt;b&gt;.zip');
+
   await ipc(main, 'app:hide-main-window');
   await until('the hidden window', async () => !(await shell(main, 'window|is_visible')));
   panel.kill();

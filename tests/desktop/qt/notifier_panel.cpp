@@ -3,7 +3,8 @@
 //   tooltip         what the icon says
 //   activate        a click on it
 //   choose LABEL    a line of its menu
-// Called with "news" it is a desktop without a panel, and tells a line for whatever it is asked to show.
+// It tells a line for whatever it is asked to show. Called with "news" it does only that, as a desktop
+// without a panel.
 #include <poll.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
@@ -116,13 +117,14 @@ std::string obey(sd_bus* bus, const std::string& order) {
 
 int main(int argc, char**) {
     const bool has_panel = argc == 1;
-    const char *name = has_panel ? watcher : "org.freedesktop.Notifications",
-               *object = has_panel ? watcher_object : "/org/freedesktop/Notifications";
     sd_bus* bus = nullptr;
+    auto serve = [&](const char* object, const char* name, const sd_bus_vtable* served) {
+        return sd_bus_add_object_vtable(bus, nullptr, object, name, served, nullptr) >= 0 &&
+               sd_bus_request_name(bus, name, 0) >= 0;
+    };
     if (sd_bus_open_user(&bus) < 0 ||
-        sd_bus_add_object_vtable(bus, nullptr, object, name, has_panel ? methods : news_methods, nullptr) <
-            0 ||
-        sd_bus_request_name(bus, name, 0) < 0)
+        !serve("/org/freedesktop/Notifications", "org.freedesktop.Notifications", news_methods) ||
+        (has_panel && !serve(watcher_object, watcher, methods)))
         return 1;
     if (has_panel) sd_bus_emit_signal(bus, watcher_object, watcher, "StatusNotifierHostRegistered", "");
     std::cout << "ready" << std::endl;
