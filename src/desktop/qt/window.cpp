@@ -241,6 +241,8 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
     : wanted(std::move(options)), report(std::move(report)) {
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
+    // A desktop that lays windows out side by side would move all others for it.
+    setAttribute(Qt::WA_X11NetWmWindowTypeDialog, !wanted.takes_focus);
     Qt::WindowFlags flags = Qt::Window;
     if (!wanted.native_frame) {
         flags |= Qt::FramelessWindowHint;  // any hint about buttons would bring the frame back
