@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { family } from './processes.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -55,6 +56,19 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   main.evaluate(() => { for (;;); }).catch(() => {});
   await question();
   answer('Tab', 'Return'); // "Quit"
+  assert.equal(await program.exit, 0);
+});
+
+test('the desktop asks until the user has left an engine that cannot begin pages', async (t) => {
+  const program = await startProgram(t, english);
+  await (await program.page('main')).waitForSelector('.app-shell');
+  for (const helper of family(program.child.pid).slice(1)) process.kill(helper, 'SIGKILL');
+  const question = () => until('the question', () => program.windows().length === 2, 30_000);
+  await question();
+  execFileSync('xdotool', ['key', 'Return']); // "Load again"
+  await until('its end', () => program.windows().length === 1);
+  await question();
+  execFileSync('xdotool', ['key', '--delay', '100', 'Tab', 'Return']); // "Quit"
   assert.equal(await program.exit, 0);
 });
 

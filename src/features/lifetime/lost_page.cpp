@@ -8,6 +8,7 @@ namespace kq {
 namespace {
 
 constexpr seconds patience{4};  // the desktop loads the page again by itself, which takes a second or two
+constexpr seconds patience_with_user{10};  // who has asked for that
 
 }  // namespace
 
@@ -21,7 +22,7 @@ void LostPage::follow_window_event(const WindowEvent& event) {
 Task<> LostPage::help() {
     asks = true;
     co_await windows.runtime.sleep_for(patience);
-    if (lost) {
+    while (lost) {
         log_warning("[main] the page does not come back: the microphone is closed");
         if (close_microphone) close_microphone();
         const auto again = lookup_translation("lostPage.again"), leave = lookup_translation("lostPage.quit");
@@ -32,7 +33,9 @@ Task<> LostPage::help() {
              .text = lookup_translation("lostPage.text"),
              .buttons = {again, leave, lookup_translation("lostPage.wait")}});
         if (chosen == leave) quit.leave();
-        if (chosen == again && lost) bring_to_front(windows, "main");
+        if (chosen != again || !lost) break;
+        bring_to_front(windows, "main");
+        co_await windows.runtime.sleep_for(patience_with_user);  // in vain when the engine cannot begin pages
     }
     asks = false;
     co_return Result<>();
