@@ -9,6 +9,10 @@
 namespace kq {
 namespace {
 
+// A page draws as much within a second or two.
+constexpr int most_shapes = 2000, deepest = 100;
+constexpr qsizetype most_letters = 5000;
+
 struct References {
     std::set<QString> wanted;  // "#shine"
     std::int64_t pixels = 0;   // of pictures in the drawing
@@ -24,11 +28,11 @@ struct References {
             wanted.insert(address);
         }
     }
-    // What stands in "url(...)". Style sheets may write any letter as a number.
+    // What stands in "url(...)". Style sheets may write any letter as a number, and filters need no address.
     void add_style(const QString& text) {
         static const QRegularExpression addresses(R"re(url\(\s*["']?([^"')]*))re",
                                                   QRegularExpression::CaseInsensitiveOption);
-        is_clear &= !text.contains('\\');
+        is_clear &= !text.contains('\\') && !text.contains("filter", Qt::CaseInsensitive);
         for (auto found = addresses.globalMatch(text); found.hasNext();)
             add(found.next().captured(1).trimmed());
     }
@@ -40,8 +44,14 @@ bool is_plain_drawing(const std::string& svg) {
     QXmlStreamReader reader(QByteArray::fromRawData(svg.data(), qsizetype(svg.size())));
     std::set<QString> gradients, others;
     References references;
+    int shapes = 0, depth = 0;
+    qsizetype letters = 0;
     while (!reader.atEnd() && references.is_clear) {
-        if (reader.readNext() != QXmlStreamReader::StartElement) continue;
+        auto token = reader.readNext();
+        if (token == QXmlStreamReader::Characters) letters += reader.text().trimmed().size();
+        if (token == QXmlStreamReader::EndElement) --depth;
+        if (token != QXmlStreamReader::StartElement) continue;
+        if (++shapes > most_shapes || ++depth > deepest) return false;
         auto name = reader.name();
         if (name == u"use") return false;
         bool is_gradient = name == u"linearGradient" || name == u"radialGradient";
@@ -53,13 +63,18 @@ bool is_plain_drawing(const std::string& svg) {
                 references.add(value);
             else if (attribute.name() == u"attributeName" && value.endsWith("href"))
                 return false;  // it is to change with the time
+            else if (attribute.name() == u"filter" && value != "none")
+                return false;
             else if (attribute.namespaceUri().isEmpty())
                 references.add_style(value);
         }
-        if (name == u"style")
+        if (name == u"style") {
             references.add_style(reader.readElementText(QXmlStreamReader::SkipChildElements));
+            --depth;  // that has read its end, too
+        }
     }
-    return !reader.hasError() && references.is_clear && references.pixels <= most_small_pixels &&
+    return !reader.hasError() && references.is_clear && letters <= most_letters &&
+           references.pixels <= most_small_pixels &&
            std::ranges::all_of(references.wanted, [&](auto& address) {
                return gradients.contains(address) && !others.contains(address);
            });

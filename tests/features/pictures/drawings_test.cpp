@@ -5,6 +5,12 @@
 namespace kq {
 namespace {
 
+std::string repeated(std::string_view text, int times) {
+    std::string all;
+    while (times-- > 0) all += text;
+    return all;
+}
+
 TEST(Drawings, ReferToNothingOfTheirOwnButColourGradients) {
     const std::string shine = "<linearGradient id='shine'/>", group = "<g id='g'><path d='M0 0h9'/></g>";
     const struct {
@@ -26,6 +32,13 @@ TEST(Drawings, ReferToNothingOfTheirOwnButColourGradients) {
         {"later", shine + "<image><set attributeName='xlink:href' to='#g'/></image>", false},
         {"a drawing in it", "<image href='data:image/svg+xml;base64,PHN2Zy8+'/>", false},
         {"cut off", "<g>", false},
+        {"a filter that needs no address", "<style>text{filter:blur(9px)}</style>", false},
+        {"such a filter at its shape", "<g filter='drop-shadow(1px 1px 9px red)'/>", false},
+        {"style sheets and layers",
+         repeated("<g>", 90) + repeated("<style>g{}</style>", 90) + repeated("</g>", 90), true},
+        {"many layers", repeated("<g>", 200) + repeated("</g>", 200), false},
+        {"many shapes", repeated("<path d='M0 0h9'/>", 3000), false},
+        {"a book", "<text>" + repeated("Word ", 2000) + "</text>", false},
     };
     for (const auto& [what, content, is_plain] : cases)
         EXPECT_EQ(is_plain_drawing("<svg xmlns='http://www.w3.org/2000/svg' "
