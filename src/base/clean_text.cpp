@@ -1,6 +1,7 @@
 #include "base/clean_text.h"
 
 #include <unicode/uchar.h>
+#include <unicode/utf8.h>
 
 #include <QString>
 #include <algorithm>
@@ -10,6 +11,7 @@
 namespace kq {
 namespace {
 
+constexpr int most_marks = 4;  // Hebrew with all its signs needs them
 constexpr char32_t no_joiner = 0x200c, joiner = 0x200d, black_flag = 0x1f3f4, empty_braille = 0x2800;
 
 bool is_tag(char32_t c) {
@@ -32,6 +34,21 @@ bool is_needed(char32_t before, char32_t c, char32_t after) {
         return type == U_JT_DUAL_JOINING || type == side;
     };
     return joins(before, U_JT_LEFT_JOINING) && joins(after, U_JT_RIGHT_JOINING);
+}
+
+// Whoever piles up marks on a letter writes over the lines of others.
+std::string without_piles(std::string text) {
+    if (std::ranges::all_of(text, [](unsigned char c) { return c < 0xcc; })) return text;
+    std::string kept;
+    int marks = 0;
+    for (std::int32_t at = 0, size = std::int32_t(text.size()); at < size;) {
+        auto start = at;
+        UChar32 letter = 0;
+        U8_NEXT(text.data(), at, size, letter);
+        marks = letter >= 0 && u_getCombiningClass(letter) != 0 ? marks + 1 : 0;
+        if (marks <= most_marks) kept.append(text, std::size_t(start), std::size_t(at - start));
+    }
+    return kept;
 }
 
 }  // namespace
@@ -58,7 +75,7 @@ std::string without_steering(std::string_view text) {
             text.remove_prefix(1);
         }
     }
-    return kept;
+    return without_piles(std::move(kept));
 }
 
 std::string person_name(std::string_view text) {

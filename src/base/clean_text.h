@@ -5,8 +5,8 @@
 
 namespace kq {
 
-// Without control characters and those that turn the writing around; a line break becomes a space. For what
-// others have written and we put into a line of ours.
+// Without control characters, those that turn the writing around, and more marks on a letter than any
+// language has; a line break becomes a space. For what others have written and we put into a line of ours.
 std::string without_steering(std::string_view text);
 
 // The name of a person: nothing in it is unseen, so that no two differ in that alone. What letters and emoji

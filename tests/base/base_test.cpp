@@ -61,6 +61,13 @@ TEST(Text, NothingInAPersonsNameIsUnseen) {
     EXPECT_EQ(clean_property("channel_name", "a\u00adb"), "a\u00adb");
 }
 
+TEST(Text, NobodyWritesOverTheLinesOfOthers) {
+    std::string tower = "Z", four = "Z\u0301\u0302\u0303\u0330", hebrew = "שָּׁ֑";
+    for (int i = 0; i < 50; ++i) tower += "\u0301\u0302\u0303\u0330";
+    EXPECT_EQ(without_steering(tower + tower), four + four);
+    EXPECT_EQ(without_steering(hebrew), hebrew);
+}
+
 TEST(Text, StripsTheTagsItKnows) {
     for (auto [marked, plain] : {std::pair("[B]a[/B] [color=red]b[/color] [foo]c", "a b [foo]c"),
                                  {"[url=https://x]word[/url] [img]y[/img]", "word y"},
