@@ -17,7 +17,9 @@ import { type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from '
 import { request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { LocalVolume } from '../../components/voice/LocalVolume';
+import { webAddress } from '../../components/markup/markup';
 import { OutsidePicture } from '../../components/OutsidePicture';
+import { askForPreview, useWebConsent } from '../../components/webConsent';
 import { useNode } from '../../stores/channelTree';
 import { openDialog, run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
@@ -81,6 +83,26 @@ const states = ['sleeping', 'loading', 'playing', 'paused', 'stopped'];
 const stateText = ({ playerState }: BotState): string =>
   t(`bot.state.${states[playerState] ?? 'unknown'}` as TextKey);
 
+// Who has put a song there has chosen its picture, too.
+function Cover({ url, connectionId }: { url: string | null | undefined; connectionId: string }) {
+  const address = webAddress(url ?? '') ?? '';
+  const isWanted = useWebConsent(address);
+  const icon = <Music size={22} aria-hidden />;
+  if (!address) return icon;
+  if (isWanted)
+    return (
+      <OutsidePicture url={address} alt="" connectionId={connectionId}>
+        {icon}
+      </OutsidePicture>
+    );
+  const title = t('linkPreview.picture', { host: new URL(address).host });
+  return (
+    <button className="icon-btn" title={title} aria-label={title} onClick={() => askForPreview(address)}>
+      {icon}
+    </button>
+  );
+}
+
 interface DeckProps {
   player: Player;
   bot: BotState;
@@ -106,9 +128,7 @@ function Deck({ player, bot, may }: DeckProps) {
     <section className="player-deck" aria-label={t('bot.player')}>
       <div className="now-playing">
         <div className="cover">
-          <OutsidePicture url={bot.thumbnailUrl} alt="" connectionId={player.server.id}>
-            <Music size={22} aria-hidden />
-          </OutsidePicture>
+          <Cover url={bot.thumbnailUrl} connectionId={player.server.id} />
         </div>
         <div>
           <p className="track" dir="auto" title={bot.currentTrack}>
