@@ -181,6 +181,8 @@ Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source
 }  // namespace
 
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits) {
+    std::error_code ignored;
+    if (!fs::is_regular_file(archive, ignored)) return fail("failure.archiveDamaged");  // a pipe never ends
     constexpr std::size_t block = 64 << 10;
     std::filebuf file;
     file.open(archive, std::ios::in | std::ios::binary);
