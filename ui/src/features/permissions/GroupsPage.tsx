@@ -158,9 +158,10 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
     });
   }
   function askDelete(): void {
+    const isOwn = target === 'server' && server.tree.self.get()?.meta.serverGroups.includes(String(groupId));
     openDialog({
       title: t('permissionGroup.deleteTitle', { name }),
-      text: t('permissionGroup.deleteText'),
+      text: [t('permissionGroup.deleteText'), ...(isOwn ? [t('serverGroups.leaveText')] : [])].join('\n'),
       buttons: [
         { label: t('common.cancel') },
         {
