@@ -176,6 +176,15 @@ test('the windows of those who run a server', async (t) => {
     await press(bans, 'Lift ban');
     await inDialog(bans, 'Lift ban');
     await shows(bans, '.data-table', 'Nobody is banned.');
+
+    // What the server refuses stays open, and the keyboard in it.
+    await press(bans, 'New ban…');
+    await write(bans, 'Name (pattern)', '(');
+    await inDialog(bans, 'Ban');
+    await bans.waitForSelector('.dialog .failure');
+    await bans.keyboard.press('Escape');
+    await bans.waitForSelector('.dialog', { hidden: true });
+
     assert.equal(await bob.connect(), 'connected');
     await bob.page.keyboard.press('Escape'); // he has read that he was banned
     await bob.page.waitForSelector('.dialog', { hidden: true });
