@@ -151,6 +151,7 @@ interface ChannelDetailsProps {
 }
 
 function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
+  const isConnected = useStore(server.status, ({ state }) => state === 'connected');
   const isOwn = useStore(server.tree.self)?.parentId === channel.id;
   const people = server.tree.clientsBelow(channel.id).length;
   const hint = [...channelStates(channel), ...(info ? channelKind(info) : [])].join(' · ');
@@ -169,7 +170,7 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
           <Markup text={info.topic} />
         </p>
       )}
-      {!isOwn && (
+      {isConnected && !isOwn && (
         <button className="kq-btn" onClick={() => joinChannel(server, channel.id)}>
           {t('context.join')}
         </button>
@@ -178,11 +179,12 @@ function ChannelDetails({ server, channel, info }: ChannelDetailsProps) {
         facts={[
           [
             t('info.people'),
-            channel.flags.includes('unseen')
-              ? t('info.notSubscribed')
-              : info && info.maxClients !== 'unlimited'
-                ? t('info.peopleOf', { count: people, max: info.maxClients })
-                : people,
+            isConnected &&
+              (channel.flags.includes('unseen')
+                ? t('info.notSubscribed')
+                : info && info.maxClients !== 'unlimited'
+                  ? t('info.peopleOf', { count: people, max: info.maxClients })
+                  : people),
           ],
           [t('info.codec'), info && codecText(info.codec)],
         ]}
