@@ -17,8 +17,8 @@ test('what the backend words in German is told in the language of the pages', ()
 test('figures are short, and say when they are not known', () => {
   expect([-1, 0, 999, 1234, 999_960, 48_300_000].map((count) => bytes(count))).toEqual([
     '–',
-    '0 byte',
-    '999 byte',
+    '0 bytes',
+    '999 bytes',
     '1.2 kB',
     '1.0 MB',
     '48.3 MB',

@@ -70,6 +70,7 @@ export function bytes(count: number, perSecond = false): string {
   return formatNumber(count, {
     style: 'unit',
     unit: units[step] + (perSecond ? '-per-second' : ''),
+    unitDisplay: step === 0 && !perSecond ? 'long' : 'short', // "0 byte" is no English
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
   });
