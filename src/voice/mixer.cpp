@@ -3,6 +3,7 @@
 #include <opus/opus.h>
 
 #include <cmath>
+#include <utility>
 
 #include "base/numbers.h"
 
@@ -23,6 +24,9 @@ constexpr std::size_t between_words = 7200;    // 150 ms
 constexpr std::size_t most_talkers = 128;      // at once; a server can make up any number
 constexpr std::size_t fade = 120;              // 2.5 ms, so that speech begins and ends without a click
 constexpr std::size_t enough_to_wait = 2880;   // 60 ms
+constexpr std::size_t shortest_period = 120, longest_period = 600;  // of a voice: 2.5 to 12.5 ms
+constexpr std::size_t always_left = 1920;                           // 40 ms
+constexpr int chunks_between_cuts = 5, chunks_of_a_pause = 8, chunks_looked_back = 50;
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s
@@ -40,6 +44,28 @@ float soft_clip(float sample) {
     if (!std::isfinite(sample)) return 0;
     float size = std::abs(sample);
     return size <= 0.8f ? sample : std::copysign(0.8f + 0.2f * std::tanh((size - 0.8f) / 0.2f), sample);
+}
+
+bool is_silent(std::span<const float> samples) {
+    return std::ranges::all_of(samples, [](float sample) { return std::abs(sample) < 0.003f; });
+}
+
+// After how many samples the sound repeats itself best; 0 when it never does so with less `difference` than
+// this.
+std::size_t repeated_period(std::span<const float> sound, std::size_t longest, float difference) {
+    std::size_t best = 0;
+    for (std::size_t period = shortest_period; period <= longest; period += 4) {
+        float apart = 0, energy = 0;
+        for (std::size_t i = 0; i < period; i += 4) {
+            float one = sound[i], next = sound[i + period];
+            apart += (one - next) * (one - next);
+            energy += one * one + next * next;
+        }
+        if (apart >= difference * energy) continue;
+        difference = apart / energy;
+        best = period;
+    }
+    return best;
 }
 
 }  // namespace
@@ -170,12 +196,49 @@ bool Mixer::has_chunk(Client& client) {
     return !talker.buffering;
 }
 
+// Late packets leave more in store than is wanted, and all that follows is heard later. That time is made
+// good by leaving out what nobody misses: one of two periods of the voice that are alike, or a part of a
+// pause. The more there is in store, the less alike they need to be.
+void Mixer::catch_up(Client& client) {
+    Talker& talker = *client.talker;
+    std::size_t store = talker.queue.size();
+    if (++talker.chunks % chunks_looked_back == 0) talker.least_before = std::exchange(talker.least, store);
+    talker.least = std::min(talker.least, store);
+    std::size_t spare_time = std::min(talker.least, talker.least_before);
+    if (talker.ended || store <= client.wanted_store() || spare_time < always_left + shortest_period) return;
+
+    std::array<float, 2 * longest_period> ahead;
+    if (talker.queue.peek(ahead) < ahead.size()) return;
+    std::size_t period = std::min(longest_period, spare_time - always_left);
+    if (!is_silent(ahead)) {
+        if (talker.chunks - talker.last_cut < chunks_between_cuts) return;
+        float surplus = float(store - client.wanted_store()) / float(chunk);
+        period = repeated_period(ahead, period, std::min(0.1f + 0.2f * surplus, 0.5f));
+    } else if (talker.silent_chunks < chunks_of_a_pause) {
+        return;
+    }
+    if (!period) return;
+    for (std::size_t i = 0; i < period; ++i)
+        ahead[i] += (ahead[i + period] - ahead[i]) * float(i) / float(period);
+    talker.queue.drop(period);
+    talker.queue.replace(std::span(ahead).first(period));
+    talker.last_cut = talker.chunks;
+    talker.least -= period;
+    talker.least_before -= period;
+}
+
 void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right, float gain) {
     Talker& talker = *client.talker;
     bool starts = talker.buffering;
     if (!has_chunk(client)) return;
+    if (starts) {
+        talker.least = talker.least_before = talker.queue.size();
+        talker.silent_chunks = chunks_of_a_pause;
+    }
+    catch_up(client);
     std::array<float, chunk> samples;
     std::size_t count = talker.queue.pop(samples);
+    talker.silent_chunks = is_silent(std::span(samples).first(count)) ? talker.silent_chunks + 1 : 0;
     bool ends = talker.ended && talker.queue.empty();
     talker.buffering = ends;  // the next spurt begins with a store of its own
     if (starts)

@@ -84,8 +84,10 @@ class Mixer {
         bool buffering = true;  // not heard until enough is in store
         bool talking = false;
         bool whispering = false;
-        bool ended = false;          // the spurt's last packet was there
-        std::uint8_t concealed = 0;  // frames made up since the last packet
+        bool ended = false;                       // the spurt's last packet was there
+        std::uint8_t concealed = 0;               // frames made up since the last packet
+        std::size_t least = 0, least_before = 0;  // in store in this half second, and in the one before
+        int chunks = 0, last_cut = 0, silent_chunks = 0;  // see catch_up()
     };
     struct Client {
         float volume = 1;
@@ -123,6 +125,7 @@ class Mixer {
     bool prepare_decoder(Talker& talker, Codec codec);
     bool decode(Talker& talker, std::string_view payload, bool lost);
     bool has_chunk(Client& client);
+    void catch_up(Client& client);
     void mix_video(Video& video, std::span<float, 480> left, std::span<float, 480> right, float gain);
     void mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right, float gain);
 

@@ -33,14 +33,24 @@ class SampleQueue {
         return lost + too_many;
     }
 
-    // Moves the oldest samples out; the answer is how many there were.
-    std::size_t pop(std::span<float> out) {
+    // Copies the oldest samples; the answer is how many there were.
+    std::size_t peek(std::span<float> out) const {
         std::size_t taken = std::min(out.size(), count);
         std::size_t before_wrap = std::min(taken, room.size() - start);
         std::copy_n(room.begin() + std::ptrdiff_t(start), before_wrap, out.begin());
         std::copy_n(room.begin(), taken - before_wrap, out.begin() + std::ptrdiff_t(before_wrap));
+        return taken;
+    }
+    // Moves the oldest samples out; the answer is how many there were.
+    std::size_t pop(std::span<float> out) {
+        std::size_t taken = peek(out);
         drop(taken);
         return taken;
+    }
+    // Other samples in the place of the oldest.
+    void replace(std::span<const float> samples) {
+        for (std::size_t i = 0; i < std::min(samples.size(), count); ++i)
+            room[(start + i) % room.size()] = samples[i];
     }
 
     void drop(std::size_t samples) {

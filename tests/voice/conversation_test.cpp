@@ -22,6 +22,7 @@ struct Network {
     double loss = 0;
     int jitter_ms = 0;
     int gone_from_ms = 0, gone_until_ms = 0;
+    int held_from_ms = 0, held_until_ms = 0;  // what is sent in this time arrives at its end
 };
 
 // What a listener hears of a speaker, 10 ms at a time, with a server between them.
@@ -51,6 +52,7 @@ std::vector<float> converse(std::span<const float> speech, const Network& networ
                     lost |= std::uniform_real_distribution()(random) < network.loss;
                     delay += std::uniform_int_distribution(0, network.jitter_ms)(random);
                 }
+                if (ms >= network.held_from_ms) delay = std::max(delay, network.held_until_ms - ms);
                 if (!lost) under_way.emplace(ms + delay, sent);
             }
         Mixer::Time now{milliseconds(ms)};
@@ -83,24 +85,30 @@ std::vector<float> pieces(std::span<const float> sound) {
 }
 
 // How much of a saying the listener misses: the share of its pieces at whose time he hears nothing, or next
-// to nothing. A word may come a little later than the one before.
+// to nothing. What is heard may come later than it was said, and be over a little sooner, but nothing that is
+// heard is passed over.
 double missing(std::span<const float> said, std::span<const float> heard) {
     auto original = pieces(said), copy = pieces(heard);
-    double best = -1;
-    std::size_t delay = 0;
-    for (std::size_t later = 0; later < 50 && later + original.size() <= copy.size(); ++later) {
-        double likeness = 0;
-        for (std::size_t i = 0; i < original.size(); ++i) likeness += double(original[i]) * copy[i + later];
-        if (likeness > best) best = likeness, delay = later;
-    }
-    int sounds = 0, silent = 0;
-    for (std::size_t i = 0; i < original.size(); ++i) {
-        if (original[i] < 0.003f) continue;
-        ++sounds;
-        auto around = std::span(copy).subspan(i + delay - std::min<std::size_t>(i + delay, 1), 3);
-        silent += std::ranges::max(around) < original[i] / 10;
-    }
-    return sounds ? double(silent) / sounds : 1;
+    struct Way {
+        double cost = 0;  // how unlike both are so far
+        int silent = 0;
+    };
+    std::vector<Way> ways(copy.size());  // by the piece that is heard when the last one was said
+    for (std::size_t i = 0; i < original.size(); ++i)
+        for (std::size_t j = copy.size(); j-- > 0;) {
+            if (i > 0 && j > 0 && ways[j - 1].cost < ways[j].cost + 0.01)
+                ways[j] = ways[j - 1];
+            else if (i > 0)
+                ways[j].cost += 0.01;
+            double apart = std::sqrt(original[i]) - std::sqrt(copy[j]);
+            ways[j].cost += apart * apart;
+            auto around = std::span(copy)
+                              .subspan(j - std::min<std::size_t>(j, 1))
+                              .first(std::min<std::size_t>(3, copy.size() - j));
+            ways[j].silent += original[i] >= 0.003f && std::ranges::max(around) < original[i] / 10;
+        }
+    auto sounds = std::ranges::count_if(original, [](float level) { return level >= 0.003f; });
+    return sounds ? double(std::ranges::min(ways, {}, &Way::cost).silent) / double(sounds) : 1;
 }
 
 // The longest silence between the first and the last sound, in ms.
@@ -152,6 +160,15 @@ TEST(Conversation, GoesOnByItselfWhenTheNetworkComesBack) {
     EXPECT_GT(loudness(std::span(heard).subspan(5 * 48000 + 9600)), 0.05f);
 }
 
+TEST(Conversation, TheTimeThatLatePacketsCostIsMadeGood) {
+    auto delay = [](const Network& network) {
+        auto heard = converse(babble(10), network, 11);
+        std::ranges::reverse(heard);
+        return 1000 - first_sound(heard);
+    };
+    EXPECT_LE(delay({.held_from_ms = 4000, .held_until_ms = 4300}), delay({}) + 20);
+}
+
 TEST(Conversation, AQuietSpeakersWordsStayWhole) {
     std::vector<std::vector<float>> words;
     for (const char* word : {"yellow wagon", "maybe", "window", "hello world", "coffee", "seventy seven"})
@@ -165,6 +182,10 @@ TEST(Conversation, AQuietSpeakersWordsStayWhole) {
         for (float sample : words[i % words.size()]) speech.push_back(sample / 2);
         said.emplace_back(start, speech.end());
     }
+    auto torn = words[0];
+    std::ranges::fill(std::span(torn).subspan(torn.size() / 3, 1920), 0.0f);
+    EXPECT_GT(missing(words[0], torn), 0.01);  // so it is noticed
+
     double seconds = double(speech.size()) / 48000 + 1;
     for (auto& [weather, network] : std::vector<std::pair<const char*, Network>>{
              {"on a perfect network", {}},
