@@ -72,6 +72,8 @@ Task<Json> upload(Avatars& avatars, IpcRequest& request) {
     if (bytes.size() > limit)
         co_return fail(lookup_translation("avatar.tooLarge",
                                           {{"size", size_text(bytes.size())}, {"limit", size_text(limit)}}));
+    if (pixels_of(bytes) > most_small_pixels)
+        co_return fail("failure.fileTooLarge");  // others would not see it
 
     auto hash = avatar_hash(bytes);
     CO_TRY(co_await upload_bytes(tab, {.path = "/avatar"}, bytes));

@@ -11,6 +11,8 @@
 #include "features/content/pack_files.h"
 #include "features/features.h"
 #include "features/pictures/drawings.h"
+#include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_copy.h"
 #include "features/program.h"
 #include "features/voice/voice.h"
 
@@ -43,7 +45,12 @@ Result<PageFile> read_pack_file(const SoundPacks& packs, std::string_view path) 
     PageFile page{TRY(read_file(*folder / *found)), content_type(*found)};
     // Previews are called ".png" also when they are drawings.
     if (page.type == "image/png" && page.content.starts_with('<')) page.type = "image/svg+xml";
-    if (page.type == "image/svg+xml" && !is_plain_drawing(page.content)) return fail("Not found");
+    if (page.type == "image/svg+xml") {
+        if (!is_plain_drawing(page.content)) return fail("Not found");
+    } else if (page.type.starts_with("image/")) {
+        auto most = may_move(page.content) ? most_moving_pixels : most_drawn_pixels;
+        if (pixels_of(page.content) > most) return fail("Not found");
+    }
     return page;
 }
 

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QImage>
+
 #include "features/content/pack_files.h"
 #include "features/sounds/sound_pack_requests.h"
 #include "support/archives.h"
@@ -268,8 +270,10 @@ TEST_F(SoundPackTest, PagesLoadTheFilesOfInstalledPacks) {
     };
     EXPECT_EQ(load("/imported/my%20pack/sub%20dir/a.WAV"), "audio/wav sound");
     EXPECT_EQ(load("/my%20pack/sub%20dir/a.wav"), "audio/wav sound");
-    for (auto path : {"/imported/my%20pack/", "/imported/my%20pack", "/", "/my%20pack/..%2f..%2fsecret.wav",
-                      "/..%2f/secret.wav", "/%00/secret.wav"})
+    QImage huge(20'000, 1000, QImage::Format_Mono);
+    huge.save(QString::fromStdString(store("my pack/cover.png")));
+    for (auto path : {"/my%20pack/cover.png", "/imported/my%20pack/", "/imported/my%20pack", "/",
+                      "/my%20pack/..%2f..%2fsecret.wav", "/..%2f/secret.wav", "/%00/secret.wav"})
         EXPECT_EQ(load(path), "Not found") << path;
 }
 
