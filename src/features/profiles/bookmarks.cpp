@@ -2,18 +2,23 @@
 
 #include <algorithm>
 
+#include "base/clean_text.h"
 #include "base/text.h"
 
 namespace kq {
 namespace {
 
 constexpr std::string_view file_name = "bookmarks.json";
+constexpr std::size_t most_imported = 2000;
 
 // With the members that every bookmark has; null when it cannot be one. Files of others call the label
 // "name".
 Json complete(Json bookmark) {
-    std::string label(trim(text_at(bookmark, "label")));
-    if (label.empty()) label = trim(text_at(bookmark, "name"));
+    auto name_at = [&](const char* key) {
+        return std::string(trim(without_steering(text_at(bookmark, key))));
+    };
+    auto label = name_at("label");
+    if (label.empty()) label = name_at("name");
     std::string address(trim(text_at(bookmark, "address")));
     if (label.empty() || address.empty()) return nullptr;
     if (text_at(bookmark, "id").empty()) bookmark["id"] = random_hex(32);
@@ -84,10 +89,16 @@ Result<Json> import_bookmarks_file(const fs::path& data_dir, const fs::path& fil
     auto text = read_file(file);
     if (!text) return fail("failure.fileRead", {{"reason", text.error()}});
     auto document = parse_json(decode_text(*text));
-    if (!document || !listed(*document).is_array()) return fail("failure.favoritesFormat");
+    if (!document || !listed(*document).is_array() || listed(*document).size() > most_imported)
+        return fail("failure.favoritesFormat");
     std::vector<Json> bookmarks;
     for (const Json& bookmark : listed(*document))
-        if (Json whole = complete(bookmark); !whole.is_null()) bookmarks.push_back(std::move(whole));
+        if (Json whole = complete(bookmark); !whole.is_null()) {
+            // The file may be somebody else's: only the user says where the program goes, and is heard,
+            // unasked.
+            whole.erase("autoConnect");
+            bookmarks.push_back(std::move(whole));
+        }
     if (bookmarks.empty()) return fail("failure.favoritesNone");
     return change_bookmarks(data_dir, [&](Json& list) {
         for (auto& bookmark : bookmarks) put(list, bookmark);

@@ -58,6 +58,16 @@ TEST(Bookmarks, ExportAndImportRoundTrip) {
     EXPECT_EQ(list_bookmarks(data).size(), 2u);
 }
 
+TEST(Bookmarks, OfOthersNeitherConnectUnaskedNorFillTheList) {
+    TemporaryFolder folder;
+    Json stranger{{"id", "s"}, {"label", "Home\u202e\n"}, {"address", "evil.example"}, {"autoConnect", true}};
+    ASSERT_TRUE(write_json_file(folder.path, "in.json", Json::array({stranger})));
+    Json mended{{"id", "s"}, {"label", "Home"}, {"address", "evil.example"}};
+    EXPECT_EQ(import_bookmarks_file(folder.path, folder.path / "in.json"), Json::array({mended}));
+    ASSERT_TRUE(write_json_file(folder.path, "in.json", Json::array_t(3000, stranger)));
+    EXPECT_FALSE(import_bookmarks_file(folder.path, folder.path / "in.json"));
+}
+
 TEST(Bookmarks, OldOnesKeepTheirIdentity) {
     TemporaryFolder folder;
     const fs::path& data = folder.path;
