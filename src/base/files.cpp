@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
@@ -111,8 +112,9 @@ Result<> write_json_file(const fs::path& folder, std::string_view name, const Js
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected) {
-    static std::mutex files;
-    std::lock_guard lock(files);
+    // Who writes one that is large and slow does not hold up the others.
+    static std::array<std::mutex, 61> locks;
+    std::lock_guard lock(locks[fs::hash_value(folder / name) % locks.size()]);
 
     Json value;
     std::error_code error;

@@ -1,11 +1,16 @@
 #include "runtime/local_server.h"
 
+#include <atomic>
+
 #include "base/log.h"
 
 namespace kq {
 namespace {
 
-constexpr std::uint64_t largest_body = 64 << 20, all_bodies = 256 << 20;
+constexpr std::uint64_t largest_body = 64 << 20, small_body = 1 << 20;
+// Of all servers together. Small ones are always taken: who sends much does not silence the others.
+constexpr std::uint64_t all_bodies = 256 << 20;
+std::atomic<std::uint64_t> held_bytes = 0;
 constexpr int most_connections = 200, most_attempts = 100;
 constexpr seconds patience_for_head{15}, patience_for_body{30}, patience_at_end{2};
 
@@ -14,7 +19,6 @@ struct Service {
     LocalServer::Answer answer;
     LocalServer::Door door;
     int connections = 0;
-    std::uint64_t held = 0;  // bytes of all bodies
 };
 
 // What one connection takes of the bounds.
@@ -25,12 +29,12 @@ struct Share {
     Share(const Share&) = delete;
     ~Share() {
         --service->connections;
-        service->held -= body;
+        held_bytes -= body;
     }
     bool holds(std::uint64_t size) {
-        service->held += size - body;
+        held_bytes += size - body;
         body = size;
-        return service->held <= all_bodies;
+        return body <= small_body || held_bytes <= all_bodies;
     }
     std::shared_ptr<Service> service;
     std::uint64_t body = 0;

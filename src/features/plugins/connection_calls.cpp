@@ -49,9 +49,11 @@ Json find_client(const Session& session, std::string_view wanted) {
         if (client.id < 1 || prop_text(client.properties, "client_type") == "1") continue;  // no person
         auto name = prop_text(client.properties, "client_nickname");
         if (name.empty()) name = std::to_string(client.id);
-        Json match{{"clientId", client.id}, {"nickname", name}};
-        if (plain(name) == query) return match;
-        if (similar.is_null() && plain(name).contains(query)) similar = std::move(match);
+        auto known_as = plain(name);
+        if (!known_as.contains(query)) continue;
+        Json match{{"clientId", client.id}, {"nickname", std::move(name)}};
+        if (known_as == query) return match;
+        if (similar.is_null()) similar = std::move(match);
     }
     return similar;
 }

@@ -22,6 +22,8 @@ constexpr int most_log_lines = 1000;  // in a minute
 constexpr std::size_t longest_log_line = 4000, large_message = 32 << 10;
 constexpr std::size_t heaviest_call = 64 << 10;
 constexpr seconds patience_for_web{60};
+// Files travel as one long text. Many small values take fifty times the memory that they have as text.
+constexpr std::size_t most_values = 4'000'000;
 
 bool is_about_files(std::string_view op) {
     return op.starts_with("fs.") || op.starts_with("storage.") || op == "host.hash";
@@ -47,6 +49,13 @@ bool is_light(const Json& value, bool takes_scripts, std::size_t& left) {
 
 std::unexpected<Error> unknown_call(std::string_view op) {
     return fail("Unbekannte Plugin-Funktion: " + std::string(op));
+}
+
+Result<Json> parse_message(std::string_view text) {
+    auto is_between_values = [](char letter) { return letter == ',' || letter == '[' || letter == '{'; };
+    if (std::size_t(std::ranges::count_if(text, is_between_values)) > most_values)
+        return fail("too many values");
+    return parse_json(text);
 }
 
 // The members that tell a page how its call went.
@@ -381,7 +390,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     Task<LocalAnswer> serve_call(PagePointer page, std::string body) {
         co_await pace(page);
         auto size = body.size();
-        auto call = co_await aside(size, [body = std::move(body)] { return parse_json(body); });
+        auto call = co_await aside(size, [body = std::move(body)] { return parse_message(body); });
         Json arguments;
         if (call && call->is_object() && call->contains("args")) arguments = std::move((*call)["args"]);
         ++page->blocked;
@@ -419,7 +428,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         while (auto message = co_await page->socket->read()) {
             auto size = message->bytes.size();
             auto items =
-                co_await aside(size, [text = std::move(message->bytes)] { return parse_json(text); });
+                co_await aside(size, [text = std::move(message->bytes)] { return parse_message(text); });
             if (!items || !items->is_array()) break;
             for (auto& item : *items) {
                 co_await pace(page);

@@ -14,6 +14,9 @@ namespace {
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
 // In which a plugin at the start of the program holds up those behind it.
 constexpr seconds patience_for_earlier{5};
+// A plugin gets a fifth of this thread, and some of that ahead.
+constexpr int rest_for_work = 5;
+constexpr milliseconds most_ahead{100}, longest_call{5};
 
 boost::asio::awaitable<void> wait_for_end(Runtime& runtime, Scope& scope, Time until = Time::max()) {
     auto ends = make_reply<bool>(runtime);
@@ -85,11 +88,27 @@ void Plugins::serve(std::string op, std::function<Task<Json>(PluginCall)> handle
     handlers[std::move(op)] = std::move(handler);
 }
 
+// This thread carries the voice. The next call begins when all others have had their turn, and what the last
+// one took is known by then.
+boost::asio::awaitable<void> Plugins::share_thread(Pointer plugin) {
+    auto& runtime = needs.runtime;
+    auto turn = co_await plugin->turn.take(runtime);
+    auto next = plugin->rested_at - most_ahead;
+    if (next > runtime.now() && !plugin->scope.has_ended()) co_await runtime.sleep_until(next);
+    auto begin = runtime.now();
+    runtime.post([&runtime, plugin, begin, turn = std::move(turn)] {
+        auto taken = std::min<Clock::duration>(runtime.now() - begin, longest_call);
+        plugin->rested_at = std::max(plugin->rested_at, begin) + taken * rest_for_work;
+    });
+}
+
 Task<Json> Plugins::carry_out(std::string key, std::string op, Json arguments) {
     auto plugin = find_by_key(key);
     if (!plugin) co_return fail("Plugin not running");
     auto handler = handlers.find(op);
     if (handler == handlers.end()) co_return fail("Unbekannte Plugin-Funktion: " + op);
+    co_await share_thread(plugin);
+    if (plugin->scope.has_ended()) co_return not_running(plugin->manifest.id);
     co_return co_await handler->second({std::move(plugin), std::move(arguments)});
 }
 

@@ -12,6 +12,7 @@
 #include "features/plugins/host.h"
 #include "runtime/runtime_thread.h"
 #include "runtime/scope.h"
+#include "runtime/turns.h"
 
 namespace kq {
 
@@ -34,6 +35,9 @@ struct RunningPlugin {
         return seats.of<State>();
     }
     Seats seats;
+
+    Turns turn{1};     // of calls that begin
+    Time rested_at{};  // from its calls so far
 
     std::string key;
     Scope start;  // lasts until it runs, or has failed to
@@ -98,6 +102,7 @@ class Plugins {
     Runtime& host_runtime() { return thread ? thread->runtime : *needs.host_runtime; }
     void post_to_host(std::move_only_function<void(PluginHost&)> work);
     Pointer find_by_key(std::string_view key) const;
+    boost::asio::awaitable<void> share_thread(Pointer plugin);
     Task<Json> carry_out(std::string key, std::string op, Json arguments);
     Task<> start_after(InstalledPlugin installed, Pointer earlier);
     Task<> bring_up(Pointer plugin, Pointer earlier);

@@ -3,6 +3,7 @@
 #include "base/clean_text.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "features/plugins/allowance.h"
 
 namespace kq {
 namespace {
@@ -10,14 +11,11 @@ namespace {
 constexpr std::size_t most_shortcuts = 100;
 // The desktop may begin anew with all keys whenever some change, also with the one to talk.
 constexpr milliseconds pause{50};
-constexpr int most_changes = 30;
-constexpr seconds time_of_changes{60};
 
 struct Shortcuts {
     std::vector<std::string> accelerators;  // as the plugin writes them
     bool is_due = false;
-    int changes = 0;
-    Time changes_end{};
+    Allowance changes{30, seconds(60)};
 };
 
 std::string word_for(std::string_view piece) {
@@ -64,11 +62,7 @@ void watch_later(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin
     auto& runtime = plugins.needs.runtime;
     runtime.spawn([&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
         co_await runtime.sleep_for(pause);
-        if (runtime.now() >= own.changes_end) {
-            own.changes = 0;
-            own.changes_end = runtime.now() + time_of_changes;
-        }
-        if (++own.changes > most_changes) co_await runtime.sleep_until(own.changes_end);
+        co_await own.changes.wait(runtime);
         own.is_due = false;
 
         // Others may have the same keys: each has a name of its own.

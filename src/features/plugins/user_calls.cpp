@@ -2,6 +2,7 @@
 
 #include "base/clean_text.h"
 #include "base/text.h"
+#include "features/plugins/allowance.h"
 #include "features/plugins/paths.h"
 #include "features/windows/links.h"
 #include "runtime/turns.h"
@@ -9,13 +10,11 @@
 namespace kq {
 namespace {
 
-constexpr int most_links = 10;
-constexpr seconds time_of_links{10};
+constexpr std::size_t longest_link = 65'536, longest_message = 4000, longest_title = 300, most_filters = 100;
 
 struct UserCalls {
     Turns dialogs{1};
-    int links = 0;
-    Time links_end{};
+    Allowance links{10, seconds(10)};
 };
 
 std::string start_of(const PluginFiles& files, std::string_view wanted, bool save) {
@@ -34,7 +33,7 @@ std::string start_of(const PluginFiles& files, std::string_view wanted, bool sav
 std::string title_of(const PluginManifest& plugin, const Json& arguments) {
     auto title = without_steering(trimmed_text_at(arguments, "title"));
     return "Plugin " + first_characters(without_steering(plugin.name), 60) +
-           (title.empty() ? "" : ": " + title);
+           (title.empty() ? "" : ": " + first_characters(title, longest_title));
 }
 
 std::vector<FileFilter> read_filters(const Json& arguments) {
@@ -42,6 +41,7 @@ std::vector<FileFilter> read_filters(const Json& arguments) {
     auto list = member(arguments, "filters");
     if (!list || !list->is_array()) return filters;
     for (auto& item : *list) {
+        if (filters.size() == most_filters) break;
         FileFilter filter{text_at(item, "name"), texts_at(item, "extensions")};
         if (filter.extensions.empty() || std::ranges::find(filter.extensions, "*") != filter.extensions.end())
             continue;
@@ -71,10 +71,11 @@ Task<Json> show_message(Plugins& plugins, PluginCall call) {
     auto& plugin = *call.plugin;
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
     if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
-    co_await plugins.needs.desktop.show_message({.window = plugin.window,
-                                                 .title = title_of(plugin.manifest, call.arguments),
-                                                 .text = text_at(call.arguments, "message"),
-                                                 .buttons = {"OK"}});
+    co_await plugins.needs.desktop.show_message(
+        {.window = plugin.window,
+         .title = title_of(plugin.manifest, call.arguments),
+         .text = first_characters(text_at(call.arguments, "message"), longest_message),
+         .buttons = {"OK"}});
     co_return Json{{"response", 0}, {"checkboxChecked", false}};
 }
 
@@ -102,14 +103,10 @@ bool is_openable_url(std::string_view text) {
 }
 
 Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address) {
-    if (!is_openable_url(address)) return fail("Nur http(s)- und mailto-Links können geöffnet werden");
-    auto& calls = plugin.of<UserCalls>();
-    auto now = plugins.needs.runtime.now();
-    if (now >= calls.links_end) {
-        calls.links = 0;
-        calls.links_end = now + time_of_links;
-    }
-    if (++calls.links > most_links) return fail("Zu viele Links in kurzer Zeit");
+    if (address.size() > longest_link || !is_openable_url(address))
+        return fail("Nur http(s)- und mailto-Links können geöffnet werden");
+    if (!plugin.of<UserCalls>().links.take(plugins.needs.runtime.now()))
+        return fail("Zu viele Links in kurzer Zeit");
     open_outside(plugins.needs.desktop, address);
     return {};
 }

@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/web_address.h"
+#include "features/plugins/allowance.h"
 #include "features/plugins/user_calls.h"
 #include "runtime/turns.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 using Number = std::uint64_t;  // the plugin's own for a window
 
-constexpr std::size_t most_windows = 20, longest_title = 300;
+constexpr std::size_t most_windows = 20, longest_title = 300, longest_address = 65'536;
 constexpr double largest_side = 16384;
 // All windows of the program share a thread: so much may a plugin ask of it in a second. A new window costs
 // more, and a script the more the longer it is.
@@ -25,8 +26,7 @@ struct OwnWindow {
 struct OwnWindows {
     std::map<Number, OwnWindow> open;
     Turns turn{1};
-    std::size_t work = 0;
-    Time second_end{};
+    Allowance work{most_work, seconds(1)};
 };
 
 struct WindowCalls {
@@ -108,19 +108,15 @@ boost::asio::awaitable<std::shared_ptr<void>> take_turn(Runtime& runtime, Runnin
                                                         std::size_t work) {
     auto& own = plugin.of<OwnWindows>();
     auto turn = co_await own.turn.take(runtime);
-    if (own.work + work > most_work) co_await runtime.sleep_until(own.second_end);
-    if (runtime.now() >= own.second_end) {
-        own.work = 0;
-        own.second_end = runtime.now() + seconds(1);
-    }
-    own.work += work;
+    if (!plugin.scope.has_ended()) co_await own.work.wait(runtime, work);
     co_return turn;
 }
 
 Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto number = integer_at(call.arguments, "winId");
     if (number.value_or(-1) < 0) co_return fail("winId fehlt");
-    auto address = local_page_address(text_at(call.arguments, "url"));
+    auto url = text_at(call.arguments, "url");
+    auto address = url.size() <= longest_address ? local_page_address(url) : std::nullopt;
     if (!address) co_return fail("Plugin-Fenster: nur lokale Seiten (http://127.0.0.1:…) werden unterstützt");
     auto& plugin = *call.plugin;
     auto turn = co_await take_turn(calls->plugins.needs.runtime, plugin, work_of_window);
@@ -190,11 +186,13 @@ Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto& open = call.plugin->of<OwnWindows>().open;
     auto script = text_at(arguments, "code");
     if (script.size() > longest_script) co_return fail("Das Skript ist zu lang");
-    auto turn = co_await take_turn(runtime, *call.plugin, 1 + script.size() / script_for_work);
+    const auto action = text_at(arguments, "action");
+    auto work = action == "focus" ? work_of_window : 1 + script.size() / script_for_work;
+    auto turn = co_await take_turn(runtime, *call.plugin, work);
     auto found = open.find(number);
     if (found == open.end()) co_return Json();
 
-    const std::string label = found->second.label, action = text_at(arguments, "action");
+    const std::string label = found->second.label;
     if (auto change = change_of(action, arguments))
         calls->desktop.change_window(label, std::move(*change));
     else if (action == "close" || action == "destroy")

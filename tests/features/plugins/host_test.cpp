@@ -213,6 +213,18 @@ TEST_F(PluginHostTest, APluginServesItsOwnPagesUntilItEnds) {
     });
 }
 
+TEST_F(PluginHostTest, AMessageThatWouldFillTheMemoryIsNotRead) {
+    run([&]() -> Task<> {
+        FarPage page(runtime, open({"connection.read"}));
+        CO_TRY(co_await page.load());
+        std::string many = R"({"op":"connection.list","args":[)";
+        for (int i = 0; i < 5'000'000; ++i) many += "0,";
+        EXPECT_THAT(CO_TRY(co_await page.get("rpc", many + "0]}")), HasSubstr(R"("ok":false)"));
+        EXPECT_TRUE(done.empty());
+        co_return Result<>();
+    });
+}
+
 TEST_F(PluginHostTest, WhoFloodsTheProgramWaits) {
     run([&]() -> Task<> {
         FarPage page(runtime, open({"connection.read"}));

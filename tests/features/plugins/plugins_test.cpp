@@ -39,6 +39,29 @@ TEST_F(PluginsTest, WhatAPluginHasMadeGoesWithIt) {
     });
 }
 
+TEST_F(PluginsTest, WhateverOneWantsOthersHaveTheirTurn) {
+    plugins.serve("connection.list", [](PluginCall) -> Task<Json> {
+        std::this_thread::sleep_for(milliseconds(2));
+        co_return Json();
+    });
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        auto calls = Json::array();
+        for (int i = 0; i < 150; ++i) calls.push_back({{"id", 1000 + i}, {"op", "connection.list"}});
+        auto begin = runtime.now();
+        co_await desktop.pages["Plugin demo"]->send(calls);
+        Clock::duration longest{};
+        while (desktop.heard.empty() || desktop.heard.back()["id"] != 1149) {
+            auto before = runtime.now();
+            co_await runtime.sleep_for(milliseconds(1));
+            longest = std::max(longest, runtime.now() - before);
+        }
+        EXPECT_LT(longest, milliseconds(100));
+        EXPECT_GT(runtime.now() - begin, seconds(1));
+        co_return Result<>();
+    });
+}
+
 TEST_F(PluginsTest, SwitchingOffNeverWaitsForAStart) {
     desktop.silent = {"activate"};
     run([&]() -> Task<> {
