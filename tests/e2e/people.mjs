@@ -2,11 +2,12 @@
 import { ipc, startProgram, until } from './program.mjs';
 import { findSaying, listen, play, plugInLoudspeaker, plugInMicrophone, sayings, speech } from './sound.mjs';
 
-export async function startPerson(test, name) {
+// `home` as in startProgram.
+export async function startPerson(test, name, { home } = {}) {
   const [microphone, loudspeaker] = [`${name}-microphone`, `${name}-loudspeaker`];
   plugInMicrophone(test, microphone);
   plugInLoudspeaker(test, loudspeaker);
-  const program = await startProgram(test, { env: { LANG: 'en_GB.UTF-8' } });
+  const program = await startProgram(test, { home, env: { LANG: 'en_GB.UTF-8' } });
   const page = await program.page('main');
   const ask = (channel, payload) => ipc(page, channel, payload);
   await page.evaluate(() => {

@@ -1,0 +1,38 @@
+// The game posts where its players are, some 20 times a second, to http://127.0.0.1:47800/
+//
+//   { "me": { "x": 0, "z": 0, "yawDeg": 90 }, "players": [{ "name": "Ann", "x": 3, "z": 4 }] }
+import http from 'http';
+
+const port = 47800;
+const patience = 3000;
+
+export async function activate(ctx) {
+  const people = new Map(); // by the name in the game; whoever plays has the same name here
+  let lastNews = 0;
+
+  async function place({ name, ...pose }) {
+    if (!people.has(name)) people.set(name, ctx.connection.findClientByName(name));
+    const person = await people.get(name);
+    if (person) await ctx.voice.setClientPose(person.clientId, pose);
+  }
+
+  async function answer(request, response) {
+    if (request.headers.origin) return response.writeHead(403).end(); // a page in the browser, not the game
+    let text = '';
+    for await (const piece of request) text += piece;
+    const { me, players } = JSON.parse(text);
+    lastNews = Date.now();
+    await Promise.all([ctx.voice.setListenerPose(me), ...players.map(place)]);
+    response.end();
+  }
+
+  setInterval(() => {
+    people.clear(); // somebody may have come, gone or changed his name
+    if (lastNews === 0 || Date.now() - lastNews < patience) return;
+    lastNews = 0;
+    ctx.voice.resetSpatial(); // the game has ended
+  }, patience);
+
+  const server = http.createServer(answer);
+  await new Promise((resolve, reject) => server.on('error', reject).listen(port, resolve));
+}

@@ -1,0 +1,57 @@
+// Plays sounds to everybody in the channel.
+import { promises as fs } from 'fs';
+import http from 'http';
+import path from 'path';
+import { BrowserWindow, dialog, globalShortcut } from 'electron';
+
+let ctx;
+let server;
+let sounds = []; // names of files in the folder "sounds"
+
+const fileOf = (name) => path.join(ctx.pluginPath, 'sounds', name);
+
+async function play(number) {
+  if (sounds[number]) await ctx.voice.playTransmitSound(fileOf(sounds[number]), { volume: 0.7 });
+}
+
+async function add() {
+  const { filePaths } = await dialog.showOpenDialog({
+    title: 'Add sounds',
+    filters: [{ name: 'Sounds', extensions: ['wav'] }],
+    properties: ['openFile', 'multiSelections'],
+  });
+  // What the user has picked may be read until the plugin ends. So it keeps copies.
+  for (const file of filePaths) {
+    const name = path.basename(file);
+    await fs.copyFile(file, fileOf(name));
+    if (!sounds.includes(name)) sounds.push(name);
+  }
+  await ctx.storage.set('sounds', sounds);
+}
+
+async function answer(request, response) {
+  const { pathname, searchParams } = new URL(request.url, 'http://localhost');
+  if (request.method === 'GET') {
+    response.setHeader('Content-Type', 'text/html; charset=utf-8');
+    return response.end(await fs.readFile(path.join(ctx.pluginPath, 'window.html')));
+  }
+  // Pages in the user's browser reach this server, too.
+  if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
+  if (pathname === '/add') await add();
+  if (pathname === '/play') await play(Number(searchParams.get('number')));
+  response.end(JSON.stringify(sounds));
+}
+
+export async function activate(context) {
+  ctx = context;
+  sounds = (await ctx.storage.get('sounds')) ?? [];
+  await fs.mkdir(fileOf(''), { recursive: true });
+  for (let key = 1; key <= 9; key++) globalShortcut.register(`Ctrl+Alt+${key}`, () => play(key - 1));
+  server = http.createServer(answer);
+  await new Promise((resolve) => server.listen(0, resolve));
+}
+
+export async function openUi() {
+  const window = new BrowserWindow({ width: 360, height: 480, title: 'Soundboard' });
+  await window.loadURL(`http://127.0.0.1:${server.address().port}/`);
+}

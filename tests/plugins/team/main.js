@@ -1,0 +1,66 @@
+// A small window on top shows who talks, and takes the user to his team.
+import { promises as fs } from 'fs';
+import http from 'http';
+import path from 'path';
+import { BrowserWindow } from 'electron';
+
+let ctx;
+let server;
+let window;
+const talking = new Map(); // names, by the person's number on the server
+
+const showTalking = () => window?.webContents.executeJavaScript(`show(${JSON.stringify([...talking.values()])})`);
+
+const actions = {
+  // The team meets in the channel in which the user is now.
+  async save({ tag, members }) {
+    const { channelId } = await ctx.connection.getState();
+    await ctx.storage.set('team', { tag, members, channelId });
+  },
+  async join() {
+    const { tag, members, channelId } = await ctx.storage.get('team');
+    const state = await ctx.connection.getState();
+    if (state.channelId !== channelId) await ctx.connection.moveSelfToChannel(channelId);
+    if (!state.nickname.startsWith(tag)) await ctx.connection.setOwnNickname(`${tag} ${state.nickname}`);
+    const people = await Promise.all(members.map((name) => ctx.connection.findClientByName(name)));
+    await ctx.voice.setWhisperTargets(people.filter(Boolean).map(({ clientId }) => clientId));
+  },
+  leave: () => ctx.voice.clearWhisper(),
+};
+
+async function answer(request, response) {
+  if (request.method === 'GET') {
+    response.setHeader('Content-Type', 'text/html; charset=utf-8');
+    return response.end(await fs.readFile(path.join(ctx.pluginPath, 'window.html')));
+  }
+  // Pages in the user's browser reach this server, too.
+  if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
+  try {
+    let text = '';
+    for await (const piece of request) text += piece;
+    await actions[request.url.slice(1)](JSON.parse(text));
+    response.end();
+  } catch (error) {
+    ctx.log.error(error);
+    response.writeHead(500).end(error.message);
+  }
+}
+
+export async function activate(context) {
+  ctx = context;
+  ctx.events.onTalkState(({ clientId, name, talking: isTalking }) => {
+    if (isTalking) talking.set(clientId, name);
+    else talking.delete(clientId);
+    showTalking();
+  });
+  server = http.createServer(answer);
+  await new Promise((resolve) => server.listen(0, resolve));
+}
+
+export async function openUi() {
+  if (window) return window.focus();
+  window = new BrowserWindow({ width: 260, height: 340, title: 'Team', alwaysOnTop: true });
+  window.on('closed', () => (window = null));
+  window.webContents.on('did-finish-load', showTalking);
+  await window.loadURL(`http://127.0.0.1:${server.address().port}/`);
+}
