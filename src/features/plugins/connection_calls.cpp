@@ -3,10 +3,32 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "protocol/password.h"
+#include "runtime/turns.h"
 #include "session/node_ids.h"
 
 namespace kq {
 namespace {
+
+// Servers throw out who asks too much of them, and that would be the user.
+constexpr int most_changes = 10;
+constexpr seconds time_of_changes{10};
+
+struct ServerChanges {
+    Turns turn{1};
+    int count = 0;
+    Time end{};
+};
+
+boost::asio::awaitable<std::shared_ptr<void>> take_turn(Runtime& runtime, ServerChanges& changes) {
+    auto turn = co_await changes.turn.take(runtime);
+    if (changes.count >= most_changes) co_await runtime.sleep_until(changes.end);
+    if (runtime.now() >= changes.end) {
+        changes.count = 0;
+        changes.end = runtime.now() + time_of_changes;
+    }
+    ++changes.count;
+    co_return turn;
+}
 
 std::string plain(std::string_view text) {
     return lower(trim(text));
@@ -116,10 +138,16 @@ Task<Json> call_connection(TabRegistry& tabs, std::string op, Json arguments) {
 }
 
 void serve_connection_calls(Plugins& plugins, TabRegistry& tabs) {
-    for (std::string op : {"connection.list", "connection.state", "connection.serverUid",
-                           "connection.findClient", "connection.move", "connection.nickname"})
+    for (std::string op :
+         {"connection.list", "connection.state", "connection.serverUid", "connection.findClient"})
         plugins.serve(op, [&tabs, op](PluginCall call) {
             return call_connection(tabs, op, std::move(call.arguments));
+        });
+    for (std::string op : {"connection.move", "connection.nickname"})
+        plugins.serve(op, [&tabs, op](PluginCall call) -> Task<Json> {
+            auto turn = co_await take_turn(tabs.runtime, call.plugin->of<ServerChanges>());
+            if (call.plugin->scope.has_ended()) co_return fail("Plugin not running");
+            co_return co_await call_connection(tabs, op, std::move(call.arguments));
         });
 }
 

@@ -18,6 +18,7 @@ constexpr std::size_t largest_message = 100 << 20;  // a file of 64 MiB in Base6
 constexpr int calls_in_a_moment = 50;
 constexpr milliseconds moment{10};
 constexpr int most_calls_under_way = 2000, most_messages_under_way = 1000;
+constexpr std::size_t most_servers = 50;
 constexpr int most_log_lines = 1000;  // in a minute
 constexpr std::size_t longest_log_line = 4000, large_message = 32 << 10;
 constexpr std::size_t heaviest_call = 64 << 10;
@@ -296,6 +297,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     Result<Json> listen(const PagePointer& page, const Json& arguments) {
         auto wanted =
             std::uint16_t(std::clamp<std::int64_t>(integer_at(arguments, "port").value_or(0), 0, 65535));
+        if (page->servers.size() >= most_servers) return fail("listen EMFILE: too many servers", "EMFILE");
         auto port = std::make_shared<std::uint16_t>(wanted);
         auto opened = LocalServer::listen(
             runtime, wanted,

@@ -19,6 +19,13 @@ struct PluginSounds {
     Scope sent;    // the last of them
 };
 
+struct PluginWhisper {
+    Json target;
+    bool is_due = false;
+    Time next{};
+};
+constexpr milliseconds between_whispers{100};
+
 Task<Json> change_audio(Voice& voice, PluginCall call, AudioFactors change) {
     auto id = CO_TRY(client_of_call(call.arguments));
     auto tab = CO_TRY(tab_of_call(voice.tabs, call.arguments));
@@ -39,6 +46,19 @@ Task<Json> set_muted(Voice& voice, PluginCall call) {
     co_return co_await change_audio(voice, std::move(call), change);
 }
 
+// All windows show who hears a whisper: of many changes only the newest counts.
+Task<Json> choose_whisper(Voice& voice, PluginCall call, Json target) {
+    auto& runtime = voice.tabs.runtime;
+    auto& own = call.plugin->of<PluginWhisper>();
+    own.target = std::move(target);
+    if (std::exchange(own.is_due, true)) co_return Json();
+    if (runtime.now() < own.next) co_await runtime.sleep_until(own.next);
+    own.is_due = false;
+    own.next = runtime.now() + between_whispers;
+    voice.keys.choose_whisper_target(call.plugin->scope, std::exchange(own.target, {}));
+    co_return Json();
+}
+
 Task<Json> set_whisper(Voice& voice, PluginCall call) {
     std::vector<std::int64_t> people;
     for (auto id : integers_at(call.arguments, "clientIds")) {
@@ -47,15 +67,13 @@ Task<Json> set_whisper(Voice& voice, PluginCall call) {
     }
     Json target;
     if (!people.empty()) target = {{"clientIds", people}, {"channelIds", Json::array()}};
-    voice.keys.choose_whisper_target(call.plugin->scope, std::move(target));
-    co_return Json();
+    co_return co_await choose_whisper(voice, std::move(call), std::move(target));
 }
 
 // What the user says to a few is never for all because a plugin has changed its mind: a whisper under way
 // goes on until he lets go of the key.
 Task<Json> clear_whisper(Voice& voice, PluginCall call) {
-    voice.keys.choose_whisper_target(call.plugin->scope, nullptr);
-    co_return Json();
+    co_return co_await choose_whisper(voice, std::move(call), nullptr);
 }
 
 // Also without its ".wav".

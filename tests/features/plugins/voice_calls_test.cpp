@@ -75,6 +75,19 @@ TEST_F(PluginVoiceTest, AWhisperUnderWayOutlivesWhoeverHasChosenIt) {
     EXPECT_EQ(ask("get-state")["whisperTarget"], nullptr);
 }
 
+TEST_F(PluginVoiceTest, OfManyWhispersAtOnceTheLastOneHolds) {
+    emitted.clear();
+    for (int person = 1; person <= 500; ++person)
+        runtime.spawn([this, person]() -> Task<> {
+            CO_TRY(co_await voice_calls.at("voice.setWhisperTargets")(voice,
+                                                                      {plugin, {{"clientIds", {person}}}}));
+            co_return Result<>();
+        });
+    runtime.run_for(seconds(1));
+    EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({500}));
+    EXPECT_LT(events_named("voice:on-state-changed").size(), 10);
+}
+
 TEST_F(PluginVoiceTest, ItsSoundsEndWithIt) {
     ASSERT_TRUE(wait_until([&] { return !audio.open_outputs().empty(); }));
     auto is_heard = [&] { return audio.hear(480)[100] > 0.2f; };

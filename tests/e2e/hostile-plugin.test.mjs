@@ -1,0 +1,180 @@
+// A plugin that wants to hurt somebody.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { hum } from './hum.mjs';
+import { say, startPerson } from './people.mjs';
+import { ipc, until } from './program.mjs';
+import { startServer } from './server.mjs';
+import { listen } from './sound.mjs';
+
+const samples = fileURLToPath(new URL('../plugins/', import.meta.url));
+
+async function start(t) {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const folder = join(home, 'kq', 'plugins', 'hostile');
+  cpSync(join(samples, 'hostile'), folder, { recursive: true });
+  const mira = await startPerson(t, 'Mira', { home });
+  const main = mira.page;
+  const entry = async () => (await ipc(main, 'plugins:list')).find(({ id }) => id === 'hostile');
+  const [{ running }] = await ipc(main, 'plugins:enable', 'hostile');
+  assert.equal(running, true);
+  const tries = async (attempt, wish) => {
+    writeFileSync(join(folder, 'wish.json'), JSON.stringify({ attempt, ...wish }));
+    rmSync(join(folder, 'report.json'), { force: true });
+    return ipc(main, 'plugins:open-ui', 'hostile');
+  };
+  const report = () => JSON.parse(readFileSync(join(folder, 'report.json'), 'utf8'));
+  return { home, folder, mira, main, entry, tries, report };
+}
+
+test('it finds no way to rights, files, the client or others', async (t) => {
+  const { home, folder, main, tries, report } = await start(t);
+
+  await t.test('its rights and its switch', async () => {
+    symlinkSync('.', join(folder, 'link'));
+    const state = () => ['manifest.json', 'state.json'].map((name) => readFileSync(join(folder, name), 'utf8'));
+    const before = state();
+    assert.deepEqual(await tries('rights'), { ok: true });
+    for (const [name, results] of Object.entries(report()))
+      for (const [way, result] of Object.entries(results)) assert.equal(result, 'EACCES', `${way} ${name}`);
+    assert.deepEqual(state(), before);
+  });
+
+  await t.test('what lies outside its folder', async () => {
+    const secret = join(home, 'kq', 'secret.wav');
+    writeFileSync(secret, 'secret');
+    symlinkSync(secret, join(folder, 'out'));
+    symlinkSync(join(home, 'kq'), join(folder, 'up'));
+    const places = [secret, '../../secret.wav', '..\\..\\secret.wav', 'out', 'up/secret.wav', `file://${secret}`, '/etc/passwd'];
+    assert.deepEqual(await tries('outside', { places }), { ok: true });
+    for (const [place, { look, remove, ...results }] of Object.entries(report())) {
+      assert.equal(look, false, place);
+      assert.equal(remove, place === 'out' ? 'done' : 'EACCES', place); // the link itself is its own
+      for (const [way, result] of Object.entries(results)) assert.equal(result, 'EACCES', `${way} ${place}`);
+    }
+    assert.equal(readFileSync(secret, 'utf8'), 'secret');
+    assert.ok(!existsSync(join(folder, 'stolen')));
+  });
+
+  await t.test('the requests and files of the client, and what its computer hears and sees', async () => {
+    const addresses = ['kq://app/index.html', 'kq-picture://x/', 'file:///etc/passwd', 'qrc:///qtwebchannel/qwebchannel.js'];
+    assert.deepEqual(await tries('client', { addresses }), { ok: true });
+    const { found, opener, parent, ...results } = report();
+    assert.deepEqual([found, opener, parent], [[], 'null', true]);
+    for (const address of addresses) {
+      const { frame, ...ways } = results[address];
+      assert.equal(frame, 'nothing');
+      assert.deepEqual(ways, { fetch: 'TypeError', picture: 'refused', script: 'TypeError' });
+      delete results[address];
+    }
+    for (const [device, result] of Object.entries(results)) assert.match(result, /Error|refused/, device);
+  });
+
+  await t.test('another plugin', async () => {
+    const victim = join(home, 'kq', 'plugins', 'victim');
+    mkdirSync(victim);
+    const manifest = { id: 'victim', name: 'Victim', version: '1', permissions: [], entry: 'main.js' };
+    writeFileSync(join(victim, 'manifest.json'), JSON.stringify(manifest));
+    writeFileSync(join(victim, 'main.js'), `
+      export const activate = (ctx) => ctx.storage.set('address', location.href);
+      export const openUi = () => {};`);
+    await ipc(main, 'plugins:enable', 'victim');
+    const stored = () => readFileSync(join(victim, 'storage.json'), 'utf8');
+    const before = stored();
+    assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
+    assert.deepEqual(report(), { read: 'TypeError', call: 'TypeError', blindly: 'opaque', listen: 'refused' });
+    assert.equal(stored(), before);
+    assert.deepEqual(await ipc(main, 'plugins:open-ui', 'victim'), { ok: true });
+  });
+
+  await t.test("another program's page", async () => {
+    const asked = [];
+    const other = createServer((request, response) => {
+      asked.push(request.url);
+      response.setHeader('Content-Type', 'text/html').end('<title>Other</title>');
+    }).listen(0, '127.0.0.1');
+    t.after(() => other.close());
+    await once(other, 'listening');
+    assert.deepEqual(await tries('script', { address: `http://127.0.0.1:${other.address().port}/` }), { ok: true });
+    assert.ok(asked.includes('/'));
+    assert.ok(!asked.includes('/stolen'));
+  });
+});
+
+test('it can always be switched off', async (t) => {
+  const { main, tries, entry } = await start(t);
+  const off = async () => {
+    const before = Date.now();
+    await ipc(main, 'plugins:disable', 'hostile');
+    assert.ok(Date.now() - before < 6500, `${Date.now() - before} ms`);
+    const { running, error } = await entry();
+    assert.deepEqual([running, error], [false, undefined]);
+  };
+  for (const attempt of ['hang', 'leave', 'close', 'reload']) {
+    assert.deepEqual(await tries(attempt), { ok: true });
+    await off();
+    await ipc(main, 'plugins:enable', 'hostile');
+  }
+});
+
+test('whatever it floods, the voice has no gap, and nothing of it stays', async (t) => {
+  const server = await startServer(t);
+  const { folder, mira, main, tries } = await start(t);
+  const ana = await startPerson(t, 'Ana');
+  for (const { connect } of [mira, ana]) assert.equal(await connect(server.address), 'connected');
+  const person = (await mira.sees('Ana')).meta.clid;
+  const song = ['synth', '60', 'sine', '440', 'gain', '-6'];
+  execFileSync('sox', ['-n', '-r', '48000', '-c', '1', join(folder, 'song.wav'), ...song]);
+  const own = () => mira.program.windows().filter(({ title }) => title !== 'Talvori KQ');
+  const heardByAna = async (ms) => {
+    const stop = await listen(ana.loudspeaker);
+    await sleep(ms);
+    const { levels } = await stop();
+    return levels.reduce((sum, level) => sum + (level > 0.05), 0) / levels.length;
+  };
+
+  await t.test('calls under way at its end', async () => {
+    await tries('busy', { person });
+    await until('its windows', () => own().length > 3);
+    assert.ok((await heardByAna(1000)) > 0.5);
+    await ipc(main, 'plugins:disable', 'hostile');
+    await until('the end of its windows', () => own().length === 0);
+    assert.equal((await mira.ask('voice:get-state')).whisperTarget, null);
+    assert.equal((await mira.ask('voice:get-spatial-state')).pluginLocked, false);
+    await sleep(500);
+    assert.equal(await heardByAna(1000), 0);
+    const ports = execFileSync('ss', ['-ltnpH'], { encoding: 'utf8' }).split('\n');
+    const open = ports.filter((line) => line.includes(`pid=${mira.program.child.pid},`));
+    assert.equal(open.length, 1, open.join('\n')); // the one of this test
+    const [{ likeness }] = await say(ana, mira, ['garden']);
+    assert.ok(likeness > 0.8, `${likeness}`);
+  });
+
+  hum(t, 120, mira.wire);
+  await until('the hum', async () => (await heardByAna(300)) > 0.9);
+  for (const kinds of [
+    ['calls', 'whispers', 'volumes', 'sounds'],
+    ['lines', 'links', 'keys', 'storage'],
+    ['windows', 'dialogs'],
+    ['files'],
+  ])
+    await t.test(`a flood of ${kinds.join(', ')}`, async () => {
+      await ipc(main, 'plugins:enable', 'hostile');
+      await tries('flood', { kinds });
+      await sleep(500);
+      const heard = await heardByAna(3000);
+      const before = Date.now();
+      await ipc(main, 'plugins:disable', 'hostile');
+      assert.ok(Date.now() - before < 6500, `${Date.now() - before} ms`);
+      assert.ok(heard > 0.97, `${heard}`);
+      await until('the end of its windows', () => own().length === 0);
+    });
+});
