@@ -32,11 +32,12 @@ interface MarkupEditorProps {
   label: string;
   text: string | null; // null = it could not be read, and must not be written over
   connectionId?: string;
+  isFirst?: boolean; // what is typed goes here at once
   onChange: (text: string) => void;
 }
 
 // The text on one side, what it will look like on the other.
-export function MarkupEditor({ label, text, connectionId, onChange }: MarkupEditorProps) {
+export function MarkupEditor({ label, text, connectionId, isFirst, onChange }: MarkupEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null);
   if (text === null) return <p className="hint wide">{t('markup.unread')}</p>;
 
@@ -70,6 +71,7 @@ export function MarkupEditor({ label, text, connectionId, onChange }: MarkupEdit
           dir="auto"
           value={text}
           maxLength={8192}
+          autoFocus={isFirst}
           aria-label={label}
           onChange={(event) => onChange(event.target.value)}
         />

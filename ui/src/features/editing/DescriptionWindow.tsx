@@ -35,6 +35,7 @@ export default function DescriptionWindow({ params }: WindowProps) {
           label={t('channelEdit.description')}
           text={form.description}
           connectionId={of.connectionId}
+          isFirst
           onChange={(description) => editing.change({ description })}
         />
       ) : (
