@@ -180,6 +180,8 @@ class Desktop {
 
     // Opens a window that does not exist yet; the error text is the system's.
     virtual Task<> open_window(WindowOptions options) = 0;
+    // From now on a page of ours waits unseen for the next window of this world, which then opens at once.
+    virtual void keep_page_ready(PageWorld world) = 0;
     virtual void change_window(std::string label, WindowChange change) = 0;
     virtual void close_window(std::string label) = 0;  // without asking
     virtual boost::asio::awaitable<std::optional<WindowState>> window_state(std::string label) = 0;

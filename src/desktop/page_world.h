@@ -29,6 +29,7 @@ struct PageGrants {
     bool full_screen = false;
     bool sound = false;     // without a click before
     bool pictures = false;  // that the user picks in a dialog
+    bool operator==(const PageGrants&) const = default;
 };
 
 // The rights of a page: whoever opens a window puts it into a world. What is not named here is not allowed.
@@ -52,6 +53,12 @@ struct PageWorld {
 };
 
 inline constexpr std::string_view own_origin = "kq://app";
+
+// As far as the engine and the door are concerned.
+inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {
+    return one.name == other.name && one.origin == other.origin && one.data_folder == other.data_folder &&
+           one.grants == other.grants && one.door == other.door;
+}
 
 // The pages that the program brings. It trusts them to leave time for others, and loads them again when they
 // have died.

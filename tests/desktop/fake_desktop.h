@@ -52,6 +52,7 @@ class FakeDesktop : public Desktop {
         if (options.visible) report({WindowEvent::Kind::shown, options.label, ""});
         co_return Result<>();
     }
+    void keep_page_ready(PageWorld) override {}
     void change_window(std::string label, WindowChange change) override {
         if (auto found = states.find(label); found != states.end()) {
             WindowState& state = found->second;

@@ -13,7 +13,7 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   const main = await program.page('main');
   await ipc(main, 'connection:connect', { address: server.address });
   await main.waitForSelector('.tree-row.self');
-  await program.page('poke-received'); // waits unseen
+  await program.pageAt('kq://app/index.html#waiting'); // unseen
 
   // Without a graphics card OpenGL would only take memory.
   if (!existsSync('/dev/dri'))

@@ -11,7 +11,9 @@ const title = 'Talvori KQ';
 
 test('pages that crash together both find the program again', async (t) => {
   const program = await startProgram(t, english);
-  const pages = [await program.page('main'), await program.page('poke-received')];
+  const main = await program.page('main');
+  await ipc(main, 'app:prewarm-poke-window');
+  const pages = [main, await program.page('poke-received')];
   const loaded = pages.map((page) => new Promise((done) => page.once('load', done)));
   for (const page of pages) (await page.createCDPSession()).send('Page.crash').catch(() => {});
   await Promise.all(loaded);

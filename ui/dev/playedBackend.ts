@@ -288,6 +288,8 @@ export function playBackend({
   const calls: PlayedBackend['calls'] = [];
   const door: Door = {
     label,
+    named: Promise.resolve(''),
+    drawn() {},
     async ipc(channel, payload) {
       calls.push({ channel, payload });
       const answer = (answers as Record<string, ((payload: unknown) => unknown) | undefined>)[channel];

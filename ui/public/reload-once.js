@@ -2,7 +2,9 @@
 setTimeout(() => {
   const mark = 'talvori.window.mountReloaded';
   try {
-    if (document.getElementById('root')?.childElementCount === 0 && !sessionStorage.getItem(mark)) {
+    const isWaiting = location.hash === '#waiting'; // for a window, and has nothing to show yet
+    const isEmpty = document.getElementById('root')?.childElementCount === 0;
+    if (isEmpty && !isWaiting && !sessionStorage.getItem(mark)) {
       sessionStorage.setItem(mark, '1');
       location.reload();
     }

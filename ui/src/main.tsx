@@ -1,7 +1,7 @@
 import './styles/tokens.css';
 import './styles/base.css';
 import './styles/controls.css';
-import { type ComponentType, StrictMode } from 'react';
+import { type ComponentType, StrictMode, useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
@@ -11,7 +11,7 @@ import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
 import { hasUnsaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
-import { errorText, onEvent, request, send } from './backend/backend';
+import { answers, errorText, onEvent, request, send } from './backend/backend';
 import { parseRoute } from './windows/route';
 import { keepFillsReadable } from './stores/colors';
 import { dismissDialogs, openDialog } from './stores/dialogs';
@@ -47,6 +47,21 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
+// The window may be seen once it has been painted with what it asked for first, unless a server takes its time:
+// nothing jumps in front of the user.
+function Drawn() {
+  useEffect(() => {
+    const complete = answers().then(() =>
+      Promise.allSettled([...document.images].map((each) => each.decode())),
+    );
+    const late = new Promise((isLate) => setTimeout(isLate, 60));
+    void Promise.race([complete, late]).then(() =>
+      requestAnimationFrame(() => requestAnimationFrame(window.kq.drawn)),
+    );
+  }, []);
+  return null;
+}
+
 function render(): void {
   const language = currentLanguage();
   root.render(
@@ -56,6 +71,7 @@ function render(): void {
         <Guarded key={`${language} ${location.hash}`} around={BrokenWindow}>
           <Window params={parseRoute(location.hash).params} />
         </Guarded>
+        <Drawn />
       </I18nProvider>
     </StrictMode>,
   );
@@ -115,8 +131,23 @@ async function startLanguage(): Promise<string> {
   }
 }
 
+const waitingRoute = '#waiting';
+
+// A page that is kept ready for the next window. What it has read may have changed until then, and is read anew.
+async function waitForWindow(): Promise<void> {
+  await startSettings();
+  await loadLanguage(await startLanguage());
+  (await import('./components/sample')).drawSample();
+  showColorScheme();
+  window.kq.drawn();
+  const route = await window.kq.named;
+  if (location.hash === waitingRoute) history.replaceState(null, '', `#${route}`);
+}
+
 async function start(): Promise<void> {
+  if (location.hash === waitingRoute) await waitForWindow();
   await Promise.all([
+    window.kq.named,
     startSettings().catch((error: unknown) => reportError('settings', error)),
     startTheme().catch((error: unknown) => reportError('theme', error)),
   ]);

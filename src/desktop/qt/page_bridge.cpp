@@ -24,13 +24,13 @@ constexpr std::chrono::seconds patience(10);  // with a page that takes nothing;
 constexpr std::size_t largest_piece = 3 << 20;
 
 // What the page calls is Qt's own script, and ours on top of it.
-QString script_text(const std::string& window) {
+QString script_text() {
     QFile channel(":/qtwebchannel/qwebchannel.js");
     (void)channel.open(QIODevice::ReadOnly);
     QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
     bool has_graphics_card = QQuickWindow::graphicsApi() != QSGRendererInterface::Software;
-    return "((label, hasGraphicsCard) => {" + channel.readAll() + ours + "})(" +
-           QByteArray::fromStdString(json_text(window)) + (has_graphics_card ? ",true)" : ",false)");
+    return "(hasGraphicsCard => {" + channel.readAll() + ours +
+           (has_graphics_card ? "})(true)" : "})(false)");
 }
 
 // Takes the file out of an answer; without a name when there is none.
@@ -56,12 +56,8 @@ PageEvent page_event(std::string channel, Json args) {
     return {std::move(channel), std::move(record)};
 }
 
-PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, PageWorld page_world, Runtime& runtime)
-    : QObject(page),
-      page(page),
-      window(std::move(window_label)),
-      world(std::move(page_world)),
-      runtime(runtime) {
+PageBridge::PageBridge(QWebEnginePage* page, PageWorld page_world, Runtime& runtime)
+    : QObject(page), page(page), world(std::move(page_world)), runtime(runtime) {
     auto* channel = new QWebChannel(page);
     channel->registerObject("program", this);
     page->setWebChannel(channel, QWebEngineScript::MainWorld);
@@ -71,11 +67,17 @@ PageBridge::PageBridge(QWebEnginePage* page, std::string window_label, PageWorld
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
     script.setWorldId(QWebEngineScript::MainWorld);
     script.setRunsOnSubFrames(false);
-    script.setSourceCode(script_text(window));
+    script.setSourceCode(script_text());
     page->scripts().insert(script);
     connect(page, &QWebEnginePage::renderProcessTerminated, this, &PageBridge::begin);
     late.setSingleShot(true);
     late.callOnTimeout(this, &PageBridge::hold_nobody_up);
+}
+
+void PageBridge::name(std::string new_window, std::string new_route) {
+    window = std::move(new_window);
+    route = std::move(new_route);
+    named(QString::fromStdString(window), QString::fromStdString(route));
 }
 
 bool PageBridge::is_at_home() const {
@@ -91,6 +93,7 @@ void PageBridge::begin() {
     under_way.clear();
     hangs = false;
     late.stop();
+    if (!window.empty()) named(QString::fromStdString(window), QString::fromStdString(route));
     Q_EMIT begun();
 }
 

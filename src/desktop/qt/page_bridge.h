@@ -33,7 +33,9 @@ PageEvent page_event(std::string channel, Json args);
 class PageBridge : public QObject {
     Q_OBJECT
   public:
-    PageBridge(QWebEnginePage* page, std::string window, PageWorld world, Runtime& runtime);
+    PageBridge(QWebEnginePage* page, PageWorld world, Runtime& runtime);
+
+    void name(std::string window, std::string route);  // tells the page whose it is
 
     // An event, if its world hears it; those that come before the page listens wait for it. It gets them in
     // bundles, each once it has taken the last, so that it finds time for the user. Until then `backlog` is
@@ -48,6 +50,7 @@ class PageBridge : public QObject {
     Q_INVOKABLE void begin();  // a new page is there: what the one before has begun is forgotten
     Q_INVOKABLE void listen();
     Q_INVOKABLE void took_events();
+    Q_INVOKABLE void has_drawn() { drawn(); }  // what the page has to show is there
 
     // A file may be larger than any text that a page can take: it travels beside the call that it belongs to,
     // in pieces (base64), and the page sets the pace.
@@ -56,6 +59,8 @@ class PageBridge : public QObject {
 
   Q_SIGNALS:
     void begun();
+    void named(const QString& window, const QString& route);
+    void drawn();
     void answered(const QString& id, bool ok, const QString& text, const QString& file);
     void happened(const QString& records);  // a list
 
@@ -72,7 +77,7 @@ class PageBridge : public QObject {
     void hold_nobody_up();
 
     QWebEnginePage* page;
-    const std::string window;
+    std::string window, route;
     const PageWorld world;
     Runtime& runtime;
     bool listening = false;

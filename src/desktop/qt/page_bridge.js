@@ -1,9 +1,12 @@
-// The page's way to the program, window.kq. Runs in our own pages before anything else; `label` names the
-// window, and `hasGraphicsCard` tells whether it may move.
+// The page's way to the program, window.kq. Runs in our own pages before anything else; `hasGraphicsCard` tells
+// whether the window may move.
 const listeners = new Set();
 const waiting = new Map();
 const visit = `${performance.timeOrigin}:`;  // answers for an earlier page of this window find nobody here
 let calls = 0;
+let label;  // of the window; a page may be there before it
+let tellName;
+const named = new Promise(known => (tellName = known));
 
 // The next events come after what these have set going, drawing above all. (A timer would sleep in a hidden page.)
 const eventsTaken = new MessageChannel();
@@ -39,6 +42,10 @@ const bridge = new Promise(connected => {
     new QWebChannel(qt.webChannelTransport, ({objects: {program}}) => {
         program.answered.connect((...answer) => settle(program, ...answer));
         program.happened.connect(tellListeners);
+        program.named.connect((name, route) => {
+            label = name;
+            tellName(route);
+        });
         program.begin();
         connected(program);
     });
@@ -79,8 +86,10 @@ const call = (method, name, value) => new Promise((resolve, reject) => {
 
 Object.defineProperty(window, 'kq', {
     value: Object.freeze({
-        label,
+        get label() { return label; },
+        named,
         hasGraphicsCard,
+        drawn: () => void bridge.then(program => program.has_drawn()),
         ipc: (channel, payload) => call('request', channel, payload),
         shell: (command, args) => call('command', command, args),
         // Every event record {channel, args}, from those on that came before the first listener.

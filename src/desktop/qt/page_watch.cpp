@@ -32,14 +32,7 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     timer.setSingleShot(true);
     connect(&timer, &QTimer::timeout, this, &PageWatch::look);
     connect(window->page(), &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
-        if (!succeeded) return;
-        state = State::loading;
-        silence = {};
-        if (this->is_ours) {
-            look();
-            look_for_bridge();
-        } else
-            set_state(State::there);
+        if (succeeded) begin();
     });
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
         reacts = true;  // what is loaded next does
@@ -48,6 +41,14 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
         else if (status != QWebEnginePage::NormalTerminationStatus)
             set_state(State::gone);
     });
+}
+
+void PageWatch::begin() {
+    state = State::loading;
+    silence = {};
+    if (!is_ours) return set_state(State::there);
+    look();
+    look_for_bridge();
 }
 
 void PageWatch::set_state(State next) {

@@ -18,6 +18,8 @@ class PageWatch : public QObject {
     };
     PageWatch(QWebEngineView* window, bool is_ours, Report report);
 
+    void begin();  // a page is loaded, and may have been for long
+
     bool is_gone() const { return state == State::gone; }
     void expect_answer();  // the user waits for the page: it has less time to react
     void load_again();

@@ -15,6 +15,7 @@
 #include <QFileDialog>
 #include <QLibraryInfo>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
 #include <QSocketNotifier>
@@ -47,6 +48,7 @@
 namespace kq {
 namespace {
 
+constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
 template <class T>
@@ -159,6 +161,7 @@ class QtDesktop : public Desktop {
 
     ~QtDesktop() override {
         for (auto& [label, window] : std::exchange(windows, {})) delete window;  // before their profiles
+        delete ready_page;
     }
 
     Task<> open_window(WindowOptions options) override {
@@ -166,6 +169,10 @@ class QtDesktop : public Desktop {
             [this, options = std::move(options)](auto answer) { answer(make(options)); });
         if (!error.empty()) co_return fail(error);
         co_return Result<>();
+    }
+
+    void keep_page_ready(PageWorld world) override {
+        on_main_thread([this, world = std::move(world)] { world_of_ready_page = world; });
     }
 
     void change_window(std::string label, WindowChange change) override {
@@ -430,6 +437,8 @@ class QtDesktop : public Desktop {
 
     void report(WindowEvent event) {
         if (event.kind == WindowEvent::Kind::destroyed) windows.erase(event.window);
+        if (event.kind == WindowEvent::Kind::page_loaded)
+            QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });
         if (event.kind == WindowEvent::Kind::page_died) revive(event.window);
         if (event.kind == WindowEvent::Kind::page_held_up)
             on_main_thread([this, label = event.window] { end_delay(label); });
@@ -472,10 +481,32 @@ class QtDesktop : public Desktop {
         window.close_now();
     }
 
+    Window* new_window(const PageWorld& world) {
+        QWebEngineProfile* profile = profile_in(world.data_folder);
+        serve_schemes(*profile, world, assets, runtime);
+        return new Window(world, profile, [this](WindowEvent event) { report(std::move(event)); });
+    }
+
+    // One that dies is not replaced before the next window has opened.
+    void prepare_page() {
+        if (ready_page || !world_of_ready_page) return;
+        Window* page = ready_page = new_window(*world_of_ready_page);
+        page->connect_page(runtime);
+        page->load(QUrl(text(own_origin) + "/index.html#waiting"));
+        QObject::connect(page->page(), &QWebEnginePage::renderProcessTerminated, page, [this, page] {
+            if (ready_page == page) page->deleteLater();
+        });
+    }
+
+    // With the ready page, if it has the same rights.
+    Window* take_window(const PageWorld& world) {
+        bool fits = ready_page && ready_page->is_drawn() && has_same_rights(world, ready_page->world());
+        return fits ? std::exchange(ready_page, nullptr).get() : new_window(world);
+    }
+
     Window* add_window(const WindowOptions& options) {
-        QWebEngineProfile* profile = profile_in(options.world.data_folder);
-        serve_schemes(*profile, options.world, assets, runtime);
-        auto* window = new Window(options, profile, [this](WindowEvent event) { report(std::move(event)); });
+        Window* window = take_window(options.world);
+        window->become(options);
         if (options.world.open_link)
             window->open_link = [this, label = options.label,
                                  open = options.world.open_link](const QString& address) {
@@ -488,8 +519,9 @@ class QtDesktop : public Desktop {
     std::string make(const WindowOptions& options) {
         if (find(options.label)) return "window " + options.label + " exists already";
         Window* window = add_window(options);
+        const bool has_page = window->bridge();
         if (options.world.door) {
-            window->connect_page(runtime);
+            if (!has_page) window->connect_page(runtime);
             has_had_page = true;
             for (auto& [record, only] : std::exchange(early, {}))
                 if (only.empty() || only == options.label) window->bridge()->deliver(record, backlog);
@@ -500,8 +532,8 @@ class QtDesktop : public Desktop {
             };
         window->choose_files = [this](const FileDialog& wanted) { return wait_for_files(wanted); };
         if (Window* owner = find(options.owner)) window->belong_to(owner);
-        window->load_page();
-        if (options.visible) window->open();
+        if (!has_page) window->load_page();
+        if (options.visible) is_ours(options.world) ? window->open_when_drawn() : window->open();
         return "";
     }
 
@@ -548,6 +580,8 @@ class QtDesktop : public Desktop {
     const Assets& assets;
     std::map<std::string, std::unique_ptr<QWebEngineProfile>> profiles;  // by folder
     std::map<std::string, Window*> windows;
+    QPointer<Window> ready_page;  // no window yet, and in none of the lists
+    std::optional<PageWorld> world_of_ready_page;
     std::map<std::string, Time> revived;
     std::map<std::string, TrayIcon> trays;  // by name
     QTranslator qt_texts;

@@ -37,6 +37,7 @@ constexpr int most_lines = 600;             // of the log in a minute, likewise
 constexpr qsizetype longest_line = 4000;
 constexpr int most_links = 60;        // out of its world in a minute, likewise
 constexpr QSize usual_frame{10, 40};  // of window managers, before a window has one
+constexpr std::chrono::milliseconds patience_with_first_picture{400};
 
 Qt::Edges edges_at(QPoint point, QSize size) {
     int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
@@ -237,9 +238,38 @@ class Window::Page : public QWebEnginePage {
     int links = 0;
 };
 
-Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
-    : wanted(std::move(options)), report(std::move(report)) {
+Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report)
+    : wanted{.world = world}, report(std::move(report)) {
     setAttribute(Qt::WA_DeleteOnClose);
+    auto* page = new Page(profile, this);
+    setPage(page);
+    auto& settings = *page->settings();
+    settings.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, true);
+    settings.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);  // Page decides
+    const PageGrants& grants = world.grants;
+    settings.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);
+    settings.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
+    settings.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
+    settings.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
+    if (is_ours(world)) settings.setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
+
+    if (world.origin.empty())  // who shows the host beside the title has to follow it
+        connect(page, &QWebEnginePage::urlChanged, this,
+                [this] { Q_EMIT this->page()->titleChanged(title()); });
+    // A page can have thousands of titles in a second.
+    auto* pause = new QTimer(this);
+    pause->setSingleShot(true);
+    pause->setInterval(100);
+    connect(page, &QWebEnginePage::titleChanged, pause, [pause] {
+        if (!pause->isActive()) pause->start();
+    });
+    connect(pause, &QTimer::timeout, this,
+            [this] { tell(WindowEvent::Kind::title_changed, names_address(title(), url()) ? "" : title()); });
+    connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
+}
+
+void Window::become(WindowOptions options) {
+    wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
     // A desktop that lays windows out side by side would move all others for it.
     setAttribute(Qt::WA_X11NetWmWindowTypeDialog, !wanted.takes_focus);
@@ -253,42 +283,18 @@ Window::Window(WindowOptions options, QWebEngineProfile* profile, Report report)
         flags.setFlag(Qt::WindowMinimizeButtonHint, wanted.minimizable);
     }
     setWindowFlags(flags);
-
-    auto* page = new Page(profile, this);
-    setPage(page);
-    auto& settings = *page->settings();
-    settings.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, true);
-    settings.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);  // Page decides
-    const PageGrants& grants = wanted.world.grants;
-    settings.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);
-    settings.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
-    settings.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
-    settings.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
-    if (is_ours(wanted.world)) settings.setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
-
     change({.title = wanted.title,
             .size = wanted.size,
             .minimum_size = wanted.minimum_size,
             .position = wanted.position,
             .background = wanted.background});
-
-    if (wanted.world.origin.empty())  // who shows the host beside the title has to follow it
-        connect(page, &QWebEnginePage::urlChanged, this,
-                [this] { Q_EMIT this->page()->titleChanged(title()); });
     page_watch = new PageWatch(this, is_ours(wanted.world),
                                {.there = [this] { tell(WindowEvent::Kind::page_loaded); },
                                 .gone = [this] { tell(WindowEvent::Kind::page_died); },
                                 .held_up = [this] { tell(WindowEvent::Kind::page_held_up); }});
-    // A page can have thousands of titles in a second.
-    auto* pause = new QTimer(this);
-    pause->setSingleShot(true);
-    pause->setInterval(100);
-    connect(page, &QWebEnginePage::titleChanged, pause, [pause] {
-        if (!pause->isActive()) pause->start();
-    });
-    connect(pause, &QTimer::timeout, this,
-            [this] { tell(WindowEvent::Kind::title_changed, names_address(title(), url()) ? "" : title()); });
-    connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
+    if (!page_bridge) return;
+    name_page();
+    page_watch->begin();
 }
 
 Window::~Window() {
@@ -296,12 +302,22 @@ Window::~Window() {
 }
 
 void Window::tell(WindowEvent::Kind kind, const QString& detail) {
-    report({kind, wanted.label, detail.toStdString()});
+    if (!wanted.label.empty()) report({kind, wanted.label, detail.toStdString()});
 }
 
 void Window::connect_page(Runtime& runtime) {
-    page_bridge = new PageBridge(page(), wanted.label, wanted.world, runtime);
+    page_bridge = new PageBridge(page(), wanted.world, runtime);
+    name_page();
     connect(page_bridge, &PageBridge::begun, this, [this] { tell(WindowEvent::Kind::page_begun); });
+    connect(page_bridge, &PageBridge::drawn, this, [this] {
+        has_drawn = true;
+        if (opens_when_drawn) open();
+    });
+}
+
+void Window::name_page() {
+    auto hash = wanted.page.find('#');
+    page_bridge->name(wanted.label, hash == std::string::npos ? "" : wanted.page.substr(hash + 1));
 }
 
 QUrl Window::address_of(std::string_view page) const {
@@ -323,10 +339,28 @@ void Window::belong_to(Window* owner) {
     windowHandle()->setTransientParent(owner->windowHandle());
 }
 
+// The page of a hidden window draws nothing: until then it is shown, but not on the screen.
+void Window::open_when_drawn() {
+    opens_when_drawn = true;
+    setAttribute(Qt::WA_DontShowOnScreen);
+    show();
+    QTimer::singleShot(patience_with_first_picture, this, [this] {
+        if (opens_when_drawn) open();
+    });
+}
+
 void Window::open() {
+    end_rehearsal();
     show();
     raise();
     if (wanted.takes_focus) activateWindow();
+}
+
+void Window::end_rehearsal() {
+    if (!opens_when_drawn) return;
+    hide();
+    setAttribute(Qt::WA_DontShowOnScreen, false);
+    opens_when_drawn = false;
 }
 
 void Window::change(const WindowChange& change) {
@@ -361,7 +395,8 @@ void Window::change(const WindowChange& change) {
     if (wanted.minimizable || change.minimized == false) set_state(Qt::WindowMinimized, change.minimized);
     if (wanted.maximizable || change.maximized == false) set_state(Qt::WindowMaximized, change.maximized);
     set_state(Qt::WindowFullScreen, change.fullscreen);
-    if (change.visible) {
+    if (change.visible == false) end_rehearsal();
+    if (change.visible && !opens_when_drawn) {
         // A window manager would look for a new place each time.
         bool comes_back = *change.visible && !isVisible() && has_been_shown;
         if (comes_back && !isMaximized() && !isFullScreen() && QGuiApplication::screenAt(geometry().center()))
@@ -397,7 +432,7 @@ void Window::place(const WindowChange& change) {
 }
 
 WindowState Window::state() const {
-    return {.visible = isVisible(),
+    return {.visible = isVisible() && !opens_when_drawn,
             .focused = isActiveWindow(),
             .minimized = isMinimized(),
             .maximized = isMaximized(),
@@ -467,12 +502,12 @@ void Window::stay_in_sight() {
 bool Window::event(QEvent* event) {
     switch (event->type()) {
         case QEvent::Show:
-            if (!event->spontaneous()) tell(WindowEvent::Kind::shown);
-            has_been_shown = true;
+            if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::shown);
+            has_been_shown |= !opens_when_drawn;
             page()->setBackgroundColor(background);
             break;
         case QEvent::Hide:
-            if (!event->spontaneous()) tell(WindowEvent::Kind::hidden);
+            if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);
             break;
         case QEvent::Resize:
             tell(WindowEvent::Kind::resized);

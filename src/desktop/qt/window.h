@@ -14,14 +14,19 @@ class Window : public QWebEngineView {
   public:
     // What happens in it goes to `report`; `destroyed` comes last and once.
     using Report = std::function<void(WindowEvent)>;
-    Window(WindowOptions options, QWebEngineProfile* profile, Report report);
+    Window(const PageWorld& world, QWebEngineProfile* profile, Report report);
     ~Window() override;
+
+    // Until then it is a page without a name, which nobody hears of.
+    void become(WindowOptions options);
+    bool is_drawn() const { return has_drawn; }
 
     void connect_page(Runtime& runtime);  // gives it the door of its world
     void load_page();
     void load_again();  // also a page that is gone
     void belong_to(Window* owner);
     void open();
+    void open_when_drawn();  // so that nobody sees it empty
 
     void change(const WindowChange& change);
     void close_now();
@@ -46,6 +51,8 @@ class Window : public QWebEngineView {
 
   private:
     class Page;
+    void name_page();
+    void end_rehearsal();
     void place(const WindowChange& change);
     void stay_in_sight();
     void tell(WindowEvent::Kind kind, const QString& text = {});
@@ -56,7 +63,9 @@ class Window : public QWebEngineView {
     PageBridge* page_bridge = nullptr;
     PageWatch* page_watch = nullptr;
     QColor background;
+    bool has_drawn = false;  // its page, at least once
     bool has_been_shown = false;
+    bool opens_when_drawn = false;
     bool keep_on_close = false;
     bool closing = false;
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge

@@ -8,8 +8,10 @@ export interface EventRecord {
 
 // The page's door to the backend, put there by the program before any script of ours runs.
 export interface Door {
-  label: string;
+  label: string; // of its window, once `named` is settled: a page may wait for one
+  named: Promise<string>; // with the route that the window opened for
   hasGraphicsCard?: boolean; // without one, each picture of a movement costs as much as drawing the window
+  drawn(): void; // the window may be seen
   ipc(channel: string, payload: unknown): Promise<unknown>;
   on(listener: (event: EventRecord) => void): () => void;
   shell(command: string, args: unknown): Promise<unknown>;
@@ -33,8 +35,17 @@ export function request<C extends keyof Requests>(
   channel: C,
   ...[payload]: Payload<C>
 ): Promise<Requests[C][1]> {
-  return window.kq.ipc(channel, payload ?? null) as Promise<Requests[C][1]>;
+  const answer = window.kq.ipc(channel, payload ?? null) as Promise<Requests[C][1]>;
+  unanswered.add(answer);
+  const forget = () => void unanswered.delete(answer);
+  answer.then(forget, forget);
+  return answer;
 }
+
+const unanswered = new Set<Promise<unknown>>();
+
+// For all that has been asked until now.
+export const answers = (): Promise<unknown> => Promise.allSettled(unanswered);
 
 // For work whose failure the user need not hear of; the log still gets to know.
 export function quietly(work: Promise<unknown>): void {

@@ -1,4 +1,4 @@
-import { onEvent, request, send } from '../../backend/backend';
+import { onEvent, request } from '../../backend/backend';
 import { dialogs, run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
@@ -29,6 +29,5 @@ export const pokes: Feature = {
       showPokes();
     });
     dialogs.subscribe(showPokes);
-    send('app:prewarm-poke-window');
   },
 };

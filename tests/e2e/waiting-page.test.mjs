@@ -1,0 +1,59 @@
+// A page waits unseen for the next window, which shows at once what it is.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ipc, shell, startProgram, until } from './program.mjs';
+import { english, shows } from './reading.mjs';
+
+const address = 'kq://app/index.html#waiting';
+
+async function start(t) {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  const waiting = async () => {
+    const page = await program.pageAt(address);
+    await until('a page that is ready', () => page.evaluate(() => document.documentElement.dataset.scheme));
+    return page;
+  };
+  const open = (page) => ipc(main, 'app:open-settings-window', { page });
+  return { program, main, waiting, open };
+}
+
+test('a window takes the waiting page, and everything in it is as it is by then', async (t) => {
+  const { program, main, waiting, open } = await start(t);
+  const page = await waiting();
+  assert.equal(await page.evaluate(() => window.kq.label), undefined);
+  assert.deepEqual(await shell(main, 'window|get_all_windows'), ['main']);
+  assert.equal(program.windows().length, 1);
+
+  await ipc(main, 'app:patch-view-preferences', { language: 'nl', colorScheme: 'light', nickname: 'Mira' });
+  await ipc(main, 'app:sync-application-language', { language: 'nl' });
+  await open('hotkeys');
+  await shows(page, 'h1', 'Instellingen');
+  assert.deepEqual(
+    await page.evaluate(() => [window.kq.label, location.hash, document.documentElement.dataset.scheme]),
+    ['settings', '#settings?page=hotkeys', 'light'],
+  );
+  await program.window('Instellingen');
+
+  // It hears what happens from now on, and is a window as any other: loaded again it is the same.
+  await ipc(main, 'app:sync-application-language', { language: 'en' });
+  await shows(page, 'h1', 'Settings');
+  await page.reload();
+  await shows(page, 'h1', 'Instellingen');
+  assert.notEqual(await waiting(), page); // for the next one
+});
+
+test('windows open without a waiting page, too', async (t) => {
+  const { program, main, waiting, open } = await start(t);
+  const crash = async (page) => void (await page.createCDPSession()).send('Page.crash').catch(() => {});
+  await crash(await waiting());
+  await open();
+  await (await program.page('settings')).waitForSelector('.kq-window');
+
+  // Several at once, of which one at most finds it.
+  await waiting();
+  const views = ['favorites', 'contacts', 'about', 'changelog', 'client-log', 'invite-friend', 'problem-report'];
+  await Promise.all(views.map((view) => ipc(main, 'app:open-dialog-window', { view })));
+  for (const view of views) await (await program.page(`dialog-${view}`)).waitForSelector('.kq-window h1');
+  await until('all windows', () => program.windows().length === views.length + 2);
+});

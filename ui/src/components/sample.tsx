@@ -1,0 +1,32 @@
+import { createRoot } from 'react-dom/client';
+import { flushSync } from 'react-dom';
+import { Choice } from './Choice';
+import { Field } from './Fields';
+import { Switch } from './Setting';
+import { WindowFrame } from './WindowFrame';
+import { t } from '../texts';
+
+// What most windows have, drawn once where nobody sees it: then its code is compiled and its fonts are found.
+export function drawSample(): void {
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  const title = t('settings.windowTitle');
+  flushSync(() =>
+    root.render(
+      <WindowFrame title={title}>
+        <h2>{title}</h2>
+        <section className="kq-card">
+          <Choice label={title} value="" options={[{ value: '', label: title }]} onChange={() => {}} />
+          <Switch title={title} hint={title} isOn onChange={() => {}} />
+          <Field label={title}>
+            <input type="text" />
+          </Field>
+          <button className="kq-btn kq-btn-primary">{title}</button>
+        </section>
+      </WindowFrame>,
+    ),
+  );
+  place.getBoundingClientRect(); // has it laid out
+  root.unmount();
+  place.remove();
+}
