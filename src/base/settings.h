@@ -44,7 +44,7 @@ struct Services {
     std::string reports;    // problem reports and feature requests
     std::string games;      // programs that the activity display knows
     std::string nicknames;  // short names of servers
-    std::string videos;     // to watch together: where they are found
+    std::string videos;     // to watch together: where they are found, and their player
 };
 
 // From the member "services" of the settings: {"forum": "https://forum.example.org"}. The environment's

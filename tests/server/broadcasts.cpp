@@ -175,6 +175,7 @@ void forward_media(TestServer& server, const std::string& script) {
                                     {{"media_line", std::to_string(integer_at(said, "line").value_or(0))},
                                      {"candidate", candidate}}));
     });
+    tell_unit(server, {{"loss", 100 * server.weather.loss}});
 }
 
 const Actions broadcast_commands = {{"broadcastvideo", show},         {"broadcastvideoconfigure", configure},

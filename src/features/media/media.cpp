@@ -5,6 +5,7 @@
 #include "features/media/capture_sources.h"
 #include "features/media/captures.h"
 #include "features/media/own_videos.h"
+#include "features/media/player_page.h"
 #include "features/media/rtc_session.h"
 #include "features/media/watch_together.h"
 #include "features/program.h"
@@ -23,10 +24,12 @@ struct Media {
     TabRegistry& tabs;
     std::shared_ptr<CaptureSystem> screens;
     Http http;
-    std::string video_search;
+    std::string videos;  // the service
     PlayVideo play_video;
+    std::string player_html;
     std::uint64_t last_video = 0;
     Captures captures{runtime, tabs.events, screens, std::string(own_origin)};
+    PlayerPage player{runtime, videos, player_html};
 };
 
 RtcPage page_of(const IpcRequest& request) {
@@ -152,8 +155,11 @@ Task<Json> send_message(Media&, IpcRequest& request, Tabs tab) {
     return done(send_watch_together(tab, request.payload));
 }
 Task<Json> search(Media& media, IpcRequest& request, Tabs) {
-    return search_videos(media.http, media.video_search, text_or_member(request.payload, "query"),
-                         system_locale());
+    return search_videos(media.http, media.videos, text_or_member(request.payload, "query"), system_locale());
+}
+
+Task<Json> find_player(Media& media, IpcRequest&, Tabs) {
+    co_return media.player.places();
 }
 
 constexpr std::pair<const char*, Answer> channels[] = {
@@ -178,6 +184,7 @@ constexpr std::pair<const char*, Answer> channels[] = {
     {"media:prefer-desktop-source", prefer_desktop},
     {"media:watch-together-send", send_message},
     {"media:watch-together-search", search},
+    {"media:watch-together-places", find_player},
 };
 
 }  // namespace
@@ -185,9 +192,10 @@ constexpr std::pair<const char*, Answer> channels[] = {
 void add_media(Program& program) {
     // Lives as long as the program.
     std::shared_ptr<CaptureSystem> screens(std::shared_ptr<void>(), &program.screens);
-    auto& media = program.keep<Media>(
-        program.runtime, program.tabs, std::move(screens), program.http, program.services.videos,
-        std::bind_front(&VoiceEngine::play_video, &program.get<Voice>().engine));
+    auto& media = program.keep<Media>(program.runtime, program.tabs, std::move(screens), program.http,
+                                      program.services.videos,
+                                      std::bind_front(&VoiceEngine::play_video, &program.get<Voice>().engine),
+                                      program.read_asset("/player.html").value_or(""));
     for (auto [channel, answer] : channels)
         program.router.add(channel, [&media, answer](IpcRequest& request) {
             return answer(media, request, find_current_tab(media.tabs, request));

@@ -39,6 +39,7 @@ export interface Settings {
   shareRate: number; // pictures a second
   shareSound: boolean; // what other programs play goes along
   shareKeeps: string; // "size" or "motion", when the way is too narrow for both
+  camera: string; // the one that he showed last, as the engine calls it
   channelLifetime: string; // of the channel that the user made last
 }
 
@@ -66,6 +67,7 @@ const defaults: Settings = {
   shareRate: 30,
   shareSound: true,
   shareKeeps: 'size',
+  camera: '',
   channelLifetime: '',
 };
 

@@ -1,4 +1,4 @@
-import { Camera, Monitor } from 'lucide-react';
+import { Camera, Monitor, Users } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
@@ -13,6 +13,7 @@ import { t } from '../../texts';
 import type { Source } from './channels';
 import { Picture } from './Picture';
 import { shareCamera, shareScreen } from './shares';
+import { askForVideo } from './WatchTogether';
 
 // The second click, on a picture, begins.
 export function askWhatToShow(server: Server): void {
@@ -102,7 +103,19 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
           />
         </div>
       )}
-      {may.camera && <PickCamera server={server} done={done} />}
+      <div className="pick-others">
+        {may.camera && <PickCamera server={server} done={done} />}
+        <button
+          type="button"
+          className="kq-btn"
+          onClick={() => {
+            done();
+            askForVideo(server);
+          }}
+        >
+          <Users size={15} aria-hidden /> {t('together.title')}
+        </button>
+      </div>
       <Failure text={error} />
     </div>
   );
@@ -111,9 +124,12 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
 // The user sees himself before anybody else does.
 function PickCamera({ server, done }: { server: Server; done: () => void }) {
   const [picture, setPicture] = useState<MediaStream | null>(null);
+  const [cameras, setCameras] = useState<MediaDeviceInfo[]>([]);
+  const { camera } = useStore(settings);
   const preview = useRef<{ isOpen: boolean; stream: MediaStream | null }>({ isOpen: false, stream: null });
   const { busy, error, work } = useWork();
   const show = (stream: MediaStream | null) => {
+    preview.current.stream?.getTracks().forEach((track) => track.stop());
     preview.current.stream = stream;
     setPicture(stream);
   };
@@ -127,13 +143,20 @@ function PickCamera({ server, done }: { server: Server; done: () => void }) {
     };
   }, []);
 
-  const look = () =>
+  const look = (deviceId: string) =>
     work(async () => {
+      const { mediaDevices } = navigator;
       const size = { width: { ideal: 1280 }, height: { ideal: 720 } };
-      const stream = await navigator.mediaDevices.getUserMedia({ video: size });
+      const stream = await mediaDevices.getUserMedia({ video: { ...size, deviceId } });
+      // Their names are told only to who may use one.
+      setCameras((await mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput'));
       if (preview.current.isOpen) show(stream);
       else stream.getTracks().forEach((track) => track.stop());
     });
+  const choose = (deviceId: string) => {
+    changeSettings({ camera: deviceId });
+    void look(deviceId);
+  };
   const begin = async () => {
     const stream = picture!;
     preview.current.stream = null; // it goes out, or has ended
@@ -148,10 +171,18 @@ function PickCamera({ server, done }: { server: Server; done: () => void }) {
         type="button"
         className="kq-btn"
         disabled={busy}
-        onClick={() => void (picture ? begin() : look())}
+        onClick={() => void (picture ? begin() : look(camera))}
       >
         <Camera size={15} aria-hidden /> {t(picture ? 'media.showCamera' : 'media.tryCamera')}
       </button>
+      {picture && cameras.length > 1 && (
+        <Choice
+          label={t('media.tryCamera')}
+          value={picture.getVideoTracks()[0]?.getSettings().deviceId ?? ''}
+          options={cameras.map(({ deviceId, label }) => ({ value: deviceId, label }))}
+          onChange={choose}
+        />
+      )}
       <Failure text={error} />
     </div>
   );

@@ -38,9 +38,8 @@ function Sign({ share }: { share: Share }) {
       <Picture stream={picture} label={t('media.preview')} isMirrored={video === 'camera'} />
       <div>
         <strong title={name}>{t('media.youShow', { name })}</strong>
-        <span>
-          {[channel, info?.name].filter(Boolean).join(' · ')} · {t('media.viewers', { count })}
-        </span>
+        <span>{[channel, info?.name].filter(Boolean).join(' · ')}</span>
+        <span>{t('media.viewers', { count })}</span>
         {isHidden && <span>{t('media.minimised')}</span>}
       </div>
       <button className="kq-btn kq-btn-danger" onClick={() => stop(share)}>

@@ -3,11 +3,11 @@ import { Camera, ExternalLink, Maximize, MonitorUp, X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
-import { t } from '../../texts';
+import { percent, t } from '../../texts';
 import type { Places } from '../feature';
 import type { Broadcast } from './channels';
 import { Picture } from './Picture';
-import { broadcastsOf, leave, watch, watched } from './watched';
+import { broadcastsOf, leave, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
 
@@ -23,7 +23,7 @@ export function Stage({ server }: Places['aboveChat']) {
 
   return (
     <section className={large ? 'stage open' : 'stage'} aria-label={t('media.stage')}>
-      {large && <Large key={keyOf(large.broadcast)} {...large} />}
+      {large && <Large key={keyOf(large.broadcast)} watched={large} />}
       <ul>
         {others.map((broadcast) => {
           const one = open.find((each) => keyOf(each.broadcast) === keyOf(broadcast));
@@ -68,12 +68,8 @@ export function Stage({ server }: Places['aboveChat']) {
   );
 }
 
-interface LargeProps {
-  broadcast: Broadcast;
-  picture: MediaStream | null;
-}
-
-function Large({ broadcast, picture }: LargeProps) {
+function Large({ watched: one }: { watched: Watched }) {
+  const { broadcast, picture, volume } = one;
   const frame = useRef<HTMLElement>(null);
   const name = broadcast.nickname ?? '';
   return (
@@ -87,6 +83,18 @@ function Large({ broadcast, picture }: LargeProps) {
       )}
       {picture && (
         <figcaption>
+          {volume !== null && (
+            <input
+              type="range"
+              min={0}
+              max={200}
+              step={5}
+              value={volume}
+              aria-label={t('context.volume')}
+              title={`${t('context.volume')}: ${percent(volume)}`}
+              onChange={({ target }) => setVolume(one, target.valueAsNumber)}
+            />
+          )}
           <button
             className="icon-btn"
             title={t('media.ownWindow')}

@@ -24,6 +24,33 @@ export interface Viewer {
   nickname: string;
 }
 
+// What the pages of those who watch a video together tell each other.
+export interface WatchMessage {
+  type: 'control' | 'update-status' | 'player-closed'; // the last one ends it for all
+  payload: {
+    videoUrl?: string;
+    followingId?: number; // who leads
+    followingUniqueId?: string;
+    status?: { status: 'playing' | 'paused'; time?: number };
+    guestControl?: boolean;
+  };
+}
+
+export interface FoundVideo {
+  videoId: string;
+  title: string;
+  channel: string;
+  duration: string;
+  views: string;
+  published: string;
+}
+
+// With "{video}" in the place of its id.
+export interface VideoPlaces {
+  player: string; // for a frame
+  page: string;
+}
+
 export type CaptureEnd = 'source-closed' | 'failed' | 'stalled' | 'disconnected' | 'window-closed';
 
 type Reference = { broadcastId: number; type: 0 | 1 };
@@ -51,6 +78,9 @@ declare module '../../backend/channels' {
     'media:leave-broadcast': [OnServer<Reference>, null];
     'media:rtc-description': [OnServer<{ mode: 'offer' | 'answer'; sdp: string }>, null];
     'media:rtc-ice-candidate': [OnServer<{ candidate: string; mediaLine: number }>, null];
+    'media:watch-together-search': [{ query: string }, FoundVideo[]];
+    'media:watch-together-places': [null, VideoPlaces];
+    'media:watch-together-send': [OnServer<WatchMessage>, null];
     'media:play-video-sound': [OnServer, { address: string }];
   }
   interface Events {
@@ -64,6 +94,12 @@ declare module '../../backend/channels' {
     }>;
     'media:on-rtc-description': Of<{ mode: 'offer' | 'answer'; sdp: string }>;
     'media:on-rtc-ice-candidate': Of<{ media_line?: string; candidate?: string }>;
+    'media:on-watch-together': Of<{
+      message: WatchMessage;
+      clientId: number;
+      clientUniqueId: string;
+      clientName: string;
+    }>;
     'media:on-native-capture-ended': { id: number; reason: CaptureEnd };
     'media:on-native-capture-hidden': { id: number; hidden: boolean };
   }

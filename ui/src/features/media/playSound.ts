@@ -6,8 +6,13 @@ export interface SoundOrder {
   sound: ReadableStream<AudioData>;
 }
 
-// The program plays it, so that deafen, volume and device hold for it. The function ends it.
-export function playSound(server: Server, track: MediaStreamTrack): () => void {
+export interface PlayedSound {
+  setVolume: (percent: number) => void;
+  end: () => void;
+}
+
+// The program plays it, so that deafen, volume and device hold for it.
+export function playSound(server: Server, track: MediaStreamTrack): PlayedSound {
   // The engine decodes only what somebody listens to.
   const listener = new Audio();
   listener.muted = true;
@@ -22,8 +27,11 @@ export function playSound(server: Server, track: MediaStreamTrack): () => void {
     },
     () => worker.terminate(),
   );
-  return () => {
-    listener.srcObject = null;
-    worker.terminate();
+  return {
+    setVolume: (percent) => worker.postMessage({ volume: percent / 100 }),
+    end() {
+      listener.srcObject = null;
+      worker.terminate();
+    },
   };
 }

@@ -1,7 +1,11 @@
 import type { SoundOrder } from './playSound';
 
+let volume = 1;
+
 // Hands the sound of a video to the program, which plays it like the voices of people.
-onmessage = async ({ data: { address, sound } }: MessageEvent<SoundOrder>) => {
+onmessage = async ({ data }: MessageEvent<SoundOrder | { volume: number }>) => {
+  if ('volume' in data) return void ({ volume } = data);
+  const { address, sound } = data;
   const socket = new WebSocket(address);
   socket.onclose = () => close();
   const blocks = sound.getReader();
@@ -20,7 +24,7 @@ function pairs(block: AudioData): Float32Array {
   const one = new Float32Array(count);
   for (const side of [0, 1]) {
     if (side < channels) block.copyTo(one, { planeIndex: side, format: 'f32-planar' });
-    for (let i = 0; i < count; i++) both[2 * i + side] = one[i]!;
+    for (let i = 0; i < count; i++) both[2 * i + side] = volume * one[i]!;
   }
   return both;
 }

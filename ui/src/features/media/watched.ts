@@ -2,7 +2,7 @@ import { onEvent, quietly, request } from '../../backend/backend';
 import { onServer, type Server, serverById } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import type { Broadcast } from './channels';
-import { playSound } from './playSound';
+import { type PlayedSound, playSound } from './playSound';
 import { hasSession, onTrack, sessionOf } from './sessions';
 
 // What the user watches, or is about to.
@@ -10,10 +10,11 @@ export interface Watched {
   server: Server;
   broadcast: Broadcast;
   picture: MediaStream | null; // null = it is on its way
+  volume: number | null; // percent; null = it has no sound
 }
 
 export const watched = new Store<Watched[]>([]);
-const sounds = new Map<string, () => void>(); // the ends of those that play
+const sounds = new Map<string, PlayedSound>();
 
 const broadcasts = new WeakMap<Server, Store<Broadcast[]>>();
 
@@ -35,7 +36,7 @@ const find = (server: Server, stream: string) =>
 
 export async function watch(server: Server, broadcast: Broadcast): Promise<void> {
   if (find(server, String(broadcast.broadcastId))) return;
-  watched.set([...watched.get(), { server, broadcast, picture: null }]);
+  watched.set([...watched.get(), { server, broadcast, picture: null, volume: null }]);
   const { broadcastId, type } = broadcast;
   let hasJoined = false;
   try {
@@ -59,8 +60,16 @@ export async function leave(server: Server, broadcast: Broadcast): Promise<void>
 function drop(server: Server, broadcast: Broadcast): void {
   watched.set(watched.get().filter((each) => each.server !== server || !isSame(each.broadcast, broadcast)));
   const key = keyOf(server, String(broadcast.broadcastId));
-  sounds.get(key)?.();
+  sounds.get(key)?.end();
   sounds.delete(key);
+}
+
+const replace = (one: Watched, part: Partial<Watched>) =>
+  watched.set(watched.get().map((each) => (each === one ? { ...one, ...part } : each)));
+
+export function setVolume(one: Watched, volume: number): void {
+  sounds.get(keyOf(one.server, String(one.broadcast.broadcastId)))?.setVolume(volume);
+  replace(one, { volume });
 }
 
 // A track has come for what the user watches.
@@ -69,12 +78,10 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   if (!one) return;
   if (track.kind === 'audio') {
     const key = keyOf(server, stream);
-    sounds.get(key)?.();
+    sounds.get(key)?.end();
     sounds.set(key, playSound(server, track));
-    return;
-  }
-  const shown = { ...one, picture: new MediaStream([track]) };
-  watched.set(watched.get().map((each) => (each === one ? shown : each)));
+    replace(one, { volume: 100 });
+  } else replace(one, { picture: new MediaStream([track]) });
 }
 
 const looking = new WeakMap<Server, number>();

@@ -1,0 +1,182 @@
+// Three people watch the same video: each in the player of a service outside, which a page of this test stands in for.
+import assert from "node:assert/strict";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { ipc, startProgram, until } from "./program.mjs";
+import { english, press, shows } from "./reading.mjs";
+import { startServer } from "./server.mjs";
+import { startServices } from "./services.mjs";
+
+// Plays nothing, but tells and obeys as the player does. `touch` is the user's hand in it.
+const player = `<!doctype html><script>
+  const now = { isPlaying: true, time: 0, at: performance.now(), rate: 1 };
+  const time = () => now.isPlaying ? now.time + now.rate * (performance.now() - now.at) / 1000 : now.time;
+  const set = (part) => Object.assign(now, { time: time(), at: performance.now() }, part);
+  const touch = { playVideo: () => set({ isPlaying: true }), pauseVideo: () => set({ isPlaying: false }),
+    seekTo: (to) => set({ time: to }), setPlaybackRate: (rate) => set({ rate }),
+    mute: () => (now.isMuted = true), unMute: () => (now.isMuted = false) };
+  let isHeard = false;
+  onmessage = ({ data, source }) => {
+    const { event, func, args } = JSON.parse(data);
+    if (event === 'command') return touch[func](...args);
+    if (isHeard) return;
+    isHeard = true;
+    setInterval(() => parent.postMessage(JSON.stringify({ event: 'infoDelivery',
+      info: { currentTime: time(), playerState: now.isPlaying ? 1 : 2 } }), '*'), 250);
+  };
+</script>`;
+
+const [first, second] = ["abcdefghi-_", "ABCDEFGHI-_"];
+const found = {
+  contents: [
+    {
+      videoRenderer: {
+        videoId: first,
+        title: { simpleText: "A long walk" },
+        lengthText: { simpleText: "9:59" },
+      },
+    },
+  ],
+};
+
+test("people watch a video together", async (t) => {
+  const server = await startServer(t);
+  const callers = [];
+  const show = ({ headers }, response) => {
+    callers.push(headers.referer);
+    response.setHeader("Content-Type", "text/html").end(player);
+  };
+  const { address: videos, asked } = await startServices(t, {
+    "/youtubei/v1/search": found,
+    [`/embed/${first}`]: show,
+    [`/embed/${second}`]: show,
+  });
+  const people = await Promise.all(
+    ["Ana", "Mira", "Tom"].map(async (nickname) => {
+      const home = mkdtempSync(join(tmpdir(), "kq-e2e-"));
+      mkdirSync(join(home, "kq"));
+      writeFileSync(
+        join(home, "kq/settings.json"),
+        JSON.stringify({ services: { videos }, view: { eventSounds: false } }),
+      );
+      const page = await (
+        await startProgram(t, { ...english, home })
+      ).page("main");
+      await ipc(page, "connection:connect", {
+        address: server.address,
+        nickname,
+      });
+      await shows(page, ".voice-dock", `${nickname} · Lobby`);
+      return page;
+    }),
+  );
+  const [ana, mira, tom] = people;
+  const inPlayer = async (page, work) => {
+    const frame = await until("the player", async () => {
+      const there = page
+        .frames()
+        .find((each) => each.url().startsWith(`${videos}/embed/`));
+      return (
+        there && (await there.evaluate("typeof touch")) === "object" && there
+      );
+    });
+    return frame.evaluate(work);
+  };
+  // Where each player is at the same moment.
+  const times = () =>
+    Promise.all(
+      people.map((page) =>
+        inPlayer(
+          page,
+          "({ isPlaying: now.isPlaying, now: time(), at: Date.now() })",
+        ),
+      ),
+    );
+  const distances = async () => {
+    const [leader, ...others] = (await times()).map(({ at, now, isPlaying }) =>
+      isPlaying ? now - at / 1000 : now,
+    );
+    return others.map((each) => Math.abs(each - leader));
+  };
+  const areTogether = () =>
+    until(
+      "all at the same place",
+      async () => (await distances()).every((each) => each < 0.2),
+      20_000,
+    );
+
+  await t.test("one finds it, the others join", async () => {
+    await press(ana, "Show your screen or camera");
+    await press(ana, "Watch a video together");
+    await ana.locator(".pick-video input").fill("walk");
+    await ana.keyboard.press("Enter");
+    await ana.locator(".pick-video li button").click();
+    await inPlayer(ana, "touch.seekTo(60)");
+    for (const page of [mira, tom])
+      await shows(page, ".stage", "Ana is watching a video with the channel");
+    assert.equal(asked.filter((each) => each.includes("/embed/")).length, 1); // nothing is loaded before they want it
+    for (const page of [mira, tom]) await press(page, "Join");
+    await areTogether();
+    assert.match(callers.at(-1), /^http:\/\/127\.0\.0\.1:\d+\/$/);
+  });
+
+  await t.test("who leads pauses for all, a guest for nobody", async () => {
+    await inPlayer(mira, "touch.pauseVideo()");
+    await sleep(3000);
+    assert.deepEqual(
+      (await times()).map(({ isPlaying }) => isPlaying),
+      [true, true, true],
+    );
+    await inPlayer(ana, "touch.pauseVideo()");
+    await until("the pause", async () =>
+      (await times()).every(({ isPlaying }) => !isPlaying),
+    );
+    await areTogether();
+    await inPlayer(ana, "touch.playVideo()");
+    await until("the video", async () =>
+      (await times()).every(({ isPlaying }) => isPlaying),
+    );
+  });
+
+  await t.test("guests may, when they are allowed to", async () => {
+    await ana
+      .locator(".stage [role=switch], .stage input[type=checkbox]")
+      .click();
+    await mira.waitForSelector(
+      '::-p-aria([name="Another video"][role="button"])',
+    );
+    await sleep(2000);
+    await inPlayer(mira, "touch.seekTo(300)");
+    await until("the new place", async () =>
+      (await times()).every(({ now }) => now > 290),
+    );
+    await areTogether();
+    await press(mira, "Another video");
+    await mira
+      .locator(".pick-video input")
+      .fill(`https://videos.example.org/watch?v=${second}`);
+    await mira.keyboard.press("Enter");
+    await until("the other video", () =>
+      people.every((page) =>
+        page.frames().some((each) => each.url().includes(second)),
+      ),
+    );
+  });
+
+  await t.test("who hears nothing does not hear the player", async () => {
+    await ipc(tom, "voice:set-deafened", true);
+    await until("silence", () => inPlayer(tom, "now.isMuted"));
+  });
+
+  await t.test("it ends for all", async () => {
+    await press(ana, "End it for everybody");
+    for (const page of people)
+      await until("the end", () =>
+        page.evaluate(() => !document.querySelector(".stage")),
+      );
+    await shows(tom, ".notices", "Ana has stopped watching the video");
+  });
+});

@@ -1,0 +1,137 @@
+import { Search, Users, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { request } from '../../backend/backend';
+import { Failure } from '../../components/Failure';
+import { Switch } from '../../components/Setting';
+import { useWork } from '../../components/useWork';
+import { closeDialog, dialogs, openDialog, run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { t } from '../../texts';
+import type { FoundVideo } from './channels';
+import { watchPlayer } from './player';
+import { choose, join, leave, letGuestsControl, mayControl, playerOf, together, videoIn } from './together';
+
+// The video that people in the channel watch together: a line, and the player for who has joined them.
+export function TogetherPart({ server }: { server: Server }) {
+  const now = useStore(together).find((each) => each.server === server);
+  if (!now) return null;
+  const { leader, video, hasJoined, guestsMay } = now;
+  return (
+    <section className={hasJoined ? 'stage open' : 'stage'} aria-label={t('together.title')}>
+      {hasJoined && <Player key={video} server={server} video={video} />}
+      <ul>
+        <li>
+          <Users size={15} aria-hidden />
+          <span>{leader ? t('together.leads', { name: leader.name }) : t('together.youLead')}</span>
+          {!hasJoined && (
+            <button className="kq-btn" onClick={() => run(join(server))}>
+              {t('together.join')}
+            </button>
+          )}
+          {hasJoined && mayControl(now) && (
+            <button className="kq-btn" onClick={() => askForVideo(server)}>
+              {t('together.other')}
+            </button>
+          )}
+          {!leader && (
+            <Switch
+              title={t('together.guestsMay')}
+              isOn={guestsMay}
+              onChange={(on) => letGuestsControl(server, on)}
+            />
+          )}
+          {hasJoined && (
+            <button
+              className="icon-btn"
+              title={t(leader ? 'media.leave' : 'together.end')}
+              aria-label={t(leader ? 'media.leave' : 'together.end')}
+              onClick={() => leave(server)}
+            >
+              <X size={15} />
+            </button>
+          )}
+        </li>
+      </ul>
+    </section>
+  );
+}
+
+function Player({ server, video }: { server: Server; video: string }) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  useEffect(() => watchPlayer(server, frame.current!), [server]);
+  return (
+    <iframe
+      ref={frame}
+      className="together-player"
+      src={playerOf(video)}
+      title={t('together.title')}
+      allow="autoplay; encrypted-media; fullscreen"
+      allowFullScreen
+    />
+  );
+}
+
+export function askForVideo(server: Server): void {
+  const content = <PickVideo server={server} done={() => closeThis()} />;
+  const closeThis = () => {
+    const dialog = dialogs.get().find((each) => each.content === content);
+    if (dialog) closeDialog(dialog);
+  };
+  openDialog({ title: t('together.title'), content, buttons: [{ label: t('common.cancel') }] });
+}
+
+function PickVideo({ server, done }: { server: Server; done: () => void }) {
+  const [words, setWords] = useState('');
+  const [found, setFound] = useState<FoundVideo[] | null>(null);
+  const { busy, error, work } = useWork();
+  const begin = async (video: string) => {
+    if (await work(() => choose(server, video))) done();
+  };
+  // Whoever has the address of a video need not search.
+  const search = () => {
+    const video = words.includes('/') ? videoIn(words) : '';
+    if (video) return begin(video);
+    return work(async () => setFound(await request('media:watch-together-search', { query: words })));
+  };
+  return (
+    <div className="pick-video">
+      <div className="pick-video-search">
+        <input
+          type="search"
+          autoFocus
+          aria-label={t('together.search')}
+          placeholder={t('together.search')}
+          value={words}
+          onChange={({ target }) => setWords(target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter') return;
+            event.preventDefault(); // the dialog around it would close
+            void search();
+          }}
+        />
+        <button
+          type="button"
+          className="kq-btn"
+          disabled={busy || !words.trim()}
+          aria-label={t('table.search')}
+          onClick={() => void search()}
+        >
+          <Search size={15} />
+        </button>
+      </div>
+      <Failure text={error} />
+      {found?.length === 0 && <p className="hint">{t('together.nothing')}</p>}
+      <ul aria-busy={busy}>
+        {found?.map(({ videoId, title, channel, duration, views, published }) => (
+          <li key={videoId}>
+            <button type="button" disabled={busy} onClick={() => void begin(videoId)}>
+              <strong>{title}</strong>
+              <span>{[channel, duration, views, published].filter(Boolean).join(' · ')}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,114 @@
+import type { Server } from '../../stores/servers';
+import { voice } from '../../stores/voice';
+import { mayControl, moveTo, timeNow, together, togetherOn } from './together';
+
+// What the outside player says of itself, now and then and in parts.
+interface Info {
+  currentTime?: number;
+  playerState?: number;
+}
+const playing = 1;
+const paused = 2;
+const atEnd = 0;
+
+function read(message: string): Info | number | null | undefined {
+  try {
+    return (JSON.parse(message) as { info?: Info | number } | null)?.info;
+  } catch {
+    return null;
+  }
+}
+
+const patience = 1500; // ms until the player has done what it was told
+const farOff = 1.5; // s; less is made good by its speed, which nobody notices
+const askEvery = 500; // ms until it answers
+
+// Keeps the outside player where the leader's is. Whatever the user does in it, he does for all where he may, and for
+// nobody where he may not.
+export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => void {
+  const origin = new URL(frame.src).origin;
+  let last: { isPlaying: boolean; time: number; at: number } | null = null;
+  let state = -1;
+  let rate = 1;
+  let orderedAt = -patience;
+  let known = togetherOn(server)?.position;
+
+  // What this player tells the others is no news for itself.
+  const move = (isPlaying: boolean, time: number, isNews: boolean) => {
+    known = undefined;
+    moveTo(server, isPlaying, time, isNews);
+    known = togetherOn(server)?.position;
+  };
+
+  const say = (message: object) => frame.contentWindow?.postMessage(JSON.stringify(message), origin);
+  const order = (func: string, ...args: unknown[]) => say({ event: 'command', func, args });
+  const setRate = (wanted: number) => {
+    if (wanted !== rate) order('setPlaybackRate', (rate = wanted));
+  };
+  const followDeafen = () => order(voice.get()?.deafened ? 'mute' : 'unMute');
+
+  // Puts the player where the others are.
+  const catchUp = () => {
+    const now = togetherOn(server);
+    if (!now || !last) return;
+    const { position } = now;
+    const isOff = Math.abs(timeNow(last) - timeNow(position)) > (position.isPlaying ? farOff : 0.1);
+    const isOther = position.isPlaying !== last.isPlaying;
+    if (isOff) order('seekTo', timeNow(position), true);
+    if (isOther) order(position.isPlaying ? 'playVideo' : 'pauseVideo');
+    if (isOff || isOther) orderedAt = performance.now();
+  };
+
+  const look = (time: number) => {
+    const now = togetherOn(server);
+    // A follower who is a little ahead is at the end before the leader.
+    if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
+    const before = last;
+    last = { isPlaying: state === playing, time, at: performance.now() };
+    if (!before && now.leader) return catchUp();
+    if (performance.now() - orderedAt < patience) return;
+
+    const { isPlaying } = last;
+    const ahead = time - timeNow(now.position);
+    if (!now.leader) {
+      const isNews = isPlaying !== now.position.isPlaying || Math.abs(ahead) > 0.5;
+      if (isNews || Math.abs(ahead) > 0.05) move(isPlaying, time, isNews);
+      return;
+    }
+    const hasJumped = before && (time < before.time - 1 || time > timeNow(before) + 1);
+    if (isPlaying !== now.position.isPlaying || hasJumped) {
+      if (mayControl(now)) move(isPlaying, time, true);
+      else catchUp();
+    } else if (Math.abs(ahead) > farOff) catchUp();
+    else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);
+    else if (Math.abs(ahead) < 0.05) setRate(1);
+  };
+
+  const listen = ({ source, data }: MessageEvent) => {
+    if (source !== frame.contentWindow || typeof data !== 'string') return;
+    const info = read(data);
+    if (!last) followDeafen();
+    if (typeof info === 'number') state = info;
+    if (!info || typeof info !== 'object') return;
+    state = info.playerState ?? state;
+    if (typeof info.currentTime === 'number') look(info.currentTime);
+  };
+  window.addEventListener('message', listen);
+  const asking = setInterval(() => {
+    if (!last) say({ event: 'listening', id: 1, channel: 'widget' });
+  }, askEvery);
+  const stops = [
+    voice.subscribe(followDeafen),
+    together.subscribe(() => {
+      const position = togetherOn(server)?.position;
+      if (!known || position === known) return;
+      known = position;
+      catchUp();
+    }),
+  ];
+  return () => {
+    clearInterval(asking);
+    window.removeEventListener('message', listen);
+    stops.forEach((stop) => stop());
+  };
+}

@@ -1,0 +1,167 @@
+import { onEvent, quietly, request } from '../../backend/backend';
+import { showNotice } from '../../stores/dialogs';
+import { onServer, type Server, serverById } from '../../stores/servers';
+import { Store } from '../../stores/store';
+import { fillPlaceholders, t } from '../../texts';
+import type { VideoPlaces, WatchMessage } from './channels';
+
+// Where a video stands: at `time` seconds when the clock of this page showed `at`.
+export interface Position {
+  isPlaying: boolean;
+  time: number;
+  at: number;
+}
+
+// The video that people in the user's channel watch together. One of them leads.
+export interface Together {
+  server: Server;
+  channel: string | undefined;
+  leader: { id: number; uniqueId: string; name: string } | null; // null = the user himself
+  video: string;
+  hasJoined: boolean; // nothing is loaded from outside before
+  guestsMay: boolean; // pause it, go elsewhere in it and choose another one
+  position: Position;
+  heardAt: number; // when the leader was heard last
+}
+
+export const together = new Store<Together[]>([]);
+export const togetherOn = (server: Server) => together.get().find((each) => each.server === server);
+
+const reportEvery = 4000; // ms; whoever comes later hears of it that soon
+const patience = 3 * reportEvery;
+
+export const timeNow = ({ isPlaying, time, at }: Position): number =>
+  isPlaying ? time + (performance.now() - at) / 1000 : time;
+
+export const mayControl = ({ leader, guestsMay }: Together): boolean => !leader || guestsMay;
+
+// Others may write any address: only the id in it counts.
+export const videoIn = (address: string): string =>
+  /(?:^|[/=])([\w-]{11})(?![\w-])/.exec(address.trim())?.[1] ?? '';
+
+let places: VideoPlaces | null = null; // known before the user joins
+const learnPlaces = async () => void (places ??= await request('media:watch-together-places'));
+export const playerOf = (video: string): string => fillPlaceholders(places?.player ?? '', { video });
+
+const forget = (server: Server) => together.set(together.get().filter((each) => each.server !== server));
+function change(server: Server, part: Partial<Together>): void {
+  together.set(together.get().map((each) => (each.server === server ? { ...each, ...part } : each)));
+}
+
+function tell(server: Server, type: WatchMessage['type']): void {
+  const now = togetherOn(server);
+  const self = server.tree.self.get()?.meta;
+  if (!now || !self) return;
+  const { leader, video, guestsMay, position } = now;
+  const payload: WatchMessage['payload'] = {
+    videoUrl: fillPlaceholders(places?.page ?? '', { video }),
+    followingId: leader?.id ?? self.clid,
+    followingUniqueId: leader?.uniqueId ?? self.uid ?? '',
+    status: { status: position.isPlaying ? 'playing' : 'paused', time: timeNow(position) },
+    ...(!leader && { guestControl: guestsMay }),
+  };
+  quietly(request('media:watch-together-send', { ...onServer(server), type, payload }));
+}
+
+const atBegin = (): Position => ({ isPlaying: true, time: 0, at: performance.now() });
+
+function begin(server: Server, part: Partial<Together> & { video: string }): void {
+  const usual: Omit<Together, 'video'> = {
+    server,
+    channel: server.tree.self.get()?.parentId,
+    leader: null,
+    hasJoined: false,
+    guestsMay: false,
+    position: atBegin(),
+    heardAt: performance.now(),
+  };
+  together.set([...together.get().filter((each) => each.server !== server), { ...usual, ...part }]);
+}
+
+// The user leads from now on, or chooses another video where he may.
+export async function choose(server: Server, video: string): Promise<void> {
+  await learnPlaces();
+  const now = togetherOn(server);
+  if (now?.hasJoined && mayControl(now)) change(server, { video, position: atBegin() });
+  else begin(server, { video, hasJoined: true });
+  tell(server, 'control');
+}
+
+export async function join(server: Server): Promise<void> {
+  await learnPlaces();
+  change(server, { hasJoined: true });
+}
+
+export function leave(server: Server): void {
+  if (togetherOn(server)?.leader) return change(server, { hasJoined: false });
+  tell(server, 'player-closed');
+  forget(server);
+}
+
+export function letGuestsControl(server: Server, guestsMay: boolean): void {
+  change(server, { guestsMay });
+  tell(server, 'control');
+}
+
+// Where the player is. The others hear at once of what is new to them.
+export function moveTo(server: Server, isPlaying: boolean, time: number, isNews: boolean): void {
+  change(server, { position: { isPlaying, time, at: performance.now() } });
+  if (isNews) tell(server, 'control');
+}
+
+export interface Sender {
+  clientId: number;
+  clientUniqueId: string;
+  clientName: string;
+}
+
+export function hear(server: Server, { type, payload }: WatchMessage, sender: Sender): void {
+  const now = togetherOn(server);
+  const isLeader = now?.leader?.id === sender.clientId;
+  if (type === 'player-closed') return isLeader ? end(now) : undefined;
+
+  const { videoUrl = '', followingId = sender.clientId, guestControl, status } = payload;
+  const video = videoIn(videoUrl);
+  const position = status && {
+    isPlaying: status.status === 'playing',
+    time: status.time ?? (now ? timeNow(now.position) : 0),
+    at: performance.now(),
+  };
+  if (!now) {
+    if (!video || followingId !== sender.clientId) return;
+    const leader = { id: sender.clientId, uniqueId: sender.clientUniqueId, name: sender.clientName };
+    begin(server, { leader, video, guestsMay: guestControl ?? false, ...(position && { position }) });
+    return;
+  }
+  const leaderId = now.leader?.id ?? server.tree.self.get()?.meta.clid;
+  const isAllowed = now.guestsMay && type === 'control' && followingId === leaderId;
+  if (!isLeader && !isAllowed) return;
+  change(server, {
+    ...(video && { video }),
+    ...(position && { position }),
+    ...(isLeader && { guestsMay: guestControl ?? now.guestsMay, heardAt: performance.now() }),
+  });
+}
+
+// Not by the user.
+function end({ server, leader, hasJoined }: Together): void {
+  forget(server);
+  if (hasJoined && leader) showNotice(t('together.ended', { name: leader.name }));
+}
+
+export const stopTogether = forget; // with the connection
+
+export function startTogether(): void {
+  onEvent('media:on-watch-together', ({ connectionId, message, ...sender }) => {
+    const server = serverById(connectionId);
+    if (server) hear(server, message, sender);
+  });
+  setInterval(() => {
+    for (const each of together.get()) {
+      const { server, channel, leader, heardAt } = each;
+      if (server.tree.self.get()?.parentId !== channel) forget(server);
+      else if (!leader) tell(server, 'update-status');
+      else if (performance.now() - heardAt > patience) end(each);
+    }
+  }, reportEvery);
+}
