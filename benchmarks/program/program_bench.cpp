@@ -14,10 +14,44 @@ double measure(benchmark::State& state, const std::string& what) {
     return number;
 }
 
-void start_to_first_page(benchmark::State& state) {
-    for (auto _ : state) state.SetIterationTime(measure(state, "start"));
+// The last argument of a benchmark is how many plugins run.
+std::string with_plugins(benchmark::State& state, int argument = 0) {
+    return "--plugins " + std::to_string(state.range(argument)) + " ";
 }
-BENCHMARK(start_to_first_page)->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
+
+void start_to_first_page(benchmark::State& state) {
+    for (auto _ : state) state.SetIterationTime(measure(state, with_plugins(state) + "start"));
+}
+BENCHMARK(start_to_first_page)
+    ->UseManualTime()
+    ->ArgName("plugins")
+    ->Arg(0)
+    ->Arg(10)
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond);
+
+void first_page_to_plugins(benchmark::State& state) {
+    for (auto _ : state) state.SetIterationTime(measure(state, with_plugins(state) + "plugins"));
+}
+BENCHMARK(first_page_to_plugins)
+    ->UseManualTime()
+    ->ArgName("plugins")
+    ->Arg(10)
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond);
+
+void call_of_plugin(benchmark::State& state) {
+    for (auto _ : state)
+        state.SetIterationTime(measure(state, "--plugins 1 call " +
+                                                  std::string(state.range(0) ? "blocking" : "free") + " " +
+                                                  std::to_string(double(state.range(1)) / 100)));
+}
+BENCHMARK(call_of_plugin)
+    ->UseManualTime()
+    ->ArgNames({"blocking", "percent"})
+    ->ArgsProduct({{0, 1}, {50, 95}})
+    ->Iterations(1)
+    ->Unit(benchmark::kMicrosecond);
 
 void request_round_trip(benchmark::State& state) {
     double each =
@@ -28,15 +62,22 @@ BENCHMARK(request_round_trip)->UseManualTime()->Iterations(2000)->Unit(benchmark
 
 void idle_memory(benchmark::State& state) {
     for (auto _ : state)
-        state.counters["bytes"] =
-            benchmark::Counter(measure(state, "memory"), {}, benchmark::Counter::kIs1024);
+        state.counters["bytes"] = benchmark::Counter(measure(state, with_plugins(state) + "memory"), {},
+                                                     benchmark::Counter::kIs1024);
 }
-BENCHMARK(idle_memory)->Iterations(1);
+BENCHMARK(idle_memory)->ArgName("plugins")->Arg(0)->Arg(10)->Iterations(1);
 
 void processor_use(benchmark::State& state) {
     for (auto _ : state)
-        state.counters["percent"] = measure(state, "processor " + std::to_string(state.range(0)));
+        state.counters["percent"] =
+            measure(state, with_plugins(state, 1) + "processor " + std::to_string(state.range(0)));
 }
-BENCHMARK(processor_use)->ArgName("talkers")->Arg(0)->Arg(1)->Arg(50)->Iterations(1);
+BENCHMARK(processor_use)
+    ->ArgNames({"talkers", "plugins"})
+    ->Args({0, 0})
+    ->Args({1, 0})
+    ->Args({50, 0})
+    ->Args({0, 10})
+    ->Iterations(1);
 
 }  // namespace

@@ -59,13 +59,13 @@ test('a page from elsewhere can neither call the program nor hear its events', a
   });
 });
 
-// The pages of a plugin come from the scheme "tkqplugin" or from a server of its own on this computer.
+// The pages of a plugin come from a server on this computer; those of other programs may have a scheme of their own.
 test("a plugin's page gets no window with a way to the program, and could not use one", async (t) => {
   const site = await startSite(t);
   const system = systemOpener(t);
   const program = await startProgram(t, system);
   const main = await program.page('main');
-  const addresses = ['tkqplugin://demo/host.html', site.local];
+  const addresses = ['other://demo/host.html', site.local];
 
   await t.test('no page can open a window for it', async () => {
     for (const label of ['plugin-host-1', 'plugin-ui-1', 'url-preview', 'mine'])
@@ -81,7 +81,7 @@ test("a plugin's page gets no window with a way to the program, and could not us
   await t.test('it cannot take the place of one of ours', async () => {
     const go = (address) => page.evaluate((to) => void (location = to), address);
     await go(addresses[0]);
-    await until('the refusal', () => program.output.includes('] blocked tkqplugin: link'));
+    await until('the refusal', () => program.output.includes('] blocked other: link'));
     await go(addresses[1]);
     await until("the user's own browser", () => system.opened().length > 0);
     assert.deepEqual(system.opened(), [site.local]);

@@ -1,15 +1,53 @@
-// Measures the running program for its benchmarks: node measure.mjs start | requests COUNT | memory | processor TALKERS
-// Prints one number: seconds until the first page shows something, seconds for all requests, bytes when idle,
-// percent of one processor in a channel with so many talkers.
+// Measures the running program for its benchmarks, with so many small plugins that are switched on:
+//   node measure.mjs [--plugins COUNT] start | requests COUNT | memory | processor TALKERS | plugins | call HOW SHARE
+// Prints one number: seconds until the first page shows something, seconds for all requests, bytes when idle, percent
+// of one processor in a channel with so many talkers, seconds from the first page until all plugins run, seconds in
+// which this share of a plugin's calls is answered; HOW is "free" or "blocking".
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { parseArgs } from 'node:util';
 import { family, memory, processorTime } from './processes.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 
+const { values: options, positionals } = parseArgs({
+  options: { plugins: { type: 'string', default: '0' } },
+  allowPositionals: true,
+});
+const [what, ...values] = positionals;
+
+const script = `
+import fs from 'fs';
+let ctx;
+export const activate = (context) => void (ctx = context);
+export async function openUi() {
+  const times = { free: [], blocking: [] };
+  const calls = { free: () => ctx.connection.getState(), blocking: () => fs.existsSync('x') };
+  for (let i = 0; i < 300; i++)
+    for (const way in calls) {
+      const start = performance.now();
+      await calls[way]();
+      times[way].push(performance.now() - start);
+      await new Promise((done) => setTimeout(done, 1));
+    }
+  fs.writeFileSync('times.json', JSON.stringify(times));
+}`;
+const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+for (let i = 0; i < Number(options.plugins); i++) {
+  const folder = join(home, 'kq', 'plugins', `plugin${i}`);
+  mkdirSync(folder, { recursive: true });
+  const manifest = { id: `plugin${i}`, name: `Plugin ${i}`, version: '1', permissions: ['connection.read'], entry: 'main.js' };
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  writeFileSync(join(folder, 'state.json'), '{"enabled":true}');
+  writeFileSync(join(folder, 'main.js'), script);
+}
+
 const ends = [];
 const run = { after: (end) => ends.push(end) };
 const begin = Date.now();
-const program = await startProgram(run);
+const program = await startProgram(run, { home });
 const main = await program.page('main');
 const painted = await until('the first picture', () =>
   main.evaluate(() => {
@@ -19,6 +57,10 @@ const painted = await until('the first picture', () =>
 );
 
 const ofAllProcesses = (measure) => family(program.child.pid).reduce((sum, process) => sum + measure(process), 0);
+const untilAllRun = () =>
+  until('the plugins', async () =>
+    (await ipc(main, 'plugins:list')).every(({ running, starting }) => running && !starting),
+  );
 const measures = {
   start: () => (painted - begin) / 1000,
   requests: (count) =>
@@ -40,7 +82,17 @@ const measures = {
     await sleep(60_000);
     return ((ofAllProcesses(processorTime) - before) / 60) * 100;
   },
+  plugins: async () => {
+    await untilAllRun();
+    return (Date.now() - painted) / 1000;
+  },
+  call: async (way, share) => {
+    await untilAllRun();
+    await sleep(5000);
+    await ipc(main, 'plugins:open-ui', 'plugin0');
+    const times = JSON.parse(readFileSync(join(home, 'kq/plugins/plugin0/times.json'), 'utf8'))[way];
+    return times.sort((a, b) => a - b)[Math.floor(times.length * Number(share))] / 1000;
+  },
 };
-const [what, ...values] = process.argv.slice(2);
 console.log(await measures[what](...values));
 for (const end of ends) await end();

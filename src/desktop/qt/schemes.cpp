@@ -13,7 +13,7 @@ namespace kq {
 namespace {
 
 constexpr const char* page_scheme = "kq";  // of own_origin
-constexpr const char* file_schemes[] = {"kq-picture", "fnm-soundpack", "fnm-catalog-img", "tkqplugin"};
+constexpr const char* file_schemes[] = {"kq-picture", "fnm-soundpack", "fnm-catalog-img"};
 
 void reply(QWebEngineUrlRequestJob* job, const PageFile& file) {
     auto* content = new QBuffer(job);

@@ -456,7 +456,7 @@ TEST_F(WindowsTest, FilesComeFromWhoServesTheirScheme) {
     };
     EXPECT_EQ(load("fnm-soundpack://mine/hello.wav"), "fnm-soundpack://mine/hello.wav");
     EXPECT_EQ(load("fnm-soundpack://mine/gone.wav"), "gone");
-    EXPECT_EQ(load("tkqplugin://mine/page.html"), "no such file");
+    EXPECT_EQ(load("kq-picture://mine/page.html"), "no such file");
 }
 
 TEST_F(WindowsTest, LanguageFollowsThePage) {
