@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "runtime/runtime.h"
+#include "runtime/scope.h"
+#include "runtime/turns.h"
 
 namespace kq {
 
@@ -15,14 +16,18 @@ class Allowance {
         begin_anew(now);
         return ++used <= most;
     }
-    // Too much at once is all that there is of a time. One task at a time, see Turns.
-    boost::asio::awaitable<void> wait(Runtime& runtime, std::size_t amount = 1) {
+    // One after the other: the turn ends with what this gives. Once the plugin has ended nobody waits any
+    // more. Too much at once is all that there is of a time.
+    boost::asio::awaitable<std::shared_ptr<void>> wait(Runtime& runtime, const Scope& plugin,
+                                                       std::size_t amount = 1) {
+        auto turn = co_await turns.take(runtime);
         begin_anew(runtime.now());
-        if (used + std::min(amount, most) > most) {
+        if (used + std::min(amount, most) > most && !plugin.has_ended()) {
             co_await runtime.sleep_until(end);
             begin_anew(end);
         }
         used += amount;
+        co_return turn;
     }
 
   private:
@@ -31,6 +36,7 @@ class Allowance {
         used = 0;
         end = now + time;
     }
+    Turns turns{1};
     std::size_t most, used = 0;
     Clock::duration time;
     Time end{};

@@ -2,33 +2,17 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "features/plugins/allowance.h"
 #include "protocol/password.h"
-#include "runtime/turns.h"
 #include "session/node_ids.h"
 
 namespace kq {
 namespace {
 
 // Servers throw out who asks too much of them, and that would be the user.
-constexpr int most_changes = 10;
-constexpr seconds time_of_changes{10};
-
 struct ServerChanges {
-    Turns turn{1};
-    int count = 0;
-    Time end{};
+    Allowance allowance{10, seconds(10)};
 };
-
-boost::asio::awaitable<std::shared_ptr<void>> take_turn(Runtime& runtime, ServerChanges& changes) {
-    auto turn = co_await changes.turn.take(runtime);
-    if (changes.count >= most_changes) co_await runtime.sleep_until(changes.end);
-    if (runtime.now() >= changes.end) {
-        changes.count = 0;
-        changes.end = runtime.now() + time_of_changes;
-    }
-    ++changes.count;
-    co_return turn;
-}
 
 std::string plain(std::string_view text) {
     return lower(trim(text));
@@ -145,7 +129,8 @@ void serve_connection_calls(Plugins& plugins, TabRegistry& tabs) {
         });
     for (std::string op : {"connection.move", "connection.nickname"})
         plugins.serve(op, [&tabs, op](PluginCall call) -> Task<Json> {
-            auto turn = co_await take_turn(tabs.runtime, call.plugin->of<ServerChanges>());
+            auto turn =
+                co_await call.plugin->of<ServerChanges>().allowance.wait(tabs.runtime, call.plugin->scope);
             if (call.plugin->scope.has_ended()) co_return fail("Plugin not running");
             co_return co_await call_connection(tabs, op, std::move(call.arguments));
         });

@@ -62,7 +62,7 @@ void watch_later(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin
     auto& runtime = plugins.needs.runtime;
     runtime.spawn([&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
         co_await runtime.sleep_for(pause);
-        co_await own.changes.wait(runtime);
+        co_await own.changes.wait(runtime, plugin->scope);
         own.is_due = false;
 
         // Others may have the same keys: each has a name of its own.

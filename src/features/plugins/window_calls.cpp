@@ -5,7 +5,6 @@
 #include "base/web_address.h"
 #include "features/plugins/allowance.h"
 #include "features/plugins/user_calls.h"
-#include "runtime/turns.h"
 
 namespace kq {
 namespace {
@@ -25,7 +24,6 @@ struct OwnWindow {
 };
 struct OwnWindows {
     std::map<Number, OwnWindow> open;
-    Turns turn{1};
     Allowance work{most_work, seconds(1)};
 };
 
@@ -103,15 +101,6 @@ WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin
             .resizable = resizable};
 }
 
-// Waits until the plugin may ask for so much more.
-boost::asio::awaitable<std::shared_ptr<void>> take_turn(Runtime& runtime, RunningPlugin& plugin,
-                                                        std::size_t work) {
-    auto& own = plugin.of<OwnWindows>();
-    auto turn = co_await own.turn.take(runtime);
-    if (!plugin.scope.has_ended()) co_await own.work.wait(runtime, work);
-    co_return turn;
-}
-
 Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto number = integer_at(call.arguments, "winId");
     if (number.value_or(-1) < 0) co_return fail("winId fehlt");
@@ -119,10 +108,11 @@ Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto address = url.size() <= longest_address ? local_page_address(url) : std::nullopt;
     if (!address) co_return fail("Plugin-Fenster: nur lokale Seiten (http://127.0.0.1:…) werden unterstützt");
     auto& plugin = *call.plugin;
-    auto turn = co_await take_turn(calls->plugins.needs.runtime, plugin, work_of_window);
+    auto& own = plugin.of<OwnWindows>();
+    auto turn = co_await own.work.wait(calls->plugins.needs.runtime, plugin.scope, work_of_window);
     if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
 
-    auto& open = plugin.of<OwnWindows>().open;
+    auto& open = own.open;
     if (auto found = open.find(Number(*number)); found != open.end()) {
         calls->desktop.change_window(found->second.label, {.address = *address});
         co_return Json();
@@ -183,14 +173,14 @@ Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto& arguments = call.arguments;
     const Number number = Number(std::max<std::int64_t>(0, integer_at(arguments, "winId").value_or(0)));
     auto& runtime = calls->plugins.needs.runtime;
-    auto& open = call.plugin->of<OwnWindows>().open;
+    auto& own = call.plugin->of<OwnWindows>();
     auto script = text_at(arguments, "code");
     if (script.size() > longest_script) co_return fail("Das Skript ist zu lang");
     const auto action = text_at(arguments, "action");
     auto work = action == "focus" ? work_of_window : 1 + script.size() / script_for_work;
-    auto turn = co_await take_turn(runtime, *call.plugin, work);
-    auto found = open.find(number);
-    if (found == open.end()) co_return Json();
+    auto turn = co_await own.work.wait(runtime, call.plugin->scope, work);
+    auto found = own.open.find(number);
+    if (found == own.open.end()) co_return Json();
 
     const std::string label = found->second.label;
     if (auto change = change_of(action, arguments))
