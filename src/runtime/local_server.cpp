@@ -1,6 +1,7 @@
 #include "runtime/local_server.h"
 
 #include <atomic>
+#include <list>
 
 #include "base/log.h"
 
@@ -19,15 +20,20 @@ struct Service {
     LocalServer::Answer answer;
     LocalServer::Door door;
     int connections = 0;
+    // Those that have not said what they want, or have their answer, the oldest first. Any user of this
+    // computer can hold some: they go when there are too many.
+    std::list<TcpStream*> idle;
 };
 
 // What one connection takes of the bounds.
 struct Share {
-    explicit Share(std::shared_ptr<Service> service_) : service(std::move(service_)) {
+    Share(std::shared_ptr<Service> service_, TcpStream& stream)
+        : service(std::move(service_)), stream(stream) {
         ++service->connections;
     }
     Share(const Share&) = delete;
     ~Share() {
+        set_idle(false);
         --service->connections;
         held_bytes -= body;
     }
@@ -36,7 +42,12 @@ struct Share {
         body = size;
         return body <= small_body || held_bytes <= all_bodies;
     }
+    void set_idle(bool idle) {
+        service->idle.remove(&stream);
+        if (idle) service->idle.push_back(&stream);
+    }
     std::shared_ptr<Service> service;
+    TcpStream& stream;
     std::uint64_t body = 0;
 };
 
@@ -50,6 +61,7 @@ boost::asio::awaitable<int> read_request(TcpStream& stream, LocalRequestReader& 
         if (!bytes) co_return bytes.error() == tcp_timeout ? 408 : 400;
         if (bytes->empty()) co_return 400;
         if (int status = reader.take(*bytes)) co_return status;
+        if (!body && reader.has_head()) share.set_idle(false);
         if (!body && reader.has_head() && !reader.is_complete() && door && !door(reader.request)) {
             reader.request.body.clear();
             co_return 0;
@@ -68,11 +80,16 @@ Task<> finish(TcpStream& stream) {
 }
 
 Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
-    Share share(service);
+    Share share(service, stream);
     LocalAnswer answer;
-    if (service->connections > most_connections) {
+    if (service->connections > most_connections && service->idle.empty()) {
         answer.status = 503;
     } else {
+        if (service->connections > most_connections) {
+            service->idle.front()->close();
+            service->idle.pop_front();
+        }
+        share.set_idle(true);
         LocalRequestReader reader(largest_body);
         answer.status = co_await read_request(stream, reader, share);
         if (!answer.status) {
@@ -94,7 +111,9 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
     }
     auto bytes = local_answer_bytes(answer.status, answer.headers, answer.body);
     // A player in a page reads on when it needs more, so there is no time limit.
-    if (co_await stream.write(bytes, Time::max())) (void)co_await finish(stream);
+    if (!co_await stream.write(bytes, Time::max())) co_return Result<>();
+    share.set_idle(true);
+    (void)co_await finish(stream);
     co_return Result<>();
 }
 

@@ -83,6 +83,11 @@ void TcpStream::finish_writing() {
     state->socket.shutdown(tcp::socket::shutdown_send, ignored);
 }
 
+void TcpStream::close() {
+    ErrorCode ignored;
+    state->socket.close(ignored);
+}
+
 int TcpStream::release() && {
     ErrorCode error;
     int socket = state->socket.release(error);

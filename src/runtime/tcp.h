@@ -28,6 +28,7 @@ class TcpStream {
     Task<std::string> read(std::size_t at_most, Time until);
     Task<> write(std::string_view bytes, Time until);  // all of them; the caller keeps them meanwhile
     void finish_writing();                             // the other side sees the end; reading goes on
+    void close();                                      // whoever reads or writes fails
     int release() &&;                                  // the socket itself, for a BlockingTcp
 
     TcpStream(TcpStream&&) noexcept = default;
