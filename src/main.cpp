@@ -29,6 +29,7 @@
 #include "platform/audio.h"
 #include "platform/capture.h"
 #include "platform/keyboard.h"
+#include "platform/secrets.h"
 
 extern "C" const kq::PackedFile kq_packed_files[], kq_packed_files_end[];  // see cmake/Frontend.cmake
 
@@ -100,6 +101,7 @@ int main(int argc, char** argv) {
     auto audio = make_audio_system();
     auto keyboard = make_keyboard();
     auto screens = make_capture_system();
+    auto secrets = make_secret_store();
 
     Program program{.runtime = runtime,
                     .events = events,
@@ -112,6 +114,7 @@ int main(int argc, char** argv) {
                     .audio = *audio,
                     .keyboard = *keyboard,
                     .screens = *screens,
+                    .secrets = *secrets,
                     .data = data,
                     .folder = QCoreApplication::applicationDirPath().toStdString(),
                     .http = std::ref(http),

@@ -192,8 +192,10 @@ Task<> Connection::connect() {
     tab->session.found_at = address;
     forum_identity = options.with_forum_identity ? co_await connections.forum_identity() : ForumIdentity();
     if (has_left) co_return fail("Getrennt");
-    if (options.with_forum_identity && forum_identity.data.empty())
+    if (options.with_forum_identity && forum_identity.data.empty()) {
         log_info("forum identity requested but no usable forum login: connecting with the normal identity");
+        log_event(*tab, translated_words("log.forumAccountHidden"), "warn");
+    }
     wire = CO_TRY(LiveWire::open(connections, tab, address, options.identity, server_key));
     while (!wire->is_open() && !wire->end()) co_await wire->wait_for_news();
     if (wire->end()) co_return std::unexpected(*wire->end());

@@ -21,6 +21,7 @@ struct DesktopCallbacks;
 class Events;
 class Keyboard;
 class Router;
+class SecretStore;
 struct TabRegistry;
 struct Windows;
 
@@ -38,6 +39,7 @@ struct Program {
     AudioSystem& audio;
     Keyboard& keyboard;
     CaptureSystem& screens;
+    SecretStore& secrets;
 
     fs::path data;    // the folder of the user's files
     fs::path folder;  // the one that the program lies in

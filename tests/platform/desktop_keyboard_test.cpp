@@ -1,16 +1,13 @@
 #include <gmock/gmock.h>
-#include <signal.h>
-#include <sys/wait.h>
 #include <systemd/sd-bus.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <condition_variable>
-#include <fstream>
 #include <mutex>
 #include <thread>
 
 #include "platform/keyboard.h"
+#include "platform/own_bus.h"
 
 namespace kq {
 namespace {
@@ -153,50 +150,13 @@ class FakePortal {
     std::thread thread;
 };
 
-// Starts nothing by itself, whatever is installed.
-constexpr const char* bus_policy =
-    R"(<policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)";
-
 // On a bus of its own.
 struct DesktopKeyboardTest : testing::Test {
-    pid_t daemon = 0;
+    OwnBus bus;
     std::mutex lock;
     std::condition_variable arrived;
     std::optional<DesktopShortcuts> last;
     int reports = 0;
-
-    const std::string place = testing::TempDir() + "kq-bus-" + std::to_string(::getpid());
-
-    void SetUp() override { start_bus(); }
-    void start_bus() {
-        auto settings = place + ".conf";
-        std::ofstream(settings) << "<busconfig><type>session</type><listen>unix:path=" << place << "</listen>"
-                                << bus_policy;
-        int ends[2];
-        ASSERT_EQ(::pipe(ends), 0);
-        daemon = ::fork();
-        if (daemon == 0) {
-            auto config = "--config-file=" + settings, print = "--print-address=" + std::to_string(ends[1]);
-            ::execlp("dbus-daemon", "dbus-daemon", config.c_str(), "--nofork", print.c_str(), nullptr);
-            ::_exit(127);
-        }
-        ::close(ends[1]);
-        std::string address;
-        for (char c; ::read(ends[0], &c, 1) == 1 && c != '\n';) address += c;
-        ::close(ends[0]);
-        std::remove(settings.c_str());
-        ASSERT_NE(address, "") << "dbus-daemon does not start";
-        ::setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
-    }
-    void stop_bus() {
-        ::kill(daemon, SIGTERM);
-        ::waitpid(daemon, nullptr, 0);
-        std::remove(place.c_str());
-    }
-    void TearDown() override {
-        stop_bus();
-        ::unsetenv("DBUS_SESSION_BUS_ADDRESS");
-    }
 
     void watch(Keyboard& keyboard, std::vector<Shortcut> shortcuts) {
         keyboard.watch_shortcuts(std::move(shortcuts), [this](std::optional<DesktopShortcuts> now) {
@@ -249,10 +209,10 @@ TEST_F(DesktopKeyboardTest, FindsTheDesktopAgainWhenItsBusIsStartedAnew) {
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("talk"); }));
     portal->tell("Activated", "talk");
     EXPECT_TRUE(becomes([](auto& now) { return now && now->pressed.contains("talk"); }));
-    stop_bus();
+    bus.stop();
     EXPECT_TRUE(becomes([](auto& now) { return !now; }));
     portal.reset();
-    start_bus();
+    bus.start();
     portal = std::make_unique<FakePortal>(true);
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("talk"); }));
     EXPECT_THAT(last->pressed, IsEmpty());

@@ -117,6 +117,12 @@ Refusal TestServer::log_in(Peer& peer, const PropertyMap& params) {
     }
     client.properties["client_version"] = text_of(params, "client_version");
     client.properties["client_platform"] = text_of(params, "client_platform");
+    // It believes everybody who he is on the forum.
+    auto account = parse_json(text_of(params, "client_forum_data")).value_or(Json());
+    if (auto number = integer_at(account, "user_id")) {
+        client.properties["client_ostforo_id"] = std::to_string(*number);
+        client.properties["client_ostforo_name"] = text_at(account, "user_name");
+    }
     peer.client = id;
     speakers[id] = &peer;
 

@@ -11,6 +11,7 @@
 #include "ipc/router.h"
 #include "platform/fake_audio.h"
 #include "platform/fake_keyboard.h"
+#include "platform/fake_secrets.h"
 #include "platform/made_up_screen.h"
 #include "session/tabs.h"
 #include "support/temporary_folder.h"
@@ -33,6 +34,7 @@ struct TestProgram {
     FakeAudio audio;
     FakeKeyboard keyboard;
     MadeUpScreen screen;
+    FakeSecrets secrets;
     Program program{.runtime = runtime,
                     .events = events,
                     .router = router,
@@ -44,6 +46,7 @@ struct TestProgram {
                     .audio = audio,
                     .keyboard = keyboard,
                     .screens = screen,
+                    .secrets = secrets,
                     .data = folder.path,
                     .folder = folder.path / "program",
                     .http = [](auto) -> Task<HttpAnswer> { co_return fail("no network"); }};

@@ -7,6 +7,7 @@ import type { UpdateStatus } from '../src/features/updates/channels';
 import type { Answers, PlayedBackend } from './played';
 import { playBots } from './playedBots';
 import { playFiles } from './playedFiles';
+import { playForum } from './playedForum';
 import { playMedia } from './playedMedia';
 import { playPlugins } from './playedPlugins';
 import { playAdministration } from './administration';
@@ -72,6 +73,7 @@ export function playBackend({
   const answers: Answers = {
     ...playPermissions(isEmpty ? 0 : groups, emit),
     ...playFiles(emit),
+    ...playForum(isEmpty, emit),
     ...playBots(isEmpty),
     ...playPlugins(isEmpty, emit),
     ...playMedia(),

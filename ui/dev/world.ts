@@ -202,6 +202,7 @@ export function userInfo(tree: ServerNode[], id: string, isAsked = false): UserI
     country: 'DE',
     version: isAsked ? '4.3.4 [Build: 1766000000]' : 'Unbekannt',
     onlineSince: 'Unbekannt',
+    ...(clid === 2 && { forumAccount: 'Leuchtturmwärter (Premium)' }),
     badges: clid === 2 ? [{ id: 3, name: 'Leuchtturm 2025', imageUrl: '' }] : [],
     serverGroups: clid === 2 ? ['Server Admin', 'Turnierleitung', 'Donnerstagsrunde'] : ['Gast'],
     channelGroup: clid === 2 ? 'Channel Admin' : 'Unbekannt',

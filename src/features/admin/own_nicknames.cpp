@@ -9,10 +9,10 @@ namespace kq {
 namespace {
 
 Task<Json> call(const OwnNicknames& own, Json question) {
-    auto account = co_await own.account.read();
-    if (!account || account->key.empty()) co_return fail("failure.nicknameLogin");
+    auto key = CO_TRY(co_await own.account.key());
+    if (key.empty()) co_return fail("failure.nicknameLogin");
     auto url = CO_TRY(service_url(own.service, "/api/server-nickname.php"));
-    auto request = CO_TRY(question_with_key(url, account->key, question));
+    auto request = CO_TRY(question_with_key(url, key, question));
     request.timeout = seconds(8);
     auto name = make_error("failure.nicknameService");
     auto answer = CO_TRY(co_await ask_service(own.http, std::move(request), name));

@@ -7,6 +7,8 @@
 namespace kq {
 namespace {
 
+constexpr const char* hidden_key = "keptKey";
+
 const Json& part(const Json& file, std::string_view name) {
     static const Json nothing;
     auto found = member(file, name);
@@ -27,16 +29,26 @@ std::string login_key_in(const Json& file) {
 }
 
 void set_login_key(Json& file, const std::string& key) {
-    for (auto name : {"token", "authKey"}) file.erase(name);
+    for (auto name : {"token", "authKey", hidden_key}) file.erase(name);
     auto& raw = file["raw"];
     if (!raw.is_object()) raw = Json::object();
     for (auto name : {"auth-key", "auth_key", "key"}) raw[name] = key;
 }
 
+void hide_login_key(Json& file, const std::string& name) {
+    set_login_key(file, "");
+    file["forumData"] = read_forum_account(file)->data;
+    file["raw"].erase("raw");  // may hold the whole answer once more
+    file[hidden_key] = name;
+}
+
+std::string hidden_login_key(const Json& file) {
+    return text_at(file, hidden_key);
+}
+
 std::optional<ForumAccount> read_forum_account(Json file) {
     if (!file.is_object()) return {};
-    ForumAccount account{
-        .key = login_key_in(file), .data = text_at(file, "forumData"), .proof = text_at(file, "forumProof")};
+    ForumAccount account{.data = text_at(file, "forumData"), .proof = text_at(file, "forumProof")};
     if (!trim(account.data).starts_with('{'))
         account.data = unpack_signed_data(text_at(part(file, "raw"), "raw"));
     account.facts = parse_json(account.data).value_or(Json());

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "base/log.h"
+#include "base/text.h"
 
 namespace kq {
 namespace {
@@ -46,9 +47,26 @@ boost::asio::awaitable<std::optional<ForumAccount>> AccountFile::read() {
 
 Task<> AccountFile::store(Json file) {
     auto written = co_await runtime.on_pool(
-        [folder = data_dir, file = std::move(file)] { return write_json_file(folder, file_name, file); });
+        [this, old = account ? hidden_login_key(account->file) : "", file = std::move(file)]() mutable {
+            if (auto key = login_key_in(file); !key.empty())
+                if (auto name = random_hex(32); secrets.keep(name, key)) hide_login_key(file, name);
+            auto done = write_json_file(data_dir, file_name, file);
+            if (auto unused = done ? old : hidden_login_key(file); !unused.empty()) secrets.forget(unused);
+            return done;
+        });
     co_await refresh();
     co_return written;
+}
+
+Task<std::string> AccountFile::key() {
+    auto now = co_await read();
+    if (!now) co_return "";
+    auto key = login_key_in(now->file), name = hidden_login_key(now->file);
+    if (!key.empty() || name.empty()) co_return key;
+    auto found = co_await runtime.on_pool([this, name] { return secrets.find(name); });
+    if (found) co_return *found;
+    log_warning("[forum] the key of the login is out of reach: " + found.error().text);
+    co_return fail("failure.forumKeyLocked");
 }
 
 Task<> AccountFile::write(Json file) {

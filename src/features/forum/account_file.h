@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "features/forum/account.h"
+#include "platform/secrets.h"
 #include "runtime/changes.h"
 #include "runtime/turns.h"
 
@@ -11,11 +12,14 @@ namespace kq {
 // fresh one. Runtime thread only.
 class AccountFile {
   public:
-    AccountFile(Runtime& runtime, fs::path data_dir) : runtime(runtime), data_dir(std::move(data_dir)) {}
+    AccountFile(Runtime& runtime, fs::path data_dir, SecretStore& secrets)
+        : runtime(runtime), data_dir(std::move(data_dir)), secrets(secrets) {}
 
     // none when nobody is logged in.
     boost::asio::awaitable<std::optional<ForumAccount>> read();
     const std::optional<ForumAccount>& last() const { return account; }  // as it was then
+    // Of his login; "" when there is none. The desktop keeps it where it can.
+    Task<std::string> key();
     Task<> write(Json file);  // null = nobody is logged in any more
     // The same, unless somebody has logged in or out since `old` was read.
     Task<> replace(ForumAccount old, Json file);
@@ -38,6 +42,7 @@ class AccountFile {
 
     Runtime& runtime;
     const fs::path data_dir;
+    SecretStore& secrets;
     Turns turns{1};  // nobody reads while another one writes
     std::optional<Stamp> stamp;
     std::optional<ForumAccount> account;

@@ -84,6 +84,10 @@ boost::asio::awaitable<std::string> Forum::device_id() {
     co_return text_at(*settings, "hwid");
 }
 
+Json Forum::service() const {
+    return {{"address", address}, {"canProve", !keys.empty()}};
+}
+
 bool Forum::has_signed(const std::string& data, const std::string& proof) const {
     return is_signed_by(keys, data, proof);
 }
@@ -101,7 +105,8 @@ boost::asio::awaitable<ForumIdentity> Forum::identity() {
     co_return renewed.value_or(ForumIdentity());
 }
 
-Task<Renewal> Forum::ask_for_renewal(std::string key) {
+Task<Renewal> Forum::ask_for_renewal() {
+    auto key = CO_TRY(co_await account.key());
     if (key.empty()) co_return fail("no key is stored");
     auto url = CO_TRY(service_url(address, "/?web-api/v1/renew&" + form({{"auth_key", key}})));
     if (auto device = co_await device_id(); !device.empty())
@@ -111,12 +116,14 @@ Task<Renewal> Forum::ask_for_renewal(std::string key) {
         make_error("failure.forumService")));
     if (answer.status < 200 || answer.status > 299)
         co_return fail("Forum renew failed" + answer.status_text());
-    co_return read_renewal(answer.body, keys);
+    auto renewal = CO_TRY(read_renewal(answer.body, keys));
+    if (auto* fresh = std::get_if<RenewedData>(&renewal); fresh && fresh->key.empty()) fresh->key = key;
+    co_return renewal;
 }
 
 Task<ForumIdentity> Forum::renew(ForumAccount old, bool is_usable) {
     auto as_before = is_usable ? ForumIdentity{old.data, old.proof} : ForumIdentity();
-    auto renewal = co_await ask_for_renewal(old.key);
+    auto renewal = co_await ask_for_renewal();
     if (!renewal) {
         log_warning("[forum] renew failed: " + renewal.error().text);
         co_return as_before;
@@ -125,7 +132,7 @@ Task<ForumIdentity> Forum::renew(ForumAccount old, bool is_usable) {
         Json file = old.file;
         file["forumData"] = fresh->data;
         file["forumProof"] = fresh->proof;
-        set_login_key(file, fresh->key.empty() ? old.key : fresh->key);
+        set_login_key(file, fresh->key);
         if (auto kept = co_await account.replace(old, std::move(file)); !kept)
             log_warning("[forum] the renewed identity is not stored: " + kept.error().text);
         log_info("[forum] identity renewed");
@@ -200,11 +207,12 @@ Task<Json> Forum::choose_badges(std::vector<std::int64_t> ids) {
 Task<Json> Forum::ask_for_badges(Json question) {
     auto turn = co_await asking.take(runtime);
     auto now = co_await read();
-    if (!now || now->key.empty()) co_return fail("failure.badgeLogin");
+    auto key = CO_TRY(co_await account.key());
+    if (!now || key.empty()) co_return fail("failure.badgeLogin");
     if (auto ids = member(question, "badge_ids")) question["badge_ids"] = possible_choice(*known, *ids);
-    question["auth_key"] = now->key;
+    question["auth_key"] = key;
     auto url = CO_TRY(service_url(address, "/api/badges.php"));
-    auto request = CO_TRY(question_with_key(std::move(url), now->key, question));
+    auto request = CO_TRY(question_with_key(std::move(url), key, question));
     request.timeout = seconds(10);
     auto name = make_error("failure.badgeService");
     auto answer = CO_TRY(co_await ask_service(http, std::move(request), name));

@@ -19,6 +19,7 @@ class Forum {
     Task<Json> log_in(std::string name, std::string password);
     // For a server. What has aged is renewed; empty when a server would not take it.
     boost::asio::awaitable<ForumIdentity> identity();
+    Json service() const;  // for our pages
     // Whether the forum has signed this.
     bool has_signed(const std::string& data, const std::string& proof) const;
 
@@ -39,7 +40,7 @@ class Forum {
     boost::asio::awaitable<std::optional<ForumAccount>> read();
     Task<Json> ask_for_badges(Json question);
     boost::asio::awaitable<std::string> device_id();
-    Task<Renewal> ask_for_renewal(std::string key);
+    Task<Renewal> ask_for_renewal();
     Task<ForumIdentity> renew(ForumAccount old, bool is_usable);
     void take_account();
     void set_badges(std::optional<Badges> badges);

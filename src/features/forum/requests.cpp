@@ -18,7 +18,7 @@ Result<std::vector<std::int64_t>> badges_in(const IpcRequest& request) {
 }  // namespace
 
 void add_forum(Program& program) {
-    auto& account = program.keep<AccountFile>(program.runtime, program.data);
+    auto& account = program.keep<AccountFile>(program.runtime, program.data, program.secrets);
     auto& forum = program.keep<Forum>(account, program.tabs, program.http, program.services);
     program.runtime.spawn([&account, &runtime = program.runtime]() -> Task<> {
         for (;;) {
@@ -31,6 +31,7 @@ void add_forum(Program& program) {
         [&forum](std::shared_ptr<Tab> tab) { forum.show_badges(std::move(tab)); });
 
     Router& router = program.router;
+    router.add("forum:get-service", [&forum](IpcRequest&) -> Task<Json> { co_return forum.service(); });
     router.add("forum:login", [&forum](IpcRequest& request) {
         return forum.log_in(request.text("username"), request.text("password"));
     });

@@ -91,8 +91,8 @@ class RememberedRequests {
         auto found = requests.find(tab_id);
         if (found == requests.end()) return nullptr;
         Json favourite = Json::object();
-        for (const char* name :
-             {"address", "nickname", "password", "defaultChannel", "channelPassword", "identityId"})
+        for (const char* name : {"address", "nickname", "password", "defaultChannel", "channelPassword",
+                                 "identityId", "useForumIdentity"})
             if (const Json* value = member(found->second.payload, name)) favourite[name] = *value;
         return favourite;
     }

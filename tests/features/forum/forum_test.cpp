@@ -74,7 +74,7 @@ TEST(ForumAccount, IsReadFromWhateverTheForumHasAnswered) {
     EXPECT_FALSE(read_forum_account(nullptr));
     EXPECT_FALSE(read_forum_account(Json::array()));
     auto empty = *read_forum_account(Json::object());
-    EXPECT_EQ(empty.key + empty.data + empty.name(), "");
+    EXPECT_EQ(login_key_in(empty.file) + empty.data + empty.name(), "");
     EXPECT_EQ(empty.id(), 0);
 
     auto packed = base64(R"({"user_id": "42", "user_name": "Ann", "user_groups": ["3", 5],
@@ -84,7 +84,7 @@ TEST(ForumAccount, IsReadFromWhateverTheForumHasAnswered) {
     auto account = *read_forum_account({{"forumData", "[]"},
                                         {"identity", {{"username", "ann"}, {"userId", 7}}},
                                         {"raw", {{"auth-key", "  "}, {"key", " abc "}, {"raw", packed}}}});
-    EXPECT_EQ(account.key, "abc");
+    EXPECT_EQ(login_key_in(account.file), "abc");
     EXPECT_EQ(forum_user(account, Json::array()), (Json{{"username", "Ann"},
                                                         {"userId", 42},
                                                         {"verified", true},
@@ -245,6 +245,31 @@ TEST_F(ForumTest, WhoLogsInShowsHisBadgesOnAllServers) {
     EXPECT_EQ(ask("forum:sync-badges"), fail("Forum-Login erforderlich für Abzeichen"));
 }
 
+TEST_F(ForumTest, TheDesktopKeepsTheKeyWhereItCan) {
+    start();
+    auto file = [&] { return *read_file(folder.path / "forum.json"); };
+    const auto copy = base64(R"({"key": "secret"})");
+    web = [&](auto&) {
+        return HttpAnswer{.status = 200,
+                          .body = json_text({{"data", "{}"}, {"auth-key", "secret"}, {"raw", copy}})};
+    };
+    for (bool is_locked : {false, true}) {
+        secrets.is_locked = is_locked;
+        ASSERT_TRUE(ask("forum:login", {{"username", "ann"}, {"password", "x"}}));
+        EXPECT_EQ(file().contains("secret"), is_locked);
+        EXPECT_EQ(file().contains(copy), is_locked);
+        EXPECT_TRUE(ask("forum:sync-badges"));
+        EXPECT_THAT(*asked.back().body, HasSubstr(R"("auth_key":"secret")"));
+    }
+    secrets.is_locked = false;
+    ASSERT_TRUE(ask("forum:login", {{"username", "ann"}, {"password", "x"}}));
+    secrets.is_locked = true;
+    EXPECT_EQ(ask("forum:sync-badges").error().key, "failure.forumKeyLocked");
+    secrets.is_locked = false;
+    ASSERT_TRUE(ask("forum:logout"));
+    EXPECT_THAT(secrets.kept, IsEmpty());
+}
+
 TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
     write(account());
     start();
@@ -335,7 +360,7 @@ TEST_F(ForumTest, TheIdentityIsRenewedAfterADay) {
     };
     write(account("Ann", 25));
     EXPECT_EQ(identity()["user_name"], "Fresh");
-    EXPECT_EQ(read_forum_account(read_json_file(folder.path, "forum.json"))->key, "newer");
+    EXPECT_THAT(secrets.kept, ElementsAre(testing::Pair(testing::_, "newer")));
 
     is_gone = true;
     write(account("Ann", 47));
@@ -355,7 +380,7 @@ TEST_F(ForumTest, TheIdentityIsRenewedAfterADay) {
 TEST_F(ForumTest, ThePasswordAndTheKeyGoNowhereInClear) {
     start();
     program.services.forum = "http://forum.example.org";
-    AccountFile account_file(runtime, folder.path);
+    AccountFile account_file(runtime, folder.path, secrets);
     Forum open(account_file, registry, program.http, program.services);
     Result<Json> answer;
     write(account());

@@ -8,6 +8,7 @@ export interface Bookmark {
   defaultChannel?: string;
   channelPassword?: string;
   identityId?: string;
+  useForumIdentity?: boolean;
   autoConnect?: boolean;
 }
 

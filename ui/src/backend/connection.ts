@@ -52,6 +52,7 @@ export interface ConnectPayload {
   channelPassword?: string;
   privilegeKey?: string;
   label?: string;
+  useForumIdentity?: boolean; // the server learns who the user is on the forum
   newTab?: boolean;
   reconnect?: string; // id of a lost connection: what is left out here is as it was there
   serverKey?: string; // the new key of a server, which the user has agreed to

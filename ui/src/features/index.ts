@@ -6,6 +6,7 @@ import { editing } from './editing';
 import { extensions } from './extensions';
 import type { Feature } from './feature';
 import { files } from './files';
+import { forum } from './forum';
 import { icons } from './icons';
 import { info } from './info';
 import { media } from './media';
@@ -28,6 +29,7 @@ export const features: Feature[] = [
   files,
   bots,
   editing,
+  forum,
   admin,
   permissions,
   icons,

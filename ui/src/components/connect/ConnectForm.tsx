@@ -5,8 +5,9 @@ import { errorText, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
-import { t, type TextKey } from '../../texts';
+import { plainName, t, type TextKey } from '../../texts';
 import { Failure } from '../Failure';
+import { useForum } from '../useForum';
 import { useWork } from '../useWork';
 import { IdentityField } from './IdentityField';
 
@@ -27,11 +28,13 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);
   const { busy, error, work } = useWork(errorText);
+  const forum = useForum();
+  const account = forum?.forum.canProve ? forum.user : null;
 
   useEffect(() => {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
   }, []);
-  useEffect(() => onResize?.(), [showMore, error]);
+  useEffect(() => onResize?.(), [showMore, error, account === null]);
   const lastAddress = useRef<HTMLInputElement>(null);
   useEffect(() => lastAddress.current?.select(), []);
 
@@ -82,6 +85,18 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
             </button>
           ))}
         </p>
+      )}
+      {account && (
+        <label className="check" title={t('connect.forumAccountHint')}>
+          <input
+            type="checkbox"
+            checked={values.useForumIdentity ?? false}
+            onChange={(event) => setValues({ ...values, useForumIdentity: event.target.checked })}
+          />
+          <span>
+            {t('connect.forumAccount')} <bdi className="hint">{plainName(account.username)}</bdi>
+          </span>
+        </label>
       )}
       <Failure text={error} />
       <div className="connect-buttons">

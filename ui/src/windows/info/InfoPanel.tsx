@@ -14,7 +14,7 @@ import { isClient, rootId, useNode } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { view } from '../../stores/view';
-import { formatDate, t } from '../../texts';
+import { formatDate, plainName, t } from '../../texts';
 import { Avatar } from '../../components/pictures/Avatar';
 import { OwnAvatar } from './OwnAvatar';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
@@ -240,12 +240,13 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
               <span className="badges">
                 {info.badges.map(({ id, name, imageUrl }) => (
                   <span key={id}>
-                    <OutsidePicture url={imageUrl} alt="" /> {name}{' '}
+                    <OutsidePicture url={imageUrl} alt="" /> {plainName(name)}{' '}
                   </span>
                 ))}
               </span>
             ),
           ],
+          [t('info.forum'), info?.forumAccount && plainName(info.forumAccount)],
           [t('info.country'), country && countryName(country)],
           [t('info.onlineSince'), info?.lastConnectedAt && since(info.lastConnectedAt * 1000)],
           [

@@ -1,0 +1,52 @@
+// The maker's forum, played: it logs people in, signs who they are, and keeps their badges.
+import { generateKeyPairSync, sign } from 'node:crypto';
+
+// One account: "ann", password "pass-word". Its key is "the-key".
+export function openForum({ answers }) {
+  const { privateKey, publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
+  const names = ['', 'Early Supporter', 'Gold', 'Translator', '<b>Bold</b>, "quoted"'];
+  const badges = (ids) => ids.map((id) => ({ id, name: names[id] }));
+  const forum = {
+    keys: publicKey.export({ type: 'spki', format: 'pem' }),
+    owned: [1, 2, 3],
+    chosen: [1],
+    // How long ago it has signed what it says next, in hours.
+    age: 0,
+  };
+  const proven = () => {
+    const data = JSON.stringify({
+      user_id: 7,
+      user_name: 'Ann',
+      badges: badges(forum.chosen),
+      data_age: Date.now() - forum.age * 3_600_000,
+    });
+    const proof = sign('sha256', Buffer.from(data), privateKey).toString('base64');
+    return { status: 'ok', user_id: 7, data, sign: proof, 'auth-key': 'the-key' };
+  };
+  const bodyOf = async (request) => (await request.toArray()).join('');
+
+  answers['/'] = async (request, response) => {
+    const fields = new URLSearchParams(await bodyOf(request));
+    const isRenewal = request.url.includes('/renew&auth_key=the-key&');
+    const knows = isRenewal || (fields.get('username') === 'ann' && fields.get('password') === 'pass-word');
+    response.end(JSON.stringify(knows ? proven() : { status: 'error', error_message: 'Wrong name or password' }));
+  };
+  answers['/api/badges.php'] = async (request, response) => {
+    const { action, auth_key, badge_ids, code } = JSON.parse(await bodyOf(request));
+    const say = (answer) => response.end(JSON.stringify(answer));
+    if (auth_key !== 'the-key') return say({ ok: false, error: 'Who are you?' });
+    if (action === 'equip') forum.chosen = badge_ids;
+    if (action === 'redeem') {
+      if (code !== 'MARKUP') return say({ ok: false, error: 'There is no such code' });
+      forum.owned.push(4);
+    }
+    say({
+      ok: true,
+      equip_max: 3,
+      owned: badges(forum.owned),
+      badges: badges(forum.chosen).map((badge, slot) => ({ ...badge, slot: slot + 1 })),
+      redeemed: action === 'redeem' ? badges([4])[0] : null,
+    });
+  };
+  return forum;
+}

@@ -1,0 +1,15 @@
+import { useEffect, useState } from 'react';
+import { onEvent, quietly, request } from '../backend/backend';
+import type { Forum, ForumUser } from '../backend/forum';
+
+// The forum, and who the user is there: null = not logged in. Nothing as long as it is not known.
+export function useForum(): { forum: Forum; user: ForumUser | null } | null {
+  const [forum, setForum] = useState<Forum>();
+  const [user, setUser] = useState<ForumUser | null>();
+  useEffect(() => {
+    quietly(request('forum:get-service').then(setForum));
+    quietly(request('forum:get-identity').then(setUser));
+    return onEvent('forum:on-identity-changed', setUser);
+  }, []);
+  return forum && user !== undefined ? { forum, user } : null;
+}

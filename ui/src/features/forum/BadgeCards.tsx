@@ -1,0 +1,229 @@
+import { ArrowDown, ArrowUp, Award, X } from 'lucide-react';
+import {
+  type DragEvent,
+  type FormEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { errorText, onEvent, quietly, request } from '../../backend/backend';
+import type { Badge, Badges } from '../../backend/forum';
+import { EmptyState } from '../../components/EmptyState';
+import { Failure } from '../../components/Failure';
+import { OutsidePicture } from '../../components/OutsidePicture';
+import { Setting } from '../../components/Setting';
+import { useWork } from '../../components/useWork';
+import { plainName, t } from '../../texts';
+import { moved, without } from './badges';
+
+// Which of his badges others see beside the user, and in which order.
+export function BadgeCards() {
+  const [badges, setBadges] = useState<Badges | null>(null);
+  const [wish, setWish] = useState<Badge[] | null>(null); // not answered yet
+  const [failure, setFailure] = useState('');
+  const read = () => quietly(request('forum:get-badges-state').then(setBadges));
+  useEffect(() => {
+    read();
+    request('forum:sync-badges').then(setBadges, (error: unknown) => setFailure(errorText(error)));
+    return onEvent('forum:on-identity-changed', read);
+  }, []);
+
+  // Only the newest wish is worth a question, however fast the user clicks.
+  const newest = useRef<Badge[] | null>(null);
+  async function choose(next: Badge[]): Promise<void> {
+    const isAsking = newest.current !== null;
+    setWish((newest.current = next));
+    if (isAsking) return;
+    setFailure('');
+    try {
+      let sent;
+      do {
+        sent = newest.current;
+        setBadges(await request('forum:equip-badges', { badgeIds: sent.map(({ id }) => id) }));
+      } while (newest.current !== sent);
+    } catch (error) {
+      setFailure(errorText(error));
+    }
+    setWish((newest.current = null));
+  }
+
+  if (!badges) return null;
+  const { permanentBadges, owned, equipMax } = badges;
+  const chosen = wish ?? without(badges.badges, permanentBadges);
+  const others = without(owned, [...permanentBadges, ...chosen]);
+  const most = Math.min(equipMax, 8);
+  return (
+    <>
+      <section className="kq-card">
+        <h3>{t('account.badges')}</h3>
+        <p className="hint">{t('account.badgesHint')}</p>
+        {owned.length === 0 && <EmptyState Icon={Award}>{t('account.noBadges')}</EmptyState>}
+        <ChosenBadges badges={chosen} order={setWish} choose={(next) => void choose(next)}>
+          {permanentBadges.map((badge) => (
+            <div key={badge.id} className="setting badge">
+              <BadgeFace badge={badge} hint={t('account.always')} />
+            </div>
+          ))}
+        </ChosenBadges>
+        <Failure text={failure} />
+      </section>
+      {others.length > 0 && (
+        <section className="kq-card">
+          <h3>{t('account.others')}</h3>
+          <p className="hint">{t('account.chosen', { count: chosen.length, most })}</p>
+          <div className="badge-shelf">
+            {others.map((badge) => (
+              <button
+                key={badge.id}
+                className="kq-btn"
+                title={badge.description}
+                disabled={chosen.length >= most}
+                onClick={() => void choose([...chosen, badge])}
+              >
+                <BadgePicture badge={badge} />
+                <bdi>{plainName(badge.name)}</bdi>
+              </button>
+            ))}
+          </div>
+        </section>
+      )}
+      <RedeemCard take={setBadges} />
+    </>
+  );
+}
+
+interface ChosenBadgesProps {
+  badges: Badge[];
+  order: (badges: Badge[] | null) => void; // as it would be; null = as it was
+  choose: (badges: Badge[]) => void;
+  children: ReactNode; // the rows before them
+}
+
+// Put in order by dragging, or by the buttons, which keys reach, too.
+function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
+  const [dragged, setDragged] = useState(0); // id of the one that the mouse carries
+  const list = useRef<HTMLDivElement>(null);
+  // A row that changes its place loses the focus, and so does a button that has done all it can.
+  const pressed = useRef<string[]>([]);
+  useLayoutEffect(() => {
+    const buttons = pressed.current.map((name) =>
+      list.current?.querySelector<HTMLElement>(`[name="${name}"]`),
+    );
+    buttons.find((button) => button?.matches(':enabled'))?.focus();
+    pressed.current = [];
+  }, [badges]);
+
+  const step = (badge: Badge, at: number, by: 1 | -1) => (
+    <button
+      name={`${badge.id}:${by}`}
+      className="icon-btn"
+      title={t(by < 0 ? 'account.earlier' : 'account.later')}
+      aria-label={`${t(by < 0 ? 'account.earlier' : 'account.later')}: ${plainName(badge.name)}`}
+      disabled={!badges[at + by]}
+      onClick={() => {
+        pressed.current = [`${badge.id}:${by}`, `${badge.id}:${-by}`];
+        choose(moved(badges, badge, at + by));
+      }}
+    >
+      {by < 0 ? <ArrowUp size={15} /> : <ArrowDown size={15} />}
+    </button>
+  );
+  function dragOver(event: DragEvent, at: number): void {
+    if (!dragged) return;
+    event.preventDefault();
+    const badge = badges.find(({ id }) => id === dragged);
+    if (badge && badge !== badges[at]) order(moved(badges, badge, at));
+  }
+  function dragEnd(event: DragEvent): void {
+    setDragged(0);
+    if (event.dataTransfer.dropEffect === 'none') order(null);
+    else choose(badges);
+  }
+
+  return (
+    <div ref={list}>
+      {children}
+      {badges.map((badge, at) => (
+        <div
+          key={badge.id}
+          className={badge.id === dragged ? 'setting badge dragged' : 'setting badge'}
+          draggable
+          onDragStart={() => setDragged(badge.id)}
+          onDragOver={(event) => dragOver(event, at)}
+          onDrop={(event) => event.preventDefault()}
+          onDragEnd={dragEnd}
+        >
+          <BadgeFace badge={badge} hint={badge.description} />
+          {badges.length > 1 && step(badge, at, -1)}
+          {badges.length > 1 && step(badge, at, 1)}
+          <button
+            className="icon-btn"
+            title={t('account.putAway')}
+            aria-label={`${t('account.putAway')}: ${plainName(badge.name)}`}
+            onClick={() => choose(without(badges, [badge]))}
+          >
+            <X size={15} />
+          </button>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+const BadgePicture = ({ badge }: { badge: Badge }) => (
+  <OutsidePicture url={badge.imageUrl} alt="">
+    <Award size={24} strokeWidth={1.5} aria-hidden />
+  </OutsidePicture>
+);
+
+const BadgeFace = ({ badge, hint }: { badge: Badge; hint?: string }) => (
+  <div className="badge-face">
+    <BadgePicture badge={badge} />
+    <div>
+      <bdi>{plainName(badge.name)}</bdi>
+      {hint && <div className="hint">{hint}</div>}
+    </div>
+  </div>
+);
+
+function RedeemCard({ take }: { take: (badges: Badges) => void }) {
+  const [code, setCode] = useState('');
+  const [news, setNews] = useState('');
+  const { busy, error, work } = useWork(errorText);
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    setNews('');
+    if (busy) return;
+    void work(async () => {
+      const badges = await request('forum:redeem-badge', { code });
+      take(badges);
+      setCode('');
+      const { redeemed } = badges;
+      setNews(redeemed ? t('account.brought', { name: plainName(redeemed.name) }) : t('account.redeemed'));
+    });
+  }
+
+  return (
+    <form className="kq-card" onSubmit={submit}>
+      <Setting title={t('account.code')} hint={t('account.codeHint')}>
+        <input
+          type="text"
+          className="badge-code"
+          aria-label={t('account.code')}
+          value={code}
+          required
+          spellCheck={false}
+          onChange={({ target }) => setCode(target.value)}
+        />
+        <button type="submit" className="kq-btn" disabled={busy || !code.trim()}>
+          {t('account.redeem')}
+        </button>
+      </Setting>
+      <Failure text={error} />
+      <p role="status">{news}</p>
+    </form>
+  );
+}

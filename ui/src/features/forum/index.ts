@@ -1,0 +1,8 @@
+import { CircleUserRound } from 'lucide-react';
+import type { Feature } from '../feature';
+
+export const forum: Feature = {
+  settingsPages: [
+    { name: 'account', title: 'account.title', Icon: CircleUserRound, load: () => import('./AccountPage') },
+  ],
+};
