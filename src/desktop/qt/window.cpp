@@ -271,9 +271,8 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
 void Window::become(WindowOptions options) {
     wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
-    // A desktop that lays windows out side by side would move all others for it.
-    setAttribute(Qt::WA_X11NetWmWindowTypeDialog, !wanted.takes_focus);
-    Qt::WindowFlags flags = Qt::Window;
+    // For one that comes up by itself, a desktop that lays windows out side by side would move all others.
+    Qt::WindowFlags flags = wanted.takes_focus ? Qt::Window : Qt::Dialog;
     if (!wanted.native_frame) {
         flags |= Qt::FramelessWindowHint;  // any hint about buttons would bring the frame back
     } else if (!wanted.maximizable || !wanted.minimizable) {
