@@ -1,5 +1,6 @@
 import './bots.css';
 import {
+  Eye,
   FilePlus,
   Music,
   Pause,
@@ -98,7 +99,7 @@ function Cover({ url, connectionId }: { url: string | null | undefined; connecti
   const title = t('linkPreview.picture', { host: new URL(address).host });
   return (
     <button className="icon-btn" title={title} aria-label={title} onClick={() => askForPreview(address)}>
-      {icon}
+      <Eye size={22} aria-hidden />
     </button>
   );
 }
