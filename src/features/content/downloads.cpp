@@ -6,8 +6,30 @@
 #include "base/text.h"
 #include "base/web_address.h"
 #include "features/content/archives.h"
+#include "runtime/dns.h"
 
 namespace kq {
+namespace {
+
+// How far away the service is. Blocks.
+Reach reach_of_service(const std::string& address) {
+    auto numbers = look_up_host(address_host(address));
+    return numbers ? reach_of(numbers->front()) : Reach::internet;
+}
+
+Task<HttpAnswer> ask_no_nearer(Runtime& runtime, Http http, std::string service, HttpRequest request) {
+    auto nearest = *co_await runtime.on_pool([&] { return reach_of_service(service); });
+    request.may_connect = [nearest](const std::string& number) { return reach_of(number) >= nearest; };
+    co_return co_await http(std::move(request));
+}
+
+}  // namespace
+
+Http no_nearer_than(Runtime& runtime, Http http, std::string catalog) {
+    return [&runtime, http = std::move(http), catalog = std::move(catalog)](HttpRequest request) {
+        return ask_no_nearer(runtime, http, catalog, std::move(request));
+    };
+}
 
 Result<Offer> read_offer(const Json& payload) {
     Offer offer{.catalog_id = trimmed_text_at(payload, "catalogId"),

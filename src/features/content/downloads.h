@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "runtime/http.h"
+#include "runtime/runtime.h"
 
 namespace kq {
 
@@ -10,6 +11,9 @@ struct Offer {
     std::string catalog_id, address;
 };
 Result<Offer> read_offer(const Json& payload);
+
+// For what the catalog leads to: reaches nothing that is nearer to this computer than the catalog itself.
+Http no_nearer_than(Runtime& runtime, Http http, std::string catalog);
 
 // Downloads it into a new file. `progress` hears how much of it is there, from 0 to 1, on another thread; 0
 // throughout when nobody knows.

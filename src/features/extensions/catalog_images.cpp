@@ -6,11 +6,9 @@
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/text.h"
-#include "base/web_address.h"
 #include "features/content/downloads.h"
 #include "features/pictures/drawings.h"
 #include "features/pictures/picture_bytes.h"
-#include "runtime/dns.h"
 
 namespace kq {
 namespace {
@@ -41,12 +39,6 @@ std::string type_of(const std::string& bytes, std::string_view announced) {
     if (auto type = picture_type(bytes); !type.empty())
         return pixels_of(bytes) <= most_small_pixels ? std::string(type) : "";
     return announced.contains("svg") && is_plain_drawing(bytes) ? "image/svg+xml" : "";
-}
-
-// How far away the service is. Blocks.
-Reach reach_of_service(const std::string& address) {
-    auto numbers = look_up_host(address_host(address));
-    return numbers ? reach_of(numbers->front()) : Reach::internet;
 }
 
 std::string ending_of(std::string_view type) {
@@ -112,14 +104,11 @@ Task<PageFile> CatalogImages::fetch(std::string key, std::string source, Record 
         for (auto [header, name] :
              {std::pair("If-None-Match", "etag"), {"If-Modified-Since", "lastModified"}})
             if (auto value = text_at(known.about, name); !value.empty()) headers.emplace_back(header, value);
-    auto nearest = *co_await runtime.on_pool([&] { return reach_of_service(catalog); });
-    auto answer = co_await http(
-        {.url = source,
-         .headers = std::move(headers),
-         .timeout = seconds(20),
-         .body_limit = 5 << 20,
-         .redirects = 10,
-         .may_connect = [nearest](const std::string& number) { return reach_of(number) >= nearest; }});
+    auto answer = co_await http({.url = source,
+                                 .headers = std::move(headers),
+                                 .timeout = seconds(20),
+                                 .body_limit = 5 << 20,
+                                 .redirects = 10});
     bool is_unchanged = answer && answer->status == 304 && !known.bytes.empty();
     if (!answer || (!is_unchanged && (answer->status < 200 || answer->status > 299))) {
         log_warning("[catalog-image-cache] fetch failed: " +

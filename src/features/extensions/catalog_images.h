@@ -14,9 +14,8 @@ std::string catalog_image_key(std::string_view text);  // 40 hexadecimal digits
 // fetched once and asked about again after a week. They lie in a folder, a picture and a record for each.
 class CatalogImages {
   public:
-    // `catalog` is its address: its pictures lie no nearer to this computer.
-    CatalogImages(Runtime& runtime, Http http, std::string catalog, fs::path folder)
-        : runtime(runtime), http(std::move(http)), catalog(std::move(catalog)), folder(std::move(folder)) {}
+    CatalogImages(Runtime& runtime, Http http, fs::path folder)
+        : runtime(runtime), http(std::move(http)), folder(std::move(folder)) {}
 
     // What pages get in place of this address; anything but http and https stays as it is.
     std::string address_for_pages(std::string_view address);
@@ -29,7 +28,6 @@ class CatalogImages {
 
     Runtime& runtime;
     const Http http;
-    const std::string catalog;
     const fs::path folder;
     std::map<std::string, std::string> sources;  // by key
 };

@@ -124,7 +124,8 @@ Task<Json> download_pack(CatalogDoor& door, IpcRequest& request) {
 
 void add_catalog(Router& router, Runtime& runtime, Events& events, Http http, std::string service,
                  SoundPacks packs, const fs::path& data) {
-    CatalogImages images(runtime, http, service, data / "cache" / "catalog-images");
+    http = no_nearer_than(runtime, std::move(http), service);
+    CatalogImages images(runtime, http, data / "cache" / "catalog-images");
     auto door = std::make_shared<CatalogDoor>(runtime, events, http, std::move(service), data,
                                               std::move(packs), std::move(images));
     router.add("soundpack:list-available",

@@ -106,7 +106,8 @@ Task<Json> open_folder(ThemeDoor& door, IpcRequest& request) {
 void add_themes(Program& program) {
     Router& router = program.router;
     Windows& windows = program.windows;
-    auto door = std::make_shared<ThemeDoor>(program.runtime, program.desktop, program.events, program.http,
+    auto http = no_nearer_than(program.runtime, program.http, program.services.catalog);
+    auto door = std::make_shared<ThemeDoor>(program.runtime, program.desktop, program.events, std::move(http),
                                             program.data);
     windows.follow([door](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::page_died && is_to_blame(*door))

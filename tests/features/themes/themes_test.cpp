@@ -185,6 +185,8 @@ TEST_F(ThemesTest, AreDownloadedFromTheCatalog) {
     auto theme = ask("theme:download", wish);
     EXPECT_EQ(text_at(*theme, "id"), "theme-moor");
     EXPECT_EQ(text_at(*theme, "catalogId"), "7");
+    EXPECT_FALSE(web.asked.back().may_connect("192.168.0.1"))
+        << "nobody installs from the user's own network";
     EXPECT_EQ(text_at(changes().back(), "css"), "a{}");
     EXPECT_EQ(events_named("soundpack:on-download-progress").back(),
               Json({{"catalogId", "7"}, {"progress", 1.0}}));
