@@ -195,22 +195,19 @@ export function playAdministration(isEmpty: boolean): Answers {
       lastPosition: isEmpty || beginPosition ? 0 : 1_773_000_000_000,
       fileSize: 0,
     }),
-    'server-nicknames:list': () => {
-      if (isEmpty) throw new Error('Forum-Login erforderlich, um Server-Nicknames zu verwalten');
-      return {
-        items: [
-          {
-            id: 1,
-            nickname: 'harbour',
-            host: 'voice.example.org',
-            port: 9987,
-            targetType: 'domain',
-            expiresAt: '2026-04-12 10:00:00',
-          },
-        ],
-        max: 5,
-        expiry_days: 30,
-      };
-    },
+    'server-nicknames:list': () => ({
+      items: [
+        {
+          id: 1,
+          nickname: 'harbour',
+          host: 'voice.example.org',
+          port: 9987,
+          targetType: 'domain',
+          expiresAt: '2026-04-12 10:00:00',
+        },
+      ],
+      max: 5,
+      expiry_days: 30,
+    }),
   };
 }

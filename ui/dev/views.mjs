@@ -381,6 +381,10 @@ export const views = [
   settings('account', { name: 'settings-account-none', query: 'empty' }),
   settings('account', { name: 'settings-account-login', act: emit('forum:on-identity-changed', null) }),
   settings('nicknames', { name: 'settings-nicknames-none', query: 'empty' }),
+  settings('nicknames', {
+    name: 'settings-nicknames-login',
+    act: emit('forum:on-identity-changed', null),
+  }),
   settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),
   settings('general', { name: 'settings-choice', act: click('.select button') }),
   settings('microphone', { name: 'settings-right-to-left', act: rightToLeft }),

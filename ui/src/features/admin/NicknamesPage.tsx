@@ -5,13 +5,39 @@ import { Choice } from '../../components/Choice';
 import { EmptyState } from '../../components/EmptyState';
 import { Failure } from '../../components/Failure';
 import { Field, NumberField } from '../../components/Fields';
-import { openDialog } from '../../stores/dialogs';
+import { useForum } from '../../components/useForum';
+import { openDialog, run } from '../../stores/dialogs';
 import { Store, useStore } from '../../stores/store';
 import { formatDate, t } from '../../texts';
 import type { NicknameForm, OwnNickname, OwnNicknames } from './channels';
 
-// Names under which others reach the user's own servers.
+// Names under which others reach the user's own servers. They belong to his account at the forum.
 export default function NicknamesPage() {
+  const known = useForum();
+  return (
+    <>
+      <p className="hint settings-intro">{t('nicknames.intro')}</p>
+      {known?.user && <Names key={known.user.userId} />}
+      {known && !known.user && (
+        <div className="kq-card">
+          <EmptyState Icon={Tag}>
+            {t('failure.nicknameLogin')}
+            {known.forum.address && (
+              <button
+                className="kq-btn"
+                onClick={() => run(request('app:open-settings-window', { page: 'account' }))}
+              >
+                {t('account.logIn')}
+              </button>
+            )}
+          </EmptyState>
+        </div>
+      )}
+    </>
+  );
+}
+
+function Names() {
   const [now, setNow] = useState<OwnNicknames | null>(null);
   const [failure, setFailure] = useState('');
   const read = () =>
@@ -42,7 +68,6 @@ export default function NicknamesPage() {
 
   return (
     <>
-      <p className="hint settings-intro">{t('nicknames.intro')}</p>
       <Failure text={failure} />
       {now && (
         <div className="kq-card">
