@@ -334,12 +334,26 @@ class QtDesktop : public Desktop {
         return QDir(last_folder).filePath(wanted);
     }
 
+    // Where people keep their files, one click away; a desktop's own dialog has its own list.
+    static QList<QUrl> usual_places() {
+        QList<QUrl> places;
+        for (auto kind : {QStandardPaths::HomeLocation, QStandardPaths::DesktopLocation,
+                          QStandardPaths::DocumentsLocation, QStandardPaths::DownloadLocation,
+                          QStandardPaths::MusicLocation, QStandardPaths::PicturesLocation}) {
+            auto folder = QStandardPaths::writableLocation(kind);
+            auto place = QUrl::fromLocalFile(folder);
+            if (QDir(folder).exists() && !places.contains(place)) places << place;
+        }
+        return places;
+    }
+
     QFileDialog* file_dialog(const FileDialog& wanted) {
         follow_language();
         Window* window = find(wanted.window);
         auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
         if (window) dialog->setPalette(window->palette());
         dialog->setAttribute(Qt::WA_DeleteOnClose);
+        dialog->setSidebarUrls(usual_places());
         bool saves = wanted.kind == FileDialog::Kind::save;
         dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
         switch (wanted.kind) {
