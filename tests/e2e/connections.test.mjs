@@ -48,7 +48,7 @@ test('a nickname and a link lead to a server, and each failure has its words', a
   t.after(() => directory.close());
 
   const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
-  t.after(() => rmSync(data, { recursive: true, force: true }));
+  t.after(() => rmSync(data, { recursive: true, force: true, maxRetries: 5 })); // the program may still write
   const service = `http://127.0.0.1:${directory.address().port}`;
   writeFileSync(join(data, 'settings.json'), JSON.stringify({ services: { nicknames: service } }));
 

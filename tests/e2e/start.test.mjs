@@ -137,6 +137,35 @@ test('a damaged identity is said in the window', async (t) => {
   await program.window('Identities');
 });
 
+test('favourites connect at the start, and what takes a question waits for the window', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // it goes with the program
+  const data = join(home, 'kq');
+  mkdirSync(data);
+  const serve = (name, more) => {
+    const config = join(data, `${name}.json`);
+    writeFileSync(config, JSON.stringify({ name, channels: [{ name: 'Lobby' }], ...more }));
+    return startServer(t, config);
+  };
+  const open = await serve('Harbour', { hostMessage: 'Closed at ten', hostMessageMode: 2 });
+  const locked = await serve('Attic', { password: 'secret' });
+  const favourites = [open, locked].map(({ address }, id) => ({ id: `${id}`, label: '', address, autoConnect: true }));
+  writeFileSync(join(data, 'bookmarks.json'), JSON.stringify([...favourites, { id: '2', address: 'elsewhere' }]));
+  writeFileSync(join(data, 'settings.json'), JSON.stringify({ view: { nickname: 'Mira', eventSounds: false } }));
+
+  const program = await startProgram(t, { home, env: { LANG: 'en_GB.UTF-8' } });
+  const main = await program.page('main');
+  await shows(main, 'body', 'Closed at ten');
+  await shows(main, 'body', 'has a password');
+  await main.evaluate(() => [...document.querySelectorAll('.dialog button')].find((each) => each.innerText === 'Understood').click());
+  await main.locator('.dialog [type=password]').fill('secret');
+  await main.keyboard.press('Enter');
+  await until('both servers', async () => {
+    const { connections } = await ipc(main, 'connection:list');
+    return connections.length === 2 && connections.every(({ state }) => state === 'connected');
+  });
+  await shows(main, '.tree-row.self', 'Mira');
+});
+
 test('what a page has just stored is there at the next start', async (t) => {
   const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
   t.after(() => rmSync(data, { recursive: true, force: true }));

@@ -86,7 +86,6 @@ export function playBackend({
       return view;
     },
     'app:get-channel-tree-popout-state': () => ({ open: false }),
-    'app:consume-startup-auto-connect': () => false,
     'app:get-poke-received-list': () => [
       {
         connectionId: 'c1',

@@ -11,7 +11,7 @@ import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
 import { hasUnsaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
-import { answers, errorText, onEvent, request, send } from './backend/backend';
+import { answers, errorText, holdEvents, onEvent, releaseEvents, request, send } from './backend/backend';
 import { parseRoute } from './windows/route';
 import { keepFillsReadable } from './stores/colors';
 import { dismissDialogs, openDialog } from './stores/dialogs';
@@ -51,6 +51,7 @@ let Window: ComponentType<WindowProps>;
 // nothing jumps in front of the user.
 function Drawn() {
   useEffect(() => {
+    releaseEvents();
     const complete = answers().then(() =>
       Promise.allSettled([...document.images].map((each) => each.decode())),
     );
@@ -146,6 +147,7 @@ async function waitForWindow(): Promise<void> {
 
 async function start(): Promise<void> {
   if (location.hash === waitingRoute) await waitForWindow();
+  holdEvents();
   await Promise.all([
     window.kq.named,
     startSettings().catch((error: unknown) => reportError('settings', error)),

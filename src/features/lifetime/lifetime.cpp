@@ -88,11 +88,6 @@ void add_lifetime(Program& program) {
         auto link = links.take(request.window);
         return link ? connect_link_json(*link) : Json();
     });
-    // The favourites that connect by themselves do so once, and not after every reload of the page.
-    answer("app:consume-startup-auto-connect",
-           [started = std::make_shared<bool>(false)](IpcRequest& request) {
-               return Json(request.window == "main" && !std::exchange(*started, true));
-           });
     router.add("app:install-from-portable", [](IpcRequest&) -> Task<Json> {
         co_return fail(
             "Der Installer wurde nicht gefunden. Bitte TalvoriKQ-Setup.exe neben die portable Version "

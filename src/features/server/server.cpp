@@ -40,6 +40,7 @@ void add_server(Program& program) {
     add_tab_requests(program.router, program.tabs);
     add_action_requests(program.router, program.tabs);
     add_connect_window(program.windows);
+    program.runtime.spawn(connect_favourites(program.windows));
     program.windows.add({"dialog-invite-friend", {600, 600}, {480, 440}, "window.inviteFriend"});
 }
 

@@ -6,11 +6,15 @@ namespace kq {
 
 struct Connections;
 struct TabRegistry;
+struct Windows;
 
 // What the pages ask about the connections themselves, and what the user does on a server every day.
 
 // Connects with one of the stored identities.
 void add_connect_request(Router& router, Connections& connections, std::string client_version);
+// To the favourites that connect at the start. The main window's page hears how it went, once it is there:
+// what takes a question, it asks.
+Task<> connect_favourites(Windows& windows);
 // The open tabs, closing them, the quit message.
 void add_tab_requests(Router& router, TabRegistry& registry);
 // Moving, poking, kicking, channels.

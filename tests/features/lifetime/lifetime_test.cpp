@@ -135,9 +135,6 @@ TEST_F(LifetimeTest, ConnectLinksGoToTheMainWindowAlone) {
     EXPECT_EQ(ask("app:get-pending-connect-url"), nullptr);
     EXPECT_EQ(program.get<ConnectLinks>().current("main"), "tkqserver://second.example.org");
     EXPECT_EQ(program.get<ConnectLinks>().current("settings"), std::nullopt);
-    EXPECT_EQ(ask("app:consume-startup-auto-connect", nullptr, "settings"), false);
-    EXPECT_EQ(ask("app:consume-startup-auto-connect"), true);
-    EXPECT_EQ(ask("app:consume-startup-auto-connect"), false);
 }
 
 TEST_F(LifetimeTest, StartAtLoginIsAnEntryOfTheDesktop) {

@@ -1,5 +1,5 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
-import type { ConnectPayload, ServerKeyChange } from '../backend/connection';
+import type { ConnectPayload, FavoriteTried, ServerKeyChange } from '../backend/connection';
 import { openDialog, run } from '../stores/dialogs';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
@@ -13,11 +13,14 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
   await request('connection:connect', failed ? { ...payload, newTab: false } : payload);
   // Only now: the next time nobody wants the address that was mistyped.
-  const { address } = payload;
-  const others = settings.get().lastAddresses.filter((each) => each !== address);
-  changeSettings({ lastAddresses: [address, ...others].slice(0, 5) });
+  rememberAddress(payload.address);
   // The server is to be seen there, and not behind the window that led to it.
   if (window.kq.label !== 'main') send('app:focus-main-window');
+}
+
+function rememberAddress(address: string): void {
+  const others = settings.get().lastAddresses.filter((each) => each !== address);
+  changeSettings({ lastAddresses: [address, ...others].slice(0, 5) });
 }
 
 // Connects. Whoever has never said his name is asked for it: the others would see that of the program.
@@ -46,21 +49,27 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
   const named = payload.reconnect
     ? payload
     : { newTab: true, ...payload, nickname: payload.nickname || settings.get().nickname || undefined };
-  try {
-    await attempt(named);
-  } catch (error) {
-    if (errorKind(error) === 'server-key') return; // see askAboutServerKey
-    if (errorKind(error) !== 'password') throw error;
-    openDialog({
-      title: t('serverPassword.title', { name: payload.label || payload.address }),
-      text: payload.password ? errorText(error) : undefined,
-      input: { label: t('connect.password'), type: 'password', required: true },
-      buttons: [
-        { label: t('common.cancel') },
-        { label: t('connect.connect'), kind: 'primary', run: (password) => attempt({ ...named, password }) },
-      ],
-    });
-  }
+  await attempt(named).catch((error: unknown) => askForMore(named, error));
+}
+
+function askForMore(payload: ConnectPayload, error: unknown): void {
+  if (errorKind(error) === 'server-key') return; // see askAboutServerKey
+  if (errorKind(error) !== 'password') throw error;
+  openDialog({
+    title: t('serverPassword.title', { name: payload.label || payload.address }),
+    text: payload.password ? errorText(error) : undefined,
+    input: { label: t('connect.password'), type: 'password', required: true },
+    buttons: [
+      { label: t('common.cancel') },
+      { label: t('connect.connect'), kind: 'primary', run: (password) => attempt({ ...payload, password }) },
+    ],
+  });
+}
+
+// The backend has tried to connect to it at the start, before any page was there to ask.
+export async function followFavorite({ favorite, failure }: FavoriteTried): Promise<void> {
+  if (failure) askForMore({ newTab: true, ...favorite }, Object.assign(new Error(), failure));
+  else rememberAddress(favorite.address);
 }
 
 // With the name and the passwords that led there before.

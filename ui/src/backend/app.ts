@@ -79,7 +79,6 @@ declare module './channels' {
     'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];
     'app:get-changelog': [string, string];
     'app:get-about-info': [null, AboutInfo];
-    'app:consume-startup-auto-connect': [null, boolean];
     'app:show-save-dialog': [{ title?: string; defaultPath?: string }, string];
     // One path, or null; several are a list.
     'app:show-open-dialog': [

@@ -58,11 +58,23 @@ export function send<C extends keyof Requests>(channel: C, ...payload: Payload<C
 
 type Listener = (value: never) => void;
 const listeners = new Map<string, Set<Listener>>();
+let held: EventRecord[] | null = null;
+
+const tell = ({ channel, args }: EventRecord) =>
+  listeners.get(channel)?.forEach((each) => each(args[0] as never));
+
+// What happens while a window is made waits until all of it listens: servers may be connected before there is a page.
+export function holdEvents(): void {
+  held = [];
+}
+export function releaseEvents(): void {
+  const missed = held ?? [];
+  held = null;
+  missed.forEach(tell);
+}
 
 export function onEvent<E extends keyof Events>(event: E, listener: (value: Events[E]) => void): () => void {
-  if (listeners.size === 0) {
-    window.kq.on(({ channel, args }) => listeners.get(channel)?.forEach((each) => each(args[0] as never)));
-  }
+  if (listeners.size === 0) window.kq.on((record) => void (held ? held.push(record) : tell(record)));
   const those = listeners.get(event) ?? new Set();
   listeners.set(event, those.add(listener));
   return () => those.delete(listener);

@@ -1,5 +1,6 @@
 import type { Bookmark } from './bookmarks';
 import type { Words } from '../texts';
+import type { Failure } from './backend';
 import type { ServerNode, TreePatch } from './tree';
 
 export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'disconnected' | 'error';
@@ -87,6 +88,12 @@ export interface ServerKeyChange {
   fingerprint: string;
 }
 
+// How it went with a favourite that connects at the start.
+export interface FavoriteTried {
+  favorite: Bookmark;
+  failure: Pick<Failure, 'kind' | 'words'> | null;
+}
+
 // Numbers are given out again, so what is meant against one person names him too: it fails if it is somebody else.
 export interface WhoExactly {
   clientId: number;
@@ -150,5 +157,6 @@ declare module './channels' {
     'connection:on-event-log': EventLogEntry;
     'connection:on-disconnect-notice': DisconnectNotice;
     'connection:on-server-key-changed': ServerKeyChange;
+    'connection:on-favorite-tried': FavoriteTried;
   }
 }

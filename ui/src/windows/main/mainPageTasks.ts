@@ -1,10 +1,10 @@
 import { watchQuitQuestion } from './closing';
 import { tellPrivateMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
-import { askAboutServerKey, connect, connectUnasked, reconnect } from '../../actions/connect';
+import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { serveTreeWindow } from '../../actions/people';
-import { onEvent, quietly, request, send } from '../../backend/backend';
+import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { features } from '../../features';
 import { type DialogButton, dialogs, openDialog, run, showFailure } from '../../stores/dialogs';
@@ -33,6 +33,7 @@ export function startMainPageTasks(): void {
     });
   });
   onEvent('connection:on-server-key-changed', askAboutServerKey);
+  onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
   onEvent('voice:on-whisper-error', ({ words }) => showFailure(say(words)));
   watchHostMessages();
   watchQuitQuestion();
@@ -45,7 +46,6 @@ export function startMainPageTasks(): void {
 
   startNativeColors();
   features.forEach(({ start }) => start?.());
-  void connectFavorites();
 }
 
 // Messages that a server wants to have confirmed. A reconnect does not ask again, and whoever thinks of ever new ones
@@ -117,18 +117,17 @@ function askConnectLink(link: ConnectLink): void {
 }
 
 function watchConnectLinks(): void {
-  // The same link also waits to be fetched: it is taken away, or a reload would ask again.
-  onEvent('app:on-connect-url', (link) => {
-    send('app:get-pending-connect-url');
-    askConnectLink(link);
-  });
+  // A link waits to be fetched, once: a reload does not ask again.
+  const fetchLink = () =>
+    quietly(request('app:get-pending-connect-url').then((link) => link && askConnectLink(link)));
+  onEvent('app:on-connect-url', fetchLink);
   dialogs.subscribe(() => {
     const next = isAsking() ? null : waiting;
     if (!next) return;
     waiting = null;
     askConnectLink(next);
   });
-  quietly(request('app:get-pending-connect-url').then((link) => link && askConnectLink(link)));
+  fetchLink();
 }
 
 // Without a word the user would wonder why he has lost his rights, his favourites or his settings.
@@ -165,11 +164,4 @@ async function tellDamagedFiles(): Promise<void> {
       { label: t('common.close'), kind: 'primary' },
     ],
   });
-}
-
-async function connectFavorites(): Promise<void> {
-  if (!(await request('app:consume-startup-auto-connect'))) return;
-  for (const bookmark of await request('bookmarks:list')) {
-    if (bookmark.autoConnect) run(connectUnasked(bookmark));
-  }
 }
