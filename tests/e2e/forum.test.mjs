@@ -1,11 +1,13 @@
 // The forum account: who logs in shows others his badges, and who he is.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { openForum } from './forum.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, row, shows, write } from './reading.mjs';
@@ -33,6 +35,25 @@ async function logIn(page, password) {
   for (const [label, text] of [['Name on the forum', 'ann'], ['Password', password]])
     await page.locator(`::-p-aria([name="${label}"][role="textbox"])`).fill(text);
   await page.keyboard.press('Enter');
+}
+
+// A badge to the place of another, with the system's mouse: its dragging is no part of the page.
+async function drag(page, from, to) {
+  const xdotool = (...args) => execFileSync('xdotool', args.map(String));
+  const places = await page.$$eval('.badge[draggable=true]', async (badges) => {
+    const corner = await window.kq.shell('plugin:window|inner_position', {});
+    return badges.map((badge) => {
+      const box = badge.getBoundingClientRect();
+      return [Math.round(corner.x + box.x + 80), Math.round(corner.y + box.y + box.height / 2)];
+    });
+  });
+  const [[x, start], [, end]] = [places[from], places[to]];
+  xdotool('mousemove', x, start, 'mousedown', 1);
+  for (let step = 1; step <= 10; ++step) {
+    xdotool('mousemove', x + (step % 3), Math.round(start + ((end - start) * step) / 10));
+    await sleep(50);
+  }
+  xdotool('mouseup', 1);
 }
 
 test('who logs in shows his badges on all servers, until he logs out', async (t) => {
@@ -75,11 +96,14 @@ test('who logs in shows his badges on all servers, until he logs out', async (t)
   await page.keyboard.press('Enter');
   await sees('Translator,Early Supporter / Translator,Early Supporter');
 
+  await drag(page, 1, 0);
+  await sees('Early Supporter,Translator / Early Supporter,Translator');
+
   await write(page, 'Redeem a code', 'MARKUP');
   await page.keyboard.press('Enter');
   await shows(page, '[role=status]', '“<b>Bold</b>, "quoted"” is yours now.');
   await press(page, '<b>Bold</b>, "quoted"');
-  const three = 'Translator,Early Supporter,<b>Bold</b> "quoted"';
+  const three = 'Early Supporter,Translator,<b>Bold</b> "quoted"';
   await sees(`${three} / ${three}`);
 
   await second.stop();

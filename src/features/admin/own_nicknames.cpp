@@ -8,7 +8,8 @@
 namespace kq {
 namespace {
 
-Task<Json> call(const OwnNicknames& own, Json question) {
+// `failure`: what is said when the service gives no reason.
+Task<Json> call(const OwnNicknames& own, Json question, std::string failure) {
     auto key = CO_TRY(co_await own.account.key());
     if (key.empty()) co_return fail("failure.nicknameLogin");
     auto url = CO_TRY(service_url(own.service, "/api/server-nickname.php"));
@@ -16,9 +17,12 @@ Task<Json> call(const OwnNicknames& own, Json question) {
     request.timeout = seconds(8);
     auto name = make_error("failure.nicknameService");
     auto answer = CO_TRY(co_await ask_service(own.http, std::move(request), name));
-    if (answer.status >= 400 && !flag_at(answer.body, "ok"))
-        co_return refused(answer.body, make_error("failure.serviceError",
-                                                  {{"service", name}, {"status", answer.status_text()}}));
+    if (!flag_at(answer.body, "ok")) {
+        if (answer.status < 300) co_return refused(answer.body, key, make_error(failure));
+        auto error =
+            make_error("failure.serviceError", {{"service", name}, {"status", answer.status_text()}});
+        co_return refused(answer.body, key, error);
+    }
     co_return answer.body;
 }
 
@@ -36,8 +40,7 @@ Json nickname_record(const Json& item) {
 }
 
 Task<Json> list(const OwnNicknames& own) {
-    auto answer = CO_TRY(co_await call(own, {{"action", "list"}}));
-    if (!flag_at(answer, "ok")) co_return refused(answer, make_error("failure.nicknamesNotLoaded"));
+    auto answer = CO_TRY(co_await call(own, {{"action", "list"}}, "failure.nicknamesNotLoaded"));
     Json items = Json::array();
     if (auto all = member(answer, "items"); all && all->is_array())
         for (auto& item : *all)
@@ -50,8 +53,7 @@ Task<Json> list(const OwnNicknames& own) {
 
 // The service has taken a change, so everybody's directory is another one now.
 Task<Json> changed(const OwnNicknames& own, Json question, const char* failure) {
-    auto answer = CO_TRY(co_await call(own, question));
-    if (!flag_at(answer, "ok")) co_return refused(answer, make_error(failure));
+    CO_TRY(co_await call(own, question, failure));
     if (question.contains("host"))
         (void)co_await own.directory.remember(question["nickname"],
                                               {question["host"], question["port"], question["target_type"]});

@@ -2,6 +2,7 @@
 
 #include <QRegularExpression>
 
+#include "base/clean_text.h"
 #include "base/lenient_number.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -35,8 +36,10 @@ Json read_badge(const Json& item, Keep keep, const std::string& forum) {
     auto number = std::to_string(id);
     auto first = [&](std::initializer_list<std::string_view> names, const std::string& otherwise) {
         for (auto name : names)
-            if (auto text = text_or_number(item, name))
-                return trim(*text).empty() ? otherwise : std::string(trim(*text));
+            if (auto text = text_or_number(item, name)) {
+                auto clean = without_steering(trim(*text));
+                return clean.empty() ? otherwise : clean;
+            }
         return otherwise;
     };
     Json badge{
@@ -47,7 +50,7 @@ Json read_badge(const Json& item, Keep keep, const std::string& forum) {
     if (auto slot = positive_at(item, "slot"); slot > 0) badge["slot"] = slot;
     if (keep == Keep::usual) return badge;
     if (auto text = text_or_number(item, "description"))
-        badge["description"] = first_characters(*text, longest_description);
+        badge["description"] = first_characters(without_steering(*text), longest_description);
     for (auto name : {"redeemedAt", "redeemed_at"})
         if (auto time = text_or_number(item, name)) badge["redeemedAt"] = *time;
     return badge;

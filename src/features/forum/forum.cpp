@@ -63,7 +63,7 @@ Task<Json> Forum::log_in(std::string name, std::string password) {
                                     make_error("failure.forumService")));
     const Json& facts = answer.body;
     if (!facts.is_object() || answer.status >= 300 || text_at(facts, "status") == "error")
-        co_return refused(facts, make_error("failure.forumLogin"));
+        co_return refused(facts, "", make_error("failure.forumLogin"));
 
     auto first = [&](std::initializer_list<const char*> names) {
         for (auto each : names)
@@ -116,8 +116,9 @@ Task<Renewal> Forum::ask_for_renewal() {
         make_error("failure.forumService")));
     if (answer.status < 200 || answer.status > 299)
         co_return fail("Forum renew failed" + answer.status_text());
-    auto renewal = CO_TRY(read_renewal(answer.body, keys));
-    if (auto* fresh = std::get_if<RenewedData>(&renewal); fresh && fresh->key.empty()) fresh->key = key;
+    auto renewal = read_renewal(answer.body, keys);
+    if (!renewal) co_return fail(without_secret(renewal.error().text, key));
+    if (auto* fresh = std::get_if<RenewedData>(&*renewal); fresh && fresh->key.empty()) fresh->key = key;
     co_return renewal;
 }
 
@@ -216,9 +217,10 @@ Task<Json> Forum::ask_for_badges(Json question) {
     request.timeout = seconds(10);
     auto name = make_error("failure.badgeService");
     auto answer = CO_TRY(co_await ask_service(http, std::move(request), name));
-    if (answer.status >= 400 || !flag_at(answer.body, "ok", true))
-        co_return refused(answer.body, make_error("failure.serviceError",
-                                                  {{"service", name}, {"status", answer.status_text()}}));
+    if (answer.status >= 300 || !flag_at(answer.body, "ok", true))
+        co_return refused(
+            answer.body, key,
+            make_error("failure.serviceError", {{"service", name}, {"status", answer.status_text()}}));
 
     auto later = co_await read();
     if (!later || later->id() != now->id()) co_return fail("failure.badgeLogin");  // the answer is not his

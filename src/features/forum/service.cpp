@@ -1,5 +1,6 @@
 #include "features/forum/service.h"
 
+#include "base/clean_text.h"
 #include "base/text.h"
 #include "base/web_address.h"
 
@@ -32,10 +33,15 @@ Result<HttpRequest> question_with_key(std::string url, const std::string& key, c
                        .body = json_text(body)};
 }
 
-std::unexpected<Error> refused(const Json& answer, Error otherwise) {
+std::string without_secret(std::string text, const std::string& secret) {
+    replace_all(text, secret, "…");
+    return text;
+}
+
+std::unexpected<Error> refused(const Json& answer, const std::string& secret, Error otherwise) {
     for (auto name : {"error", "message", "error_message"})
-        if (auto reason = trimmed_text_at(answer, name); !reason.empty())
-            return fail(first_characters(reason, 300));
+        if (auto reason = without_steering(trimmed_text_at(answer, name)); !reason.empty())
+            return fail(first_characters(without_secret(reason, secret), 300));
     return std::unexpected(std::move(otherwise));
 }
 

@@ -274,15 +274,17 @@ TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
     write(account());
     start();
     const std::tuple<Result<HttpAnswer>, const char*> cases[] = {
-        {HttpAnswer{.status = 200, .body = R"({"status": "error", "error_message": "Wrong password"})"},
-         "Wrong password"},
+        {HttpAnswer{.status = 200, .body = R"({"status": "error", "error_message": "Wrong name"})"},
+         "Wrong name"},
+        {HttpAnswer{.status = 200, .body = R"({"status": "error", "message": "Bob\nhas no\u202e account"})"},
+         "Bob has no account"},
         {HttpAnswer{.status = 403, .body = R"({"status": "error"})"}, "Forum-Login fehlgeschlagen"},
         {HttpAnswer{.status = 500, .body = "{}"}, "Forum-Login fehlgeschlagen"},
         {HttpAnswer{.status = 302, .body = "<html>"}, "Forum: ungültige Antwort (302)"},
         {std::unexpected(http_timeout), "Forum antwortet zu langsam"}};
     for (auto& [answer, reason] : cases) {
         web = [&](auto&) { return answer; };
-        EXPECT_EQ(ask("forum:login", {{"username", "bob"}, {"password", "x"}}), fail(reason));
+        EXPECT_EQ(ask("forum:login", {{"username", "bob"}, {"password", "pass"}}), fail(reason));
     }
     for (auto& request : asked) EXPECT_EQ(request.redirects, 0) << "the password stays with the forum";
     EXPECT_EQ((*ask("forum:get-identity"))["username"], "Ann");
@@ -331,6 +333,8 @@ TEST_F(ForumTest, BadgesAreChosenAndRedeemed) {
 
     const std::tuple<HttpAnswer, const char*> refusals[] = {
         {{.status = 200, .body = R"({"ok": false, "error": "Used already"})"}, "Used already"},
+        {{.status = 200, .body = R"({"ok": false, "error": "No such key: secret"})"}, "No such key: …"},
+        {{.status = 307, .body = "{}"}, "Abzeichen-API-Fehler (307)"},
         {{.status = 500, .body = R"({"ok": true})"}, "Abzeichen-API-Fehler (500)"},
         {{.status = 502, .body = "<html>"}, "Abzeichen-API: ungültige Antwort (502)"}};
     for (auto& [answer, reason] : refusals) {

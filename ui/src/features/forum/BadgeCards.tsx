@@ -130,9 +130,15 @@ function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
       {by < 0 ? <ArrowUp size={15} /> : <ArrowDown size={15} />}
     </button>
   );
+  function dragStart({ dataTransfer }: DragEvent, badge: Badge): void {
+    dataTransfer.setData('application/x-kq-badge', String(badge.id));
+    dataTransfer.effectAllowed = 'move';
+    setDragged(badge.id);
+  }
   function dragOver(event: DragEvent, at: number): void {
     if (!dragged) return;
     event.preventDefault();
+    event.dataTransfer.dropEffect = 'move';
     const badge = badges.find(({ id }) => id === dragged);
     if (badge && badge !== badges[at]) order(moved(badges, badge, at));
   }
@@ -150,7 +156,7 @@ function ChosenBadges({ badges, order, choose, children }: ChosenBadgesProps) {
           key={badge.id}
           className={badge.id === dragged ? 'setting badge dragged' : 'setting badge'}
           draggable
-          onDragStart={() => setDragged(badge.id)}
+          onDragStart={(event) => dragStart(event, badge)}
           onDragOver={(event) => dragOver(event, at)}
           onDrop={(event) => event.preventDefault()}
           onDragEnd={dragEnd}
