@@ -11,7 +11,9 @@ export const program = {
     name: 'Demo',
     version: '1.2.3',
     pluginPath: 'C:\\Plugins\\demo',
-    permissions: ['events.talk', 'connection.read', ' ', 7],
+    permissions: `events.talk connection.read voice.volume voice.whisper voice.spatial voice.sound`
+      .split(' ')
+      .concat(' ', 7),
     entryUrl: './plugin/main.js',
     platform: 'win32',
     arch: 'x64',

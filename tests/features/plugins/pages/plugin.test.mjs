@@ -45,7 +45,10 @@ test('the context asks only for what the plugin may', async () => {
   const { ctx } = globalThis;
   program.asked();
   assert.equal(ctx.hasPermission(' '), false);
-  await assert.rejects(ctx.voice.playSound('x'), /^Error: Plugin demo missing permission: voice.sound$/);
+  await assert.rejects(
+    ctx.connection.setOwnNickname('x'),
+    /^Error: Plugin demo missing permission: connection.nickname$/,
+  );
   await assert.rejects(ctx.connection.moveSelfToChannel(1), /connection.move/);
   assert.throws(() => ctx.events.onMuteState(() => {}), /events.mute/);
   assert.deepEqual(program.asked(), []);
@@ -63,6 +66,23 @@ test('the context asks only for what the plugin may', async () => {
     program.asked().map(([, args]) => args.value),
     [null, { when: '1970-01-01T00:00:00.000Z' }],
   );
+});
+
+test('what it wishes for the voice arrives as the program reads it', async () => {
+  const { voice } = globalThis.ctx;
+  program.asked();
+  await voice.setClientVolume('u-7', '0.5');
+  await voice.setClientMuted(7, 1, 'tab');
+  await voice.setWhisperTargets(null);
+  await voice.setClientPose(7, { x: 1 });
+  await voice.playTransmitSound('a.wav', { volume: 1, filePath: 'b.wav' });
+  assert.deepEqual(program.asked(), [
+    ['voice.setClientVolume', { clientId: 'u-7', volume: 0.5 }],
+    ['voice.setClientMuted', { clientId: 7, muted: true, connectionId: 'tab' }],
+    ['voice.setWhisperTargets', { clientIds: [] }],
+    ['voice.setClientPose', { clientId: 7, pose: { x: 1 } }],
+    ['voice.playTransmitSound', { volume: 1, filePath: 'a.wav' }],
+  ]);
 });
 
 test('events are asked for once, and heard by all who want them', async () => {
