@@ -18,7 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_local_sound = 60 * 48000;  // samples; nobody can stop it
+constexpr std::size_t longest_local_sound = 60 * 48000;  // samples; the user cannot stop it
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file) {
     auto content = read_file(file);

@@ -29,8 +29,9 @@ constexpr milliseconds between_whispers{100};
 Task<Json> change_audio(Voice& voice, PluginCall call, AudioFactors change) {
     auto id = CO_TRY(client_of_call(call.arguments));
     auto tab = CO_TRY(tab_of_call(voice.tabs, call.arguments));
-    if (auto client = tab->session.clients.find(id))
-        voice.set_factors(call.plugin->scope, prop_text(*client, "client_unique_identifier"), change);
+    auto client = tab->session.clients.find(id);
+    auto person = client ? prop_text(*client, "client_unique_identifier") : "";
+    if (!person.empty()) voice.set_factors(call.plugin->scope, person, change);
     co_return Json();
 }
 
