@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -101,6 +101,11 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   assert.ok(Date.now() - before < 6000);
   assert.ok((await start).error);
   assert.equal((await entry(main, 'greeter')).running, true);
+
+  rmSync(join(home, 'kq', 'plugins', 'greeter'), { recursive: true });
+  assert.equal((await entry(main, 'greeter')).running, true);
+  await ipc(main, 'plugins:disable', 'greeter');
+  assert.equal(await entry(main, 'greeter'), undefined);
 });
 
 test('the user sees what a plugin may do before it starts, and why one does not run', async (t) => {

@@ -48,6 +48,14 @@ const first: Plugin[] = [
     enabled: true,
     error: "Cannot read properties of undefined (reading 'temperature') (plugin/dist/forecast.js:127:31)",
   },
+  {
+    ...base,
+    id: 'half',
+    name: 'halb-fertig',
+    version: '',
+    unreadable: true,
+    error: 'manifest.json ist kein gültiges JSON: parse error at line 4, column 3',
+  },
   { ...base, ...running, id: 'slow', name: 'Würfel', starting: true },
   { ...base, id: 'ending', name: 'Zeitansage', running: true },
 ];

@@ -125,7 +125,10 @@ void declare_plugin_modules(const fs::path& folder, std::string_view id) {
 }
 
 std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins) {
-    std::vector<InstalledPlugin> list;
+    std::vector<InstalledPlugin> list, unreadable;
+    auto has_id = [&](const std::string& id) {
+        return std::ranges::any_of(list, [&](auto& other) { return other.manifest.id == id; });
+    };
     std::error_code error;
     for (fs::directory_iterator entry(plugins, error), end; !error && entry != end; entry.increment(error)) {
         std::error_code unknown;
@@ -136,12 +139,15 @@ std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins) {
         auto manifest = read_plugin_manifest(entry->path());
         if (!manifest) {
             log_warning("[plugins] invalid manifest in " + name + ": " + manifest.error().text);
-            continue;
+            unreadable.push_back({.manifest = {.id = valid_text(name), .name = valid_text(name)},
+                                  .folder = entry->path(),
+                                  .problem = manifest.error().text});
+        } else if (!has_id(manifest->id)) {
+            list.push_back({std::move(*manifest), entry->path(), read_plugin_switch(entry->path())});
         }
-        auto same_id = [&](const InstalledPlugin& other) { return other.manifest.id == manifest->id; };
-        if (std::ranges::any_of(list, same_id)) continue;
-        list.push_back({std::move(*manifest), entry->path(), read_plugin_switch(entry->path())});
     }
+    for (auto& plugin : unreadable)
+        if (!has_id(plugin.manifest.id)) list.push_back(std::move(plugin));
     std::ranges::sort(list, {}, [](const InstalledPlugin& plugin) {
         return std::pair(lower(plugin.manifest.name), plugin.manifest.name);
     });

@@ -32,6 +32,7 @@ struct InstalledPlugin {
     PluginManifest manifest;
     fs::path folder;
     bool enabled = false;
+    std::string problem;  // why its manifest cannot be read: then it has only the name of its folder
 };
 
 // Also a file name on every system.

@@ -85,6 +85,7 @@ class Plugins {
     void stop_all();                                    // for good: the program ends
 
     std::shared_ptr<RunningPlugin> find(std::string_view id) const;
+    const std::vector<std::shared_ptr<RunningPlugin>>& all() const { return running; }
     fs::path folder() const { return needs.data_dir / "plugins"; }
     // What the plugin's pages store in the browser.
     fs::path browser_folder(const RunningPlugin& plugin) const {

@@ -36,16 +36,27 @@ struct PluginList {
         std::optional<std::vector<std::string>> new_permissions;  // to agree to before it starts
     };
     Task<std::vector<Entry>> read() const {
-        co_return co_await program.runtime.on_pool([folder = plugins.folder(), data = program.data] {
-            std::vector<Entry> entries;
-            auto installed = list_installed_plugins(folder);
-            agree_to_earlier_plugins(data, installed);
-            for (auto& plugin : installed) {
-                auto wanted = new_plugin_permissions(data, plugin.manifest);
-                entries.push_back({std::move(plugin), std::move(wanted)});
-            }
-            return entries;
-        });
+        auto entries =
+            CO_TRY(co_await program.runtime.on_pool([folder = plugins.folder(), data = program.data] {
+                std::vector<Entry> entries;
+                auto installed = list_installed_plugins(folder);
+                agree_to_earlier_plugins(data, installed);
+                for (auto& plugin : installed) {
+                    auto wanted =
+                        plugin.problem.empty() ? new_plugin_permissions(data, plugin.manifest) : std::nullopt;
+                    entries.push_back({std::move(plugin), std::move(wanted)});
+                }
+                return entries;
+            }));
+        // One that runs can be switched off, even if somebody has taken its folder away.
+        for (auto& plugin : plugins.all()) {
+            auto entry = std::ranges::find_if(
+                entries, [&](auto& each) { return each.plugin.manifest.id == plugin->manifest.id; });
+            if (entry == entries.end()) entry = entries.insert(entry, Entry{{.problem = "gone"}, {}});
+            if (!entry->plugin.problem.empty())
+                entry->plugin = {plugin->manifest, plugin->files.folder, !plugin->is_ending};
+        }
+        co_return entries;
     }
 
     Task<Json> as_json() const {
@@ -56,6 +67,8 @@ struct PluginList {
             if (plugin && !plugin->has_started) entry["starting"] = true;
             if (new_permissions) entry["newPermissions"] = *new_permissions;
             if (auto error = plugins.error_of(installed.manifest.id); !error.empty()) entry["error"] = error;
+            if (!installed.problem.empty())
+                entry.update({{"error", installed.problem}, {"unreadable", true}});
             list.push_back(std::move(entry));
         }
         co_return list;
@@ -79,6 +92,7 @@ struct PluginList {
     }
 
     Task<> start(InstalledPlugin plugin) const {
+        if (!plugin.problem.empty()) co_return fail(plugin.problem, start_failed);
         auto started = co_await plugins.start(std::move(plugin));
         if (!started) co_return fail(started.error().text, start_failed);
         co_return started;
@@ -99,6 +113,7 @@ struct PluginList {
 // Whoever switches a plugin on agrees to all that it asks for.
 Task<Json> enable(PluginList list, IpcRequest& request) {
     auto entry = CO_TRY(co_await list.find(request));
+    if (!entry.plugin.problem.empty()) co_return fail(entry.plugin.problem, start_failed);
     CO_TRY(co_await list.program.runtime.on_pool(
         [data = list.program.data, plugin = entry.plugin]() -> Result<> {
             TRY(agree_to_plugin(data, plugin.manifest));
@@ -111,8 +126,11 @@ Task<Json> enable(PluginList list, IpcRequest& request) {
 
 Task<Json> disable(PluginList list, IpcRequest& request) {
     auto entry = CO_TRY(co_await list.find(request));
-    auto written = co_await list.program.runtime.on_pool(
-        [folder = entry.plugin.folder] { return write_plugin_switch(folder, false); });
+    auto written = co_await list.program.runtime.on_pool([folder = entry.plugin.folder]() -> Result<> {
+        std::error_code unknown;
+        if (!fs::exists(folder, unknown)) return {};
+        return write_plugin_switch(folder, false);
+    });
     CO_TRY(written);
     list.tell();
     co_await list.plugins.stop(entry.plugin.manifest.id);
@@ -123,7 +141,8 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
 Task<Json> restart(PluginList list, IpcRequest& request) {
     co_await list.plugins.stop(text_or_member(request.payload, "id"));
     auto [installed, new_permissions] = CO_TRY(co_await list.find(request));
-    if (!installed.enabled) co_return fail("Plugin disabled: " + installed.manifest.id);
+    if (!installed.enabled && installed.problem.empty())
+        co_return fail("Plugin disabled: " + installed.manifest.id);
     if (!new_permissions) CO_TRY(co_await list.start(std::move(installed)));
     co_return co_await list.as_json();
 }

@@ -102,7 +102,7 @@ TEST_F(PluginManifestTest, PluginsAreListedByNameAndOnce) {
     fs::create_directory(plugins.path / "empty");
     std::vector<std::string> ids;
     for (auto& plugin : list_installed_plugins(plugins.path)) ids.push_back(plugin.manifest.id);
-    EXPECT_THAT(ids, testing::UnorderedElementsAre("Alpha", "alpha", "beta"));
+    EXPECT_THAT(ids, testing::UnorderedElementsAre("Alpha", "alpha", "beta", "broken"));
     EXPECT_TRUE(list_installed_plugins(plugins.path / "none").empty());
 }
 

@@ -88,6 +88,17 @@ TEST_F(PluginRequestsTest, OneThatHasSwitchedItselfOnWaitsForTheUser) {
     EXPECT_FALSE(entry().contains("error"));  // nobody has tried
 }
 
+TEST_F(PluginRequestsTest, SaysWhyAManifestCannotBeRead) {
+    install({});
+    EXPECT_TRUE(write_file(folder.path / "plugins/demo/manifest.json", "{"));
+    auto broken = entry();
+    EXPECT_EQ(broken["unreadable"], true);
+    EXPECT_THAT(text_at(broken, "error"), testing::StartsWith("manifest.json ist kein gültiges JSON: "));
+    for (auto channel : {"plugins:enable", "plugins:restart"})
+        EXPECT_EQ(error_of(channel), text_at(broken, "error"));
+    EXPECT_TRUE(ask("plugins:open-folder", "demo"));
+}
+
 TEST_F(PluginRequestsTest, RefusesWhatIsNotThere) {
     install({});
     EXPECT_THAT(error_of("plugins:enable", {{"id", 5}}), testing::StartsWith("Ungültige Plugin-ID \"\" "));

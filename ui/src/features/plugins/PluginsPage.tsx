@@ -32,7 +32,7 @@ export default function PluginsPage() {
 }
 
 function PluginLine({ plugin }: { plugin: Plugin }) {
-  const { id, version, description, enabled, starting, newPermissions, canOpenUi } = plugin;
+  const { id, version, description, enabled, starting, newPermissions, canOpenUi, unreadable } = plugin;
   const isWaiting = waitsForUser(plugin);
   const name = plainName(plugin.name);
   const tool = (label: string, Icon: typeof RotateCw, onClick: () => void) => (
@@ -67,7 +67,7 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
         {enabled &&
           !isWaiting &&
           tool(t('plugins.restart'), RotateCw, () => run(start(request('plugins:restart', { id }))))}
-        {tool(t('plugins.rights'), ShieldCheck, () => showRights(plugin))}
+        {!unreadable && tool(t('plugins.rights'), ShieldCheck, () => showRights(plugin))}
         {tool(t('common.openFolder'), FolderOpen, () => run(request('plugins:open-folder', { id })))}
       </div>
       <input
@@ -75,6 +75,7 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
         role="switch"
         className="switch"
         checked={enabled}
+        disabled={unreadable}
         aria-label={name}
         onChange={turn}
       />

@@ -10,6 +10,7 @@ export interface Plugin {
   canOpenUi: boolean;
   newPermissions?: string[]; // there as long as the user has to agree before it starts
   error?: string; // why it does not run
+  unreadable?: true; // its manifest: there is only a folder
 }
 
 declare module '../../backend/channels' {
