@@ -15,8 +15,8 @@ const watching = (page) =>
 const moves = (page) =>
   until('pictures', async () => {
     const before = (await watching(page))?.frames ?? 0;
-    await sleep(500);
-    return ((await watching(page))?.frames ?? 0) > before + 1;
+    await sleep(1500);
+    return ((await watching(page))?.frames ?? 0) > before + 3; // what stands still comes again more seldom
   });
 
 test('a screen is shown, watched and stopped', async (t) => {

@@ -66,6 +66,7 @@ test('a share ends', async (t) => {
 
   for (const [how, end, why] of [
     ['by a click', () => mira.click('.sharing button')],
+    ['from the panel', () => ipc(mira, 'media:stop-sharing')],
     ['with its window', () => other.kill(), 'it was closed'],
     ['with a page that is loaded again', reload, "the program's window was loaded again"],
     ['with a page that crashes', crash, "the program's window was loaded again"],

@@ -18,6 +18,7 @@ export interface Capture {
   id: number;
   video: MediaStreamTrack;
   audio: MediaStreamTrack | null;
+  refresh: () => void; // somebody has begun to watch
   end: () => void;
 }
 
@@ -44,6 +45,7 @@ export async function startCapture(
     id,
     video: pictures,
     audio: sounds,
+    refresh: () => worker.postMessage('watched'),
     end() {
       worker.terminate(); // with its socket, and that with the capture
       pictures.stop();

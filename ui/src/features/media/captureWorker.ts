@@ -10,25 +10,35 @@ const colorSpace: VideoColorSpaceInit = {
   transfer: 'iec61966-2-1',
   fullRange: false,
 };
-const repeatAfter = 1000; // ms; whoever begins to watch needs a picture, also of what stands still
+// What stands still is sent again after so many ms: soon, so that it becomes sharp, then for whoever begins to watch,
+// and at last hardly ever, since each time costs as much as a change.
+const pauses = [300, 400, 1000, 1000, 1000, 1000];
+const lastPause = 5000;
+let beginAgain = () => {}; // somebody has begun to watch
 
-onmessage = ({ data: { address, video, audio } }: MessageEvent<CaptureOrder>) => {
+onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
+  if (data === 'watched') return beginAgain();
+  const { address, video, audio } = data;
   const pictures = video.getWriter();
   const sounds = audio?.getWriter();
   const socket = new WebSocket(address);
   socket.binaryType = 'arraybuffer';
 
   let last: { frame: VideoFrame; at: number } | null = null;
-  const show = (frame: VideoFrame) => {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const show = (frame: VideoFrame, repeats: number) => {
     last?.frame.close();
     last = { frame: frame.clone(), at: performance.now() };
     pictures.write(frame).catch(() => frame.close());
+    clearTimeout(timer);
+    timer = setTimeout(() => repeat(repeats + 1), pauses[repeats] ?? lastPause);
   };
-  const repeating = setInterval(() => {
-    if (!last || performance.now() - last.at < repeatAfter) return;
+  const repeat = (repeats: number) => {
+    if (!last) return;
     const timestamp = last.frame.timestamp + Math.round(1000 * (performance.now() - last.at));
-    show(new VideoFrame(last.frame, { timestamp }));
-  }, repeatAfter / 4);
+    show(new VideoFrame(last.frame, { timestamp }), repeats);
+  };
+  beginAgain = () => repeat(0);
 
   socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
     const header = new DataView(data, 0, headerSize);
@@ -37,7 +47,7 @@ onmessage = ({ data: { address, video, audio } }: MessageEvent<CaptureOrder>) =>
     if (header.getUint32(0, true) === 0) {
       const [codedWidth, codedHeight] = size;
       const content = new Uint8Array(data, headerSize);
-      show(new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace }));
+      show(new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace }), 0);
       socket.send('picture');
     } else {
       const [numberOfFrames, numberOfChannels] = size;
@@ -55,7 +65,7 @@ onmessage = ({ data: { address, video, audio } }: MessageEvent<CaptureOrder>) =>
     }
   };
   socket.onclose = () => {
-    clearInterval(repeating);
+    clearTimeout(timer);
     last?.frame.close();
     close();
   };

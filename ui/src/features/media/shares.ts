@@ -21,6 +21,7 @@ export interface Share {
   picture: MediaStream; // what the others see
   capture: number | null;
   isHidden?: boolean; // the window is minimised: the others see its last picture
+  refresh?: () => void; // whoever begins to watch needs a picture
   end: () => void; // of the pictures, at once
 }
 
@@ -51,6 +52,7 @@ export async function shareScreen(server: Server, source: Source): Promise<void>
     origin: { screen: { id, label, kind } },
     picture: new MediaStream([capture.video]),
     capture: capture.id,
+    refresh: capture.refresh,
     end: capture.end,
     sound: capture.audio,
     quality: {
@@ -191,7 +193,9 @@ export function startShares(): void {
   });
   onEvent('connection:on-own-stream-viewers-changed', ({ connectionId, viewers: list }) => {
     const server = serverById(connectionId);
-    if (server) viewers.set([...viewers.get().filter((each) => each.server !== server), { server, list }]);
+    if (!server) return;
+    viewers.set([...viewers.get().filter((each) => each.server !== server), { server, list }]);
+    shares.get().forEach((share) => share.server === server && share.refresh?.());
   });
 }
 
