@@ -82,7 +82,7 @@ Task<> open_window(Windows& windows, WindowRequest request) {
             remember_title(windows, request);
         }
         windows.desktop.change_window(label, std::move(change));
-        bring_to_front(windows, label);
+        if (!request.hidden) bring_to_front(windows, label);
         co_return Result<>();
     }
 

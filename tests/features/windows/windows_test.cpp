@@ -277,6 +277,15 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     EXPECT_FALSE(desktop.states["poke-received"].focused);
 }
 
+// As when several poke the user at once, before there is a window for that.
+TEST_F(WindowsTest, OneThatIsMadeToWaitDoesNotComeToTheFrontWhenItIsThereAlready) {
+    auto request = window_request(windows, "poke-received");
+    request.hidden = true;
+    for (int i = 0; i < 2; ++i) run(open_window(windows, request));
+    EXPECT_FALSE(desktop.states["poke-received"].visible);
+    EXPECT_FALSE(desktop.states["poke-received"].focused);
+}
+
 TEST_F(WindowsTest, ChannelTreeComesBackAfterAClosedWindowButNotAfterTheProgramsEnd) {
     run(restore_windows(windows));
     EXPECT_FALSE(desktop.windows.contains("channel-tree"));
