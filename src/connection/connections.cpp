@@ -9,6 +9,7 @@
 #include "connection/live_wire.h"
 #include "connection/notices.h"
 #include "protocol/password.h"
+#include "runtime/next_second.h"
 #include "runtime/udp.h"
 #include "session/event_log.h"
 #include "session/publication.h"
@@ -207,7 +208,7 @@ Task<> Connection::connect() {
     greet();
     co_await remember_server_id();
     while (!wire->end()) {
-        co_await wire->wait_for_news(runtime.now() + seconds(1));
+        co_await wire->wait_for_news(next_second(runtime));
         if (line_has_changed()) wire->doubt();
         emit_server_uptime(*tab);
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/next_second.h"
 #include "session/publication.h"
 
 namespace kq {
@@ -128,7 +129,7 @@ void apply_talk_update(TabRegistry& registry, const TalkUpdate& update) {
 Task<> sweep_talking_clients(TabRegistry& registry) {
     for (;;) {
         clear_silent_clients(registry);
-        co_await registry.runtime.sleep_for(seconds(1));
+        co_await registry.runtime.sleep_until(next_second(registry.runtime));
     }
 }
 

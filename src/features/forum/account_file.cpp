@@ -12,13 +12,24 @@ constexpr std::string_view file_name = "forum.json";
 
 }  // namespace
 
+AccountFile::Stamp AccountFile::stamp_of(const fs::path& path) {
+    struct stat file{};
+    if (::stat(path.c_str(), &file) != 0) return {};
+    return {std::int64_t(file.st_ino), file.st_size,
+            file.st_ctim.tv_sec * 1'000'000'000 + file.st_ctim.tv_nsec};
+}
+
+bool AccountFile::has_changed() const {
+    return stamp != stamp_of(data_dir / file_name);
+}
+
 // A file that cannot be read, or is half written, says nothing: a logout would cost the user his badges.
 AccountFile::Look AccountFile::look(const fs::path& data_dir, const Stamp& last) {
-    struct stat file{};
     auto path = data_dir / file_name;
-    if (::stat(path.c_str(), &file) != 0) return {{}, errno == ENOENT ? std::optional(Json()) : std::nullopt};
-    Stamp stamp{std::int64_t(file.st_ino), file.st_size,
-                file.st_ctim.tv_sec * 1'000'000'000 + file.st_ctim.tv_nsec};
+    auto stamp = stamp_of(path);
+    std::error_code failure;
+    if (stamp == Stamp())
+        return {stamp, !fs::exists(path, failure) && !failure ? std::optional(Json()) : std::nullopt};
     if (stamp == last) return {stamp, {}};
     auto text = read_file(path, 4 << 20);
     auto content = text ? parse_json(*text) : std::unexpected(text.error());

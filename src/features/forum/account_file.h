@@ -15,6 +15,8 @@ class AccountFile {
     AccountFile(Runtime& runtime, fs::path data_dir, SecretStore& secrets)
         : runtime(runtime), data_dir(std::move(data_dir)), secrets(secrets) {}
 
+    // Since the last look at it. So quick that it may be asked every second, here.
+    bool has_changed() const;
     // none when nobody is logged in.
     boost::asio::awaitable<std::optional<ForumAccount>> read();
     const std::optional<ForumAccount>& last() const { return account; }  // as it was then
@@ -36,6 +38,7 @@ class AccountFile {
         Stamp stamp;
         std::optional<Json> content;  // none = as before
     };
+    static Stamp stamp_of(const fs::path& path);  // of none when there is no file
     static Look look(const fs::path& data_dir, const Stamp& last);
     boost::asio::awaitable<void> refresh();
     Task<> store(Json file);

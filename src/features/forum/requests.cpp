@@ -2,6 +2,7 @@
 #include "features/forum/forum.h"
 #include "features/program.h"
 #include "ipc/router.h"
+#include "runtime/next_second.h"
 
 namespace kq {
 namespace {
@@ -22,8 +23,8 @@ void add_forum(Program& program) {
     auto& forum = program.keep<Forum>(account, program.tabs, program.http, program.services);
     program.runtime.spawn([&account, &runtime = program.runtime]() -> Task<> {
         for (;;) {
-            co_await account.read();
-            co_await runtime.sleep_for(seconds(1));
+            if (account.has_changed()) co_await account.read();
+            co_await runtime.sleep_until(next_second(runtime));
         }
     });
     program.connections.forum_identity = [&forum] { return forum.identity(); };
