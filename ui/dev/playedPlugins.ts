@@ -15,6 +15,7 @@ const first: Plugin[] = [
     description: 'Klänge auf Tasten, für alle im Kanal.',
     permissions: ['voice.sound', 'events.talk'],
     canOpenUi: true,
+    catalogId: '2',
   },
   {
     ...base,
@@ -71,6 +72,10 @@ export function playPlugins(isEmpty: boolean, emit: PlayedBackend['emit']): Answ
   return {
     'plugins:list': () => plugins,
     'plugins:enable': ({ id }) => change(id, { ...running, newPermissions: undefined }),
+    'plugins:uninstall': ({ id }) => {
+      plugins = plugins.filter((each) => each.id !== id);
+      return change(id, {});
+    },
     'plugins:disable': ({ id }) => change(id, { enabled: false, running: false, error: undefined }),
   };
 }

@@ -463,6 +463,8 @@ export const themes = [
 export const catalog = [
   { type: 'theme' as const, name: 'Nordlicht', sizeBytes: 48_000 },
   { type: 'soundpack' as const, name: 'Werkstatt', sizeBytes: 3_400_000 },
+  { type: 'plugin' as const, name: 'Soundboard', sizeBytes: 260_000 },
+  { type: 'plugin' as const, name: 'Kompass', sizeBytes: 90_000 },
 ].map((item, i) => ({ ...item, catalogId: String(i), downloadUrl: `https://example.org/${i}` }));
 
 export const news = [

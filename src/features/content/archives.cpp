@@ -67,7 +67,9 @@ std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& lim
     std::string slashes(name);
     std::ranges::replace(slashes, '\\', '/');
     bool has_drive = slashes.size() > 1 && slashes[1] == ':';
-    if (slashes.starts_with('/') || has_drive || slashes.size() > limits.path_length) return {};
+    if (slashes.starts_with('/') || has_drive || (limits.complete && slashes.contains(':')) ||
+        slashes.size() > limits.path_length)
+        return {};
     std::vector<std::string_view> segments;
     for (auto segment : split(slashes, '/')) {
         if (segment.empty() || segment == ".") continue;
@@ -146,6 +148,8 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
                        !archive_entry_symlink(entry);
         if (!place || !(is_folder || is_file)) {
             if (limits.program && !is_top(name)) return fail("failure.updateForbidden", {{"name", name}});
+            if (limits.complete && !place && !is_top(name))
+                return fail("failure.archivePath", {{"name", name}});
             room -= std::uint64_t(size);
             continue;
         }

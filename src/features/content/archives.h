@@ -17,6 +17,7 @@ struct ArchiveLimits {
     // For what the user will run: files stay executable, and an archive of which something would be left out
     // is an error.
     bool program = false;
+    bool complete = false;  // the same error, but links are left out in silence
 };
 
 // Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Links and

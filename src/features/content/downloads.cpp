@@ -5,7 +5,6 @@
 #include "base/build_info.h"
 #include "base/text.h"
 #include "base/web_address.h"
-#include "features/content/archives.h"
 #include "runtime/dns.h"
 
 namespace kq {
@@ -46,18 +45,18 @@ HttpHeaders content_headers() {
 }
 
 Task<> download_offer(const Http& http, std::string address, fs::path place,
-                      std::function<void(double)> progress) {
-    // No archive that is larger could be unpacked.
-    constexpr auto most = ArchiveLimits().size;
+                      std::function<void(double)> progress, DownloadLimits limits) {
     auto file = std::make_shared<std::ofstream>(place, std::ios::binary);
     if (!*file) co_return fail("failure.downloadSave");
     auto received = std::make_shared<std::uint64_t>(0);
     auto answer =
         co_await http({.url = std::move(address),
                        .headers = content_headers(),
+                       .timeout = limits.time,
                        .silence_timeout = seconds(60),
                        .redirects = 10,
-                       .receive = [file, received, progress](std::string_view piece, std::uint64_t total) {
+                       .receive = [file, received, progress, most = limits.size](std::string_view piece,
+                                                                                 std::uint64_t total) {
                            *received += piece.size();
                            if (*received > most || !file->write(piece.data(), std::streamsize(piece.size())))
                                return false;
@@ -66,7 +65,7 @@ Task<> download_offer(const Http& http, std::string address, fs::path place,
                        }});
     if (!answer && answer.error() == http_timeout) co_return fail("failure.downloadSlow");
     if (!answer && !*file) co_return fail("failure.downloadSave");
-    if (!answer && *received > most) co_return fail("failure.archiveLarge");
+    if (!answer && *received > limits.size) co_return fail("failure.archiveLarge");
     if (!answer) co_return fail(*received > 0 ? "failure.downloadBroken" : "failure.download");
     if (answer->status < 200 || answer->status > 299)
         co_return fail("failure.detailed", {{"failure", make_error("failure.download")},

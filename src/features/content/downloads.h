@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/files.h"
+#include "features/content/archives.h"
 #include "runtime/http.h"
 #include "runtime/runtime.h"
 
@@ -17,8 +18,12 @@ Http no_nearer_than(Runtime& runtime, Http http, std::string catalog);
 
 // Downloads it into a new file. `progress` hears how much of it is there, from 0 to 1, on another thread; 0
 // throughout when nobody knows.
+struct DownloadLimits {
+    std::uint64_t size = ArchiveLimits().size;  // no archive that is larger could be unpacked
+    milliseconds time{0};                       // for all of it; 0 = as long as something comes
+};
 Task<> download_offer(const Http& http, std::string address, fs::path file,
-                      std::function<void(double)> progress);
+                      std::function<void(double)> progress, DownloadLimits limits = {});
 
 // With which all that belongs to the catalog is asked for.
 HttpHeaders content_headers();

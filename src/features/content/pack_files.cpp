@@ -36,6 +36,24 @@ std::optional<fs::path> find_file(const fs::path& folder, const fs::path& wanted
     return found;
 }
 
+const std::string replaced = ".replaced-";  // and the name of the successor
+
+// All at once: the folder may change while somebody goes through it.
+std::vector<fs::path> entries_of(const fs::path& folder) {
+    std::vector<fs::path> entries;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        entries.push_back(entry->path());
+    return entries;
+}
+
+void put_back(const fs::path& aside) {
+    std::error_code ignored;
+    for (const auto& folder : entries_of(aside))
+        fs::rename(folder, aside.parent_path() / folder.filename(), ignored);
+    fs::remove(aside, ignored);
+}
+
 }  // namespace
 
 bool is_pack_id(std::string_view id) {
@@ -85,11 +103,40 @@ bool is_unfinished_pack(const fs::path& folder) {
 }
 
 void remove_unfinished_packs(const fs::path& parent) {
-    std::vector<fs::path> found;
-    std::error_code error, ignored;
-    for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
-        if (is_unfinished_pack(entry->path())) found.push_back(entry->path());
-    for (const auto& folder : found) fs::remove_all(folder, ignored);
+    std::error_code ignored;
+    for (const auto& folder : entries_of(parent))
+        if (is_unfinished_pack(folder)) fs::remove_all(folder, ignored);
+}
+
+ReplacedFolders::ReplacedFolders(const fs::path& parent, std::string_view successor)
+    : aside(parent / (replaced + std::string(successor))) {}
+
+ReplacedFolders::~ReplacedFolders() {
+    std::error_code ignored;
+    if (is_finished)
+        fs::remove_all(aside, ignored);
+    else
+        put_back(aside);
+}
+
+Result<> ReplacedFolders::add(const fs::path& folder) {
+    std::error_code error;
+    fs::create_directory(aside, error);
+    if (!error) fs::rename(folder, aside / folder.filename(), error);
+    if (error) return fail(error.message());
+    return {};
+}
+
+void restore_replaced_folders(const fs::path& parent) {
+    std::error_code ignored;
+    for (const auto& aside : entries_of(parent)) {
+        auto name = aside.filename().string();
+        if (!name.starts_with(replaced)) continue;
+        if (fs::exists(parent / name.substr(replaced.size()), ignored))
+            fs::remove_all(aside, ignored);
+        else
+            put_back(aside);
+    }
 }
 
 std::optional<fs::path> safe_relative_path(std::string_view text) {

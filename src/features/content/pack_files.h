@@ -35,6 +35,23 @@ class NewPackFolder {
 bool is_unfinished_pack(const fs::path& folder);  // nobody reads it yet, and nobody writes into it
 void remove_unfinished_packs(const fs::path& parent);
 
+// Folders that make way for a new one beside them. They come back with the object unless it is finished, and
+// at the next start when the program was killed before the successor was in its place.
+class ReplacedFolders {
+  public:
+    ReplacedFolders(const fs::path& parent, std::string_view successor);
+    ~ReplacedFolders();
+    ReplacedFolders(const ReplacedFolders&) = delete;
+
+    Result<> add(const fs::path& folder);  // the one that already has the successor's name comes first
+    void finish() { is_finished = true; }
+
+  private:
+    const fs::path aside;
+    bool is_finished = false;
+};
+void restore_replaced_folders(const fs::path& parent);
+
 // "sounds\hit.wav" as a path below some folder; none when it would lead out of it.
 std::optional<fs::path> safe_relative_path(std::string_view text);
 // A file of this folder as it is really written, relative to it: at the place that the text names, else right

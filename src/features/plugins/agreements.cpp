@@ -5,7 +5,18 @@
 namespace kq {
 namespace {
 
-constexpr const char* file = "plugin-permissions.json";
+constexpr const char *file = "plugin-permissions.json", *origins = "plugin-origins.json";
+
+Result<> change_notes(const fs::path& data_dir, const char* name, const std::function<void(Json&)>& change) {
+    TRY(update_json_file(
+        data_dir, name,
+        [&](Json& notes) {
+            if (notes.is_null()) notes = Json::object();
+            change(notes);
+        },
+        [](const Json& notes) { return notes.is_object(); }));
+    return {};
+}
 
 Json note_of(const PluginManifest& manifest) {
     auto permissions = Json::array();
@@ -38,14 +49,25 @@ std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& d
 }
 
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest) {
-    TRY(update_json_file(
-        data_dir, file,
-        [&](Json& notes) {
-            if (notes.is_null()) notes = Json::object();
-            notes[manifest.id] = note_of(manifest);
-        },
-        [](const Json& notes) { return notes.is_object(); }));
-    return {};
+    return change_notes(data_dir, file, [&](Json& notes) { notes[manifest.id] = note_of(manifest); });
+}
+
+std::string plugin_origin(const fs::path& data_dir, const std::string& id) {
+    return text_at(read_json_file(data_dir, origins), id);
+}
+
+Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id) {
+    return change_notes(data_dir, origins, [&](Json& notes) {
+        if (catalog_id.empty())
+            notes.erase(id);
+        else
+            notes[id] = catalog_id;
+    });
+}
+
+Result<> forget_plugin(const fs::path& data_dir, const std::string& id) {
+    TRY(change_notes(data_dir, file, [&](Json& notes) { notes.erase(id); }));
+    return note_plugin_origin(data_dir, id, "");
 }
 
 }  // namespace kq

@@ -18,4 +18,10 @@ std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& d
                                                                const PluginManifest& manifest);
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest);
 
+// From which offer of the catalog a plugin has come; "" = from none.
+std::string plugin_origin(const fs::path& data_dir, const std::string& id);
+Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id);
+
+Result<> forget_plugin(const fs::path& data_dir, const std::string& id);  // all of this
+
 }  // namespace kq

@@ -229,7 +229,7 @@ Task<> Plugins::load_page(Pointer plugin) {
         {.label = plugin->window,
          .world = {.name = "plugin " + id,
                    .origin = opened->origin,
-                   .data_folder = browser_folder(*plugin),
+                   .data_folder = browser_folder(plugin->manifest.id),
                    .grants = {.sound = true},
                    .may_load = [address =
                                     opened->address](const std::string& next) { return next == address; }},

@@ -88,9 +88,7 @@ class Plugins {
     const std::vector<std::shared_ptr<RunningPlugin>>& all() const { return running; }
     fs::path folder() const { return needs.data_dir / "plugins"; }
     // What the plugin's pages store in the browser.
-    fs::path browser_folder(const RunningPlugin& plugin) const {
-        return needs.data_dir / "plugin-pages" / plugin.manifest.id;
-    }
+    fs::path browser_folder(const std::string& id) const { return needs.data_dir / "plugin-pages" / id; }
     std::string error_of(
         const std::string& id) const;  // why its last start or run has failed; "" = it has not
 

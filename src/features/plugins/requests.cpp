@@ -3,7 +3,9 @@
 #include "features/features.h"
 #include "features/plugins/agreements.h"
 #include "features/plugins/connection_calls.h"
+#include "features/plugins/installation.h"
 #include "features/plugins/news.h"
+#include "features/plugins/plugin_list.h"
 #include "features/plugins/shortcut_calls.h"
 #include "features/plugins/user_calls.h"
 #include "features/plugins/voice_calls.h"
@@ -11,107 +13,15 @@
 #include "features/program.h"
 #include "features/voice/voice.h"
 #include "features/windows/windows.h"
-#include "ipc/events.h"
-#include "runtime/turns.h"
 
 namespace kq {
 namespace {
 
 constexpr seconds patience_to_open{30};
 
-// Why a plugin does not start stands in the list: pages need not tell it twice.
-constexpr const char* start_failed = "plugin-start";
-
-struct PluginList {
-    Program& program;
-    Plugins& plugins;
-    struct News {
-        Turns turns{1};
-        bool are_due = false;
-    };
-    std::shared_ptr<News> news = std::make_shared<News>();
-
-    struct Entry {
-        InstalledPlugin plugin;
-        std::optional<std::vector<std::string>> new_permissions;  // to agree to before it starts
-    };
-    Task<std::vector<Entry>> read() const {
-        auto entries =
-            CO_TRY(co_await program.runtime.on_pool([folder = plugins.folder(), data = program.data] {
-                std::vector<Entry> entries;
-                auto installed = list_installed_plugins(folder);
-                agree_to_earlier_plugins(data, installed);
-                for (auto& plugin : installed) {
-                    auto wanted =
-                        plugin.problem.empty() ? new_plugin_permissions(data, plugin.manifest) : std::nullopt;
-                    entries.push_back({std::move(plugin), std::move(wanted)});
-                }
-                return entries;
-            }));
-        // One that runs can be switched off, even if somebody has taken its folder away.
-        for (auto& plugin : plugins.all()) {
-            auto entry = std::ranges::find_if(
-                entries, [&](auto& each) { return each.plugin.manifest.id == plugin->manifest.id; });
-            if (entry == entries.end()) entry = entries.insert(entry, Entry{{.problem = "gone"}, {}});
-            if (!entry->plugin.problem.empty())
-                entry->plugin = {plugin->manifest, plugin->files.folder, !plugin->is_ending};
-        }
-        co_return entries;
-    }
-
-    Task<Json> as_json() const {
-        auto list = Json::array();
-        for (auto& [installed, new_permissions] : CO_TRY(co_await read())) {
-            auto plugin = plugins.find(installed.manifest.id);
-            auto entry = plugin_entry_to_json(installed, plugin != nullptr, plugin && plugin->can_open);
-            if (plugin && !plugin->has_started) entry["starting"] = true;
-            if (new_permissions) entry["newPermissions"] = *new_permissions;
-            if (auto error = plugins.error_of(installed.manifest.id); !error.empty()) entry["error"] = error;
-            if (!installed.problem.empty())
-                entry.update({{"error", installed.problem}, {"unreadable", true}});
-            list.push_back(std::move(entry));
-        }
-        co_return list;
-    }
-
-    Task<Entry> find(const IpcRequest& request) const {
-        auto id = text_or_member(request.payload, "id");
-        if (!is_valid_plugin_id(id)) co_return fail(invalid_plugin_id_text(id));
-        for (auto& entry : CO_TRY(co_await read()))
-            if (entry.plugin.manifest.id == id) co_return std::move(entry);
-        co_return fail("Plugin not found: " + id);
-    }
-
-    Task<> start_enabled() const {
-        std::vector<InstalledPlugin> enabled;
-        for (auto& [plugin, new_permissions] : CO_TRY(co_await read()))
-            if (plugin.enabled && !new_permissions) enabled.push_back(std::move(plugin));
-        plugins.start_all(std::move(enabled));
-        tell();
-        co_return Result<>();
-    }
-
-    Task<> start(InstalledPlugin plugin) const {
-        if (!plugin.problem.empty()) co_return fail(plugin.problem, start_failed);
-        auto started = co_await plugins.start(std::move(plugin));
-        if (!started) co_return fail(started.error().text, start_failed);
-        co_return started;
-    }
-
-    // What changes meanwhile is told together, and the newest state last.
-    void tell() const {
-        if (std::exchange(news->are_due, true)) return;
-        program.runtime.spawn([list = *this]() -> Task<> {
-            auto turn = co_await list.news->turns.take(list.program.runtime);
-            list.news->are_due = false;
-            emit_event(list.program.events, "plugins:on-changed", CO_TRY(co_await list.as_json()));
-            co_return Result<>();
-        });
-    }
-};
-
 // Whoever switches a plugin on agrees to all that it asks for.
 Task<Json> enable(PluginList list, IpcRequest& request) {
+    auto turn = co_await list.changes->take(list.program.runtime);
     auto entry = CO_TRY(co_await list.find(request));
     if (!entry.plugin.problem.empty()) co_return fail(entry.plugin.problem, start_failed);
     CO_TRY(co_await list.program.runtime.on_pool(
@@ -119,18 +29,21 @@ Task<Json> enable(PluginList list, IpcRequest& request) {
             TRY(agree_to_plugin(data, plugin.manifest));
             return write_plugin_switch(plugin.folder, true);
         }));
+    turn.reset();
     list.tell();
     CO_TRY(co_await list.start(std::move(entry.plugin)));
     co_return co_await list.as_json();
 }
 
 Task<Json> disable(PluginList list, IpcRequest& request) {
+    auto turn = co_await list.changes->take(list.program.runtime);
     auto entry = CO_TRY(co_await list.find(request));
     auto written = co_await list.program.runtime.on_pool([folder = entry.plugin.folder]() -> Result<> {
         std::error_code unknown;
         if (!fs::exists(folder, unknown)) return {};
         return write_plugin_switch(folder, false);
     });
+    turn.reset();
     CO_TRY(written);
     list.tell();
     co_await list.plugins.stop(entry.plugin.manifest.id);
@@ -140,7 +53,7 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
 // With whatever has changed in its folder.
 Task<Json> restart(PluginList list, IpcRequest& request) {
     co_await list.plugins.stop(text_or_member(request.payload, "id"));
-    auto [installed, new_permissions] = CO_TRY(co_await list.find(request));
+    auto [installed, new_permissions, origin] = CO_TRY(co_await list.find(request));
     if (!installed.enabled && installed.problem.empty())
         co_return fail("Plugin disabled: " + installed.manifest.id);
     if (!new_permissions) CO_TRY(co_await list.start(std::move(installed)));
@@ -162,7 +75,7 @@ Task<Json> open_folder(PluginList list, IpcRequest& request) {
 }
 
 Task<Json> open_ui(PluginList list, IpcRequest& request) {
-    auto [installed, new_permissions] = CO_TRY(co_await list.find(request));
+    auto [installed, new_permissions, origin] = CO_TRY(co_await list.find(request));
     const std::string id = installed.manifest.id;
     if (!installed.enabled) co_return fail("Plugin disabled: " + id);
     if (new_permissions && !list.plugins.find(id)) co_return fail("Plugin not running: " + id);
@@ -200,6 +113,7 @@ void add_plugins(Program& program) {
     serve_shortcut_calls(plugins, program.get<Voice>().keys);
     serve_window_calls(plugins, program.windows);
 
+    finish_plugin_changes(plugins.folder());
     const PluginList list{program, plugins};
     plugins.changed = [list] { list.tell(); };
     program.router.add("plugins:list", [list](IpcRequest&) { return list.as_json(); });
@@ -209,6 +123,8 @@ void add_plugins(Program& program) {
     program.router.add("plugins:open-folder",
                        [list](IpcRequest& request) { return open_folder(list, request); });
     program.router.add("plugins:open-ui", [list](IpcRequest& request) { return open_ui(list, request); });
+
+    add_plugin_installation(list);
 
     program.windows.follow([list, begun = false](const WindowEvent& event) mutable {
         if (event.window != "main") return;

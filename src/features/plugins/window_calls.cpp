@@ -82,7 +82,7 @@ WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin
     return {.label = "plugin-ui-" + std::to_string(++calls.last_label),
             .world = {
                 .name = "plugin " + manifest.id,
-                .data_folder = calls.plugins.browser_folder(*plugin),
+                .data_folder = calls.plugins.browser_folder(manifest.id),
                 .grants = {.full_screen = true, .sound = true},
                 .logs = true,
                 .may_load = [](const std::string& next) { return local_page_address(next).has_value(); },

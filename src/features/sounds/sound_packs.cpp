@@ -19,7 +19,6 @@ constexpr std::string_view spoken_packs[] = {"speech", "speech_male", "speech_fe
 constexpr std::string_view prefix = "imported-";
 constexpr std::size_t longest_id = 40, longest_name = 60;
 constexpr const char* choice_file = "active-soundpack.json";
-const std::string replaced = "replaced-soundpack-";  // and the id, while its new version is unpacked
 
 bool is_spoken(std::string_view id) {
     return std::ranges::find(spoken_packs, id) != std::end(spoken_packs);
@@ -112,7 +111,8 @@ std::vector<SoundPack> SoundPacks::installed() const {
     std::error_code error;
     for (fs::directory_iterator entry(folder(), error), end; !error && entry != end; entry.increment(error)) {
         std::error_code ignored;
-        if (!entry->is_directory(ignored) || !is_pack_id(entry->path().filename().string())) continue;
+        const auto name = entry->path().filename().string();
+        if (!entry->is_directory(ignored) || !is_pack_id(name) || name.starts_with('.')) continue;
         if (auto pack = load_sound_pack(entry->path())) packs.push_back(std::move(*pack));
     }
     std::ranges::sort(packs, {},
@@ -252,10 +252,8 @@ Result<SoundPack> SoundPacks::import(const fs::path& source) const {
 Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string& catalog_id) const {
     const auto before = active().id;
     const auto old = find_by_catalog_id(catalog_id);
-    const auto aside = data / (replaced + (old ? old->id : ""));
-    std::error_code error;
-    if (old) fs::rename(old->folder, aside, error);
-    if (error) return fail(error.message());
+    ReplacedFolders replaced(folder(), old ? old->id : "");
+    if (old) TRY(replaced.add(old->folder));
     auto pack = import(archive);
     if (pack) {
         pack->catalog_id = catalog_id;
@@ -263,10 +261,7 @@ Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string
                                       [&](Json& content) { content["catalogId"] = catalog_id; });
         if (!noted) log_warning("[soundpack] catalog id not noted: " + noted.error().text);
     }
-    if (old && pack)
-        fs::remove_all(aside, error);
-    else if (old)
-        fs::rename(aside, old->folder, error);
+    if (pack) replaced.finish();
     if (pack && ((old && old->id == before) || !exists(before))) TRY(choose(pack->id));
     return pack;
 }
@@ -322,17 +317,7 @@ std::optional<fs::path> SoundPacks::copy_from_program(const std::string& id, con
 void SoundPacks::finish_imports() const {
     remove_scratch(data);
     remove_unfinished_packs(folder());
-    std::vector<fs::path> old;
-    std::error_code error, ignored;
-    for (fs::directory_iterator entry(data, error), end; !error && entry != end; entry.increment(error))
-        if (entry->path().filename().string().starts_with(replaced)) old.push_back(entry->path());
-    for (const auto& pack : old) {
-        auto place = folder() / pack.filename().string().substr(replaced.size());
-        if (fs::exists(place, ignored))
-            fs::remove_all(pack, ignored);
-        else
-            fs::rename(pack, place, ignored);
-    }
+    restore_replaced_folders(folder());
 }
 
 void SoundPacks::remove_old_copies() const {

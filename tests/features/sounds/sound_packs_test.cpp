@@ -184,11 +184,11 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     EXPECT_EQ(packs.active().id, "imported-loud");
     EXPECT_EQ(packs.installed().size(), 1);
     EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
-    for (const auto& entry : fs::directory_iterator(folder.path))
-        EXPECT_FALSE(entry.path().filename().string().starts_with("replaced")) << entry.path();
+    EXPECT_FALSE(fs::exists(store(".replaced-imported-loud")));
 
     // The program is killed while the next one is unpacked.
-    fs::rename(store("imported-loud"), folder.path / "replaced-soundpack-imported-loud");
+    fs::create_directory(store(".replaced-imported-loud"));
+    fs::rename(store("imported-loud"), store(".replaced-imported-loud/imported-loud"));
     NewPackFolder half(create_pack_folder(store(""), "imported-loud").value());
     write(half.path / "a.b.wav", "3");
     EXPECT_TRUE(packs.installed().empty());
@@ -196,7 +196,7 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     packs.finish_imports();
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
     EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
-    EXPECT_FALSE(fs::exists(folder.path / "replaced-soundpack-imported-loud"));
+    EXPECT_FALSE(fs::exists(store(".replaced-imported-loud")));
 }
 
 TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {

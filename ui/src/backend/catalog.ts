@@ -18,6 +18,7 @@ declare module './channels' {
   interface Requests {
     'soundpack:list-available': [{ type?: CatalogItem['type'] }, CatalogItem[]];
     'soundpack:download': [Download & { name: string; imageUrl?: string }, { id: string }];
+    'plugins:install-from-url': [Download, unknown];
     'theme:download': [Download & { name: string }, Theme];
   }
   interface Events {

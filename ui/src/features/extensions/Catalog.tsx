@@ -14,7 +14,7 @@ const oneDigit = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
 export const downloads = new Store<string[]>([]);
 
 interface Props {
-  type: 'theme' | 'soundpack';
+  type: CatalogItem['type'];
   installed: { catalogId?: string }[];
 }
 
@@ -68,6 +68,9 @@ function Offer({ item, isInstalled }: OfferProps) {
   const { catalogId, name, sizeBytes, imageUrl } = item;
   const isLoading = useStore(downloads).includes(catalogId);
   const [hasPicture, setHasPicture] = useState(true);
+  // Plugins get better by and by, and keep what they have stored.
+  const again = item.type === 'plugin' ? 'catalog.update' : 'catalog.installed';
+  const label = isInstalled ? again : 'catalog.install';
 
   function install(): void {
     downloads.set([...downloads.get(), catalogId]);
@@ -95,12 +98,12 @@ function Offer({ item, isInstalled }: OfferProps) {
       ) : (
         <button
           className="kq-btn"
-          aria-label={`${t('catalog.install')}: ${name}`}
-          disabled={isInstalled}
+          aria-label={`${t(label)}: ${name}`}
+          disabled={label === 'catalog.installed'}
           onClick={install}
         >
           <Download size={15} aria-hidden />
-          {t(isInstalled ? 'catalog.installed' : 'catalog.install')}
+          {t(label)}
         </button>
       )}
     </div>
@@ -122,6 +125,10 @@ function Progress({ catalogId, name }: { catalogId: string; name: string }) {
 
 // Pages are not told when a pack takes the place of the active one: choosing it again tells them.
 async function download({ type, catalogId, downloadUrl, name, imageUrl }: CatalogItem): Promise<void> {
+  if (type === 'plugin') {
+    await request('plugins:install-from-url', { catalogId, downloadUrl });
+    return;
+  }
   if (type === 'theme') {
     await request('theme:download', { catalogId, downloadUrl, name });
     return;

@@ -1,11 +1,13 @@
 import './plugins.css';
-import { Blocks, FolderOpen, RotateCw, ShieldCheck } from 'lucide-react';
+import { Blocks, FolderOpen, FolderPlus, Import, RotateCw, ShieldCheck, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { errorKind, onEvent, quietly, request } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { useOnFocus } from '../../components/useOnFocus';
-import { run } from '../../stores/dialogs';
+import { openDialog, run } from '../../stores/dialogs';
 import { plainName, t } from '../../texts';
+import { Catalog } from '../extensions/Catalog';
+import { useFocusAfterDelete } from '../extensions/useFocusAfterDelete';
 import type { Plugin } from './channels';
 import { askToTurnOn, showRights } from './rights';
 
@@ -14,21 +16,57 @@ export default function PluginsPage() {
   const [plugins, setPlugins] = useState<Plugin[] | null>(null);
   useOnFocus(() => quietly(request('plugins:list').then(setPlugins))); // folders may have come or gone
   useEffect(() => onEvent('plugins:on-changed', setPlugins), []);
+  const list = useFocusAfterDelete(plugins?.length ?? 0);
   if (!plugins) return null;
   return (
-    <section className="kq-card">
-      {plugins.length === 0 && <EmptyState Icon={Blocks}>{t('plugins.empty')}</EmptyState>}
-      {plugins.map((plugin) => (
-        <PluginLine key={plugin.id} plugin={plugin} />
-      ))}
-      <div className="button-row start">
-        <button className="kq-btn" onClick={() => run(request('plugins:open-folder', {}))}>
-          <FolderOpen size={15} aria-hidden />
-          {t('plugins.folder')}
-        </button>
-      </div>
-    </section>
+    <>
+      <section className="kq-card">
+        {plugins.length === 0 && <EmptyState Icon={Blocks}>{t('plugins.empty')}</EmptyState>}
+        <div ref={list}>
+          {plugins.map((plugin) => (
+            <PluginLine key={plugin.id} plugin={plugin} />
+          ))}
+        </div>
+        <div className="button-row start">
+          <button className="kq-btn" onClick={() => run(installFile())}>
+            <Import size={15} aria-hidden />
+            {t('plugins.importFile')}
+          </button>
+          <button className="kq-btn" onClick={() => run(installFolder())}>
+            <FolderPlus size={15} aria-hidden />
+            {t('plugins.importFolder')}
+          </button>
+          <button className="kq-btn" onClick={() => run(request('plugins:open-folder', {}))}>
+            <FolderOpen size={15} aria-hidden />
+            {t('plugins.folder')}
+          </button>
+        </div>
+      </section>
+      <Catalog type="plugin" installed={plugins} />
+    </>
   );
+}
+
+async function installFile(): Promise<void> {
+  const filters = [{ name: 'ZIP', extensions: ['zip'] }];
+  const path = await request('app:show-open-dialog', { title: t('plugins.importFile'), filters });
+  if (typeof path === 'string') await request('plugins:install', { path });
+}
+
+async function installFolder(): Promise<void> {
+  const chosen = await request('app:choose-folder', { title: t('plugins.importFolder'), names: [] });
+  if (chosen) await request('plugins:install', { path: chosen.folder });
+}
+
+function askDelete({ id, name }: Plugin): void {
+  openDialog({
+    title: t('plugins.deleteTitle', { name: plainName(name) }),
+    text: t('plugins.deleteText'),
+    buttons: [
+      { label: t('common.cancel') },
+      { label: t('common.delete'), kind: 'danger', run: () => request('plugins:uninstall', { id }) },
+    ],
+  });
 }
 
 function PluginLine({ plugin }: { plugin: Plugin }) {
@@ -69,6 +107,7 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
           tool(t('plugins.restart'), RotateCw, () => run(start(request('plugins:restart', { id }))))}
         {!unreadable && tool(t('plugins.rights'), ShieldCheck, () => showRights(plugin))}
         {tool(t('common.openFolder'), FolderOpen, () => run(request('plugins:open-folder', { id })))}
+        {tool(t('common.delete'), Trash2, () => askDelete(plugin))}
       </div>
       <input
         type="checkbox"

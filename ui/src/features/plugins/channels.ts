@@ -9,6 +9,7 @@ export interface Plugin {
   starting?: true;
   canOpenUi: boolean;
   newPermissions?: string[]; // there as long as the user has to agree before it starts
+  catalogId?: string;
   error?: string; // why it does not run
   unreadable?: true; // its manifest: there is only a folder
 }
@@ -20,6 +21,8 @@ declare module '../../backend/channels' {
     'plugins:disable': [{ id: string }, Plugin[]];
     'plugins:restart': [{ id: string }, Plugin[]];
     'plugins:open-ui': [{ id: string }, { ok: boolean }];
+    'plugins:install': [{ path: string }, Plugin[]]; // a folder or a ZIP archive
+    'plugins:uninstall': [{ id: string }, Plugin[]];
     'plugins:open-folder': [{ id?: string }, null];
   }
   interface Events {

@@ -1,0 +1,111 @@
+#include "base/log.h"
+#include "base/text.h"
+#include "base/web_address.h"
+#include "features/content/downloads.h"
+#include "features/plugins/agreements.h"
+#include "features/plugins/installation.h"
+#include "features/plugins/plugin_list.h"
+#include "ipc/events.h"
+
+namespace kq {
+namespace {
+
+constexpr DownloadLimits download_limits{.size = 1 << 30, .time = seconds(300)};
+constexpr double step_of_progress = 0.02;
+
+// An update goes on as the plugin was: switched on or off, with all that it has stored. What only bears the
+// name of a plugin from elsewhere is new, and off. `catalog_id` is "" when the user has picked the file
+// himself.
+Task<Json> install(PluginList list, fs::path source, std::string catalog_id) {
+    auto& runtime = list.program.runtime;
+    const auto folder = list.plugins.folder(), data = list.program.data;
+    auto turn = co_await list.changes->take(runtime);
+    auto staged = CO_TRY(co_await runtime.on_pool([=] { return StagedPlugin::from(folder, source); }));
+    const std::string id = staged->manifest.id;
+    auto old = CO_TRY(
+        co_await runtime.on_pool([=] { return replaced_plugins(list_installed_plugins(folder), id); }));
+    std::vector<InstalledPlugin> stopped;
+    for (auto& plugin : old) {
+        if (list.plugins.find(plugin.manifest.id)) stopped.push_back(plugin);
+        co_await list.plugins.stop(plugin.manifest.id);
+    }
+
+    auto replaced = co_await runtime.on_pool([&]() -> Result<> {
+        const bool is_update =
+            !old.empty() && (catalog_id.empty() || plugin_origin(data, old[0].manifest.id) == catalog_id);
+        TRY(staged->replace(old, is_update && old[0].enabled));
+        if (!is_update) TRY(forget_plugin(data, id));
+        return note_plugin_origin(data, id, catalog_id);
+    });
+    staged.reset();
+    if (!replaced) {
+        for (auto& plugin : stopped) (void)co_await list.plugins.start(plugin);
+        co_return std::unexpected(replaced.error());
+    }
+    turn.reset();
+    list.tell();
+    for (auto& [plugin, new_permissions, origin] : CO_TRY(co_await list.read()))
+        if (plugin.manifest.id == id && plugin.enabled && !new_permissions)
+            if (auto started = co_await list.start(plugin); !started)
+                log_error("[plugins] failed to start " + id + " after install: " + started.error().text);
+    co_return co_await list.as_json();
+}
+
+Task<Json> install_offer(PluginList list, IpcRequest& request) {
+    const std::string catalog_id = request.text("catalogId"),
+                      address = trimmed_text_at(request.payload, "downloadUrl");
+    if (trim(catalog_id).empty()) co_return fail("catalogId fehlt");
+    // Its scripts run as soon as it is there: nobody on the way may change them.
+    if (!is_secret_way(address)) co_return fail("Ungültige Download-URL");
+    auto tell = [&events = list.program.events, catalog_id](double progress, const char* message) {
+        emit_event(events, "soundpack:on-download-progress",
+                   {{"catalogId", catalog_id}, {"progress", progress}, {"message", message}});
+    };
+    ScratchPath scratch(list.program.data, "tkq-plugin");
+    const auto archive = scratch.path / "plugin.zip";
+    std::error_code ignored;  // whoever writes there notices
+    fs::create_directory(scratch.path, ignored);
+    tell(0, "Plugin-Download wird gestartet…");
+    auto downloaded = co_await download_offer(
+        list.program.http, address, archive,
+        [tell, told = 0.0](double progress) mutable {
+            if (progress - told < step_of_progress || progress == 1) return;
+            told = progress;
+            tell(progress, "Plugin wird heruntergeladen…");
+        },
+        download_limits);
+    CO_TRY(downloaded);
+    tell(1, "Plugin wird installiert…");
+    co_return co_await install(list, archive, catalog_id);
+}
+
+// With what its pages have stored in the browser, and what is known of it.
+Task<Json> uninstall(PluginList list, IpcRequest& request) {
+    auto turn = co_await list.changes->take(list.program.runtime);
+    auto plugin = CO_TRY(co_await list.find(request)).plugin;
+    co_await list.plugins.stop(plugin.manifest.id);
+    auto removed = co_await list.program.runtime.on_pool(
+        [=, data = list.program.data, pages = list.plugins.browser_folder(plugin.manifest.id)]() -> Result<> {
+            TRY(remove_plugin_folder(plugin.folder));
+            std::error_code ignored;
+            fs::remove_all(pages, ignored);
+            return forget_plugin(data, plugin.manifest.id);
+        });
+    list.tell();
+    CO_TRY(removed);
+    co_return co_await list.as_json();
+}
+
+}  // namespace
+
+void add_plugin_installation(const PluginList& list) {
+    auto& router = list.program.router;
+    router.add("plugins:install", [list](IpcRequest& request) {
+        return install(list, text_or_member(request.payload, "path"), "");
+    });
+    router.add("plugins:install-from-url",
+               [list](IpcRequest& request) { return install_offer(list, request); });
+    router.add("plugins:uninstall", [list](IpcRequest& request) { return uninstall(list, request); });
+}
+
+}  // namespace kq

@@ -1,0 +1,126 @@
+#include "features/plugins/installation.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "features/content/archives.h"
+
+namespace kq {
+namespace {
+
+const std::string staging_name = ".install-";
+constexpr ArchiveLimits limits{.size = 1 << 30, .complete = true};
+constexpr auto whole_folders = fs::copy_options::recursive | fs::copy_options::skip_symlinks;
+
+std::vector<fs::path> folders_in(const fs::path& parent) {
+    std::vector<fs::path> folders;
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
+        if (entry->is_directory(ignored)) folders.push_back(entry->path());
+    std::ranges::sort(folders);
+    return folders;
+}
+
+// Archives often hold one folder with all the rest.
+fs::path folder_with_manifest(const fs::path& folder) {
+    std::error_code ignored;
+    auto has_manifest = [&](const fs::path& each) {
+        return fs::is_regular_file(each / "manifest.json", ignored);
+    };
+    if (has_manifest(folder)) return folder;
+    auto inner = folders_in(folder);
+    auto found = std::ranges::find_if(inner, has_manifest);
+    return found == inner.end() ? folder : *found;
+}
+
+Result<> copy_files(const fs::path& from, const fs::path& to, fs::copy_options options) {
+    std::error_code error;
+    fs::copy(from, to, options, error);
+    if (error) return fail(valid_text(from.string()) + ": " + error.message());
+    return {};
+}
+
+// What a plugin has stored goes with it into its new version, and comes before what lies there already.
+Result<> take_over(const fs::path& old, const fs::path& folder) {
+    std::error_code ignored;
+    for (const char* item : {"storage.json", "sounds"}) {
+        auto from = old / item, to = folder / item;
+        if (!fs::exists(from, ignored)) continue;
+        if (!fs::is_directory(from, ignored) || !fs::is_directory(to, ignored)) fs::remove_all(to, ignored);
+        TRY(copy_files(from, to, whole_folders | fs::copy_options::overwrite_existing));
+    }
+    return {};
+}
+
+}  // namespace
+
+StagedPlugin::StagedPlugin(const fs::path& plugins)
+    : plugins(plugins), staging(plugins / (staging_name + random_hex(16))) {}
+
+StagedPlugin::~StagedPlugin() {
+    std::error_code ignored;
+    fs::remove_all(staging, ignored);
+}
+
+Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins, const fs::path& source) {
+    std::error_code error;
+    if (!fs::exists(source, error)) return fail("Plugin-Pfad nicht gefunden");
+    fs::create_directories(plugins, error);
+    if (error) return fail(error.message());
+    std::unique_ptr<StagedPlugin> staged(new StagedPlugin(plugins));
+    if (fs::is_directory(source, error)) {
+        auto found = folder_with_manifest(source);
+        staged->manifest = TRY(read_plugin_manifest(found));
+        if (is_within(found, plugins)) return fail("failure.pluginFormat");  // it would hold itself
+        TRY(copy_files(found, staged->staging, whole_folders));
+        staged->folder = staged->staging;
+        return staged;
+    }
+    if (lower_extension(source) != ".zip") return fail("failure.pluginFormat");
+    if (auto unpacked = unpack_archive(source, staged->staging, limits); !unpacked)
+        return fail("failure.pluginArchive", {{"reason", unpacked.error()}});
+    staged->folder = folder_with_manifest(staged->staging);
+    staged->manifest = TRY(read_plugin_manifest(staged->folder));
+    return staged;
+}
+
+Result<> StagedPlugin::replace(const std::vector<InstalledPlugin>& old, bool enabled) const {
+    if (!old.empty()) TRY(take_over(old.front().folder, folder));
+    TRY(write_plugin_switch(folder, enabled));
+    declare_plugin_modules(folder, manifest.id);
+
+    const auto place = plugins / manifest.id;
+    std::error_code error;
+    ReplacedFolders replaced(plugins, manifest.id);
+    if (fs::exists(fs::symlink_status(place, error))) TRY(replaced.add(place));
+    for (auto& plugin : old)
+        if (plugin.folder != place) TRY(replaced.add(plugin.folder));
+    fs::rename(folder, place, error);
+    if (error) return fail(error.message());
+    replaced.finish();
+    return {};
+}
+
+std::vector<InstalledPlugin> replaced_plugins(const std::vector<InstalledPlugin>& installed,
+                                              std::string_view id) {
+    std::vector<InstalledPlugin> found;
+    for (auto& plugin : installed)
+        if (ascii_lower(plugin.manifest.id) == ascii_lower(id)) found.push_back(plugin);
+    std::ranges::sort(found, {}, [&](auto& plugin) { return plugin.manifest.id == id; });
+    return found;
+}
+
+Result<> remove_plugin_folder(const fs::path& folder) {
+    std::error_code error;
+    fs::remove_all(folder, error);
+    if (error) return fail("Plugin-Ordner nicht löschbar: " + error.message());
+    return {};
+}
+
+void finish_plugin_changes(const fs::path& plugins) {
+    restore_replaced_folders(plugins);
+    std::error_code ignored;
+    for (auto& folder : folders_in(plugins))
+        if (folder.filename().string().starts_with(staging_name)) fs::remove_all(folder, ignored);
+}
+
+}  // namespace kq

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+
+#include "features/content/pack_files.h"
+#include "features/plugins/manifest.h"
+
+namespace kq {
+
+// All of them may block. `plugins` is the folder that has one for each plugin.
+
+// A plugin that lies ready beside the others. Gone with the object, unless it has been put into its place.
+class StagedPlugin {
+  public:
+    // From a folder or a ZIP archive; the plugin may lie in a folder within it.
+    static Result<std::unique_ptr<StagedPlugin>> from(const fs::path& plugins, const fs::path& source);
+    ~StagedPlugin();
+    StagedPlugin(const StagedPlugin&) = delete;
+
+    // Takes the place of `old`, of which none runs any more, and over what the first of them has stored. When
+    // this fails or the program is killed, the old ones are there as before, and whole.
+    Result<> replace(const std::vector<InstalledPlugin>& old, bool enabled) const;
+
+    PluginManifest manifest;
+
+  private:
+    explicit StagedPlugin(const fs::path& plugins);
+    const fs::path plugins, staging;
+    fs::path folder;  // in `staging`, with the manifest
+};
+
+// Those that the new one replaces: the one with its id, and those that differ from it in letter case only,
+// which come first.
+std::vector<InstalledPlugin> replaced_plugins(const std::vector<InstalledPlugin>& installed,
+                                              std::string_view id);
+
+Result<> remove_plugin_folder(const fs::path& folder);
+void finish_plugin_changes(
+    const fs::path& plugins);  // at the start: what was under way when the program was killed
+
+}  // namespace kq

@@ -1,0 +1,82 @@
+#include "features/plugins/plugin_list.h"
+
+#include "features/plugins/agreements.h"
+#include "ipc/events.h"
+
+namespace kq {
+
+Task<std::vector<PluginList::Entry>> PluginList::read() const {
+    auto entries = CO_TRY(co_await program.runtime.on_pool([folder = plugins.folder(), data = program.data] {
+        std::vector<Entry> entries;
+        auto installed = list_installed_plugins(folder);
+        agree_to_earlier_plugins(data, installed);
+        for (auto& plugin : installed) {
+            auto wanted =
+                plugin.problem.empty() ? new_plugin_permissions(data, plugin.manifest) : std::nullopt;
+            auto origin = plugin_origin(data, plugin.manifest.id);
+            entries.push_back({std::move(plugin), std::move(wanted), std::move(origin)});
+        }
+        return entries;
+    }));
+    // One that runs can be switched off, even if somebody has taken its folder away.
+    for (auto& plugin : plugins.all()) {
+        auto entry = std::ranges::find_if(
+            entries, [&](auto& each) { return each.plugin.manifest.id == plugin->manifest.id; });
+        if (entry == entries.end()) entry = entries.insert(entry, Entry{{.problem = "gone"}, {}, {}});
+        if (!entry->plugin.problem.empty())
+            entry->plugin = {plugin->manifest, plugin->files.folder, !plugin->is_ending};
+    }
+    co_return entries;
+}
+
+Task<Json> PluginList::as_json() const {
+    auto list = Json::array();
+    for (auto& [installed, new_permissions, catalog_id] : CO_TRY(co_await read())) {
+        auto plugin = plugins.find(installed.manifest.id);
+        auto entry = plugin_entry_to_json(installed, plugin != nullptr, plugin && plugin->can_open);
+        if (plugin && !plugin->has_started) entry["starting"] = true;
+        if (new_permissions) entry["newPermissions"] = *new_permissions;
+        if (!catalog_id.empty()) entry["catalogId"] = catalog_id;
+        if (auto error = plugins.error_of(installed.manifest.id); !error.empty()) entry["error"] = error;
+        if (!installed.problem.empty()) entry.update({{"error", installed.problem}, {"unreadable", true}});
+        list.push_back(std::move(entry));
+    }
+    co_return list;
+}
+
+Task<PluginList::Entry> PluginList::find(const IpcRequest& request) const {
+    auto id = text_or_member(request.payload, "id");
+    if (!is_valid_plugin_id(id)) co_return fail(invalid_plugin_id_text(id));
+    for (auto& entry : CO_TRY(co_await read()))
+        if (entry.plugin.manifest.id == id) co_return std::move(entry);
+    co_return fail("Plugin not found: " + id);
+}
+
+Task<> PluginList::start_enabled() const {
+    std::vector<InstalledPlugin> enabled;
+    for (auto& entry : CO_TRY(co_await read()))
+        if (entry.plugin.enabled && !entry.new_permissions) enabled.push_back(std::move(entry.plugin));
+    plugins.start_all(std::move(enabled));
+    tell();
+    co_return Result<>();
+}
+
+Task<> PluginList::start(InstalledPlugin plugin) const {
+    if (!plugin.problem.empty()) co_return fail(plugin.problem, start_failed);
+    auto started = co_await plugins.start(std::move(plugin));
+    if (!started) co_return fail(started.error().text, start_failed);
+    co_return started;
+}
+
+// What changes meanwhile is told together, and the newest state last.
+void PluginList::tell() const {
+    if (std::exchange(news->are_due, true)) return;
+    program.runtime.spawn([list = *this]() -> Task<> {
+        auto turn = co_await list.news->turns.take(list.program.runtime);
+        list.news->are_due = false;
+        emit_event(list.program.events, "plugins:on-changed", CO_TRY(co_await list.as_json()));
+        co_return Result<>();
+    });
+}
+
+}  // namespace kq

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "features/plugins/manifest.h"
+#include "features/plugins/plugins.h"
+#include "features/program.h"
+#include "ipc/router.h"
+#include "runtime/turns.h"
+
+namespace kq {
+
+// Why a plugin does not start stands in the list: pages need not tell it twice.
+constexpr const char* start_failed = "plugin-start";
+
+// The installed plugins as pages see them. Copies are the same list.
+struct PluginList {
+    Program& program;
+    Plugins& plugins;
+
+    struct Entry {
+        InstalledPlugin plugin;
+        std::optional<std::vector<std::string>> new_permissions;  // to agree to before it starts
+        std::string catalog_id;
+    };
+    Task<std::vector<Entry>> read() const;
+    Task<Entry> find(const IpcRequest& request) const;
+    Task<Json> as_json() const;
+    void tell() const;  // to the pages
+
+    Task<> start(InstalledPlugin plugin) const;
+    Task<> start_enabled() const;
+
+    // For whoever changes what lies in the folders.
+    std::shared_ptr<Turns> changes = std::make_shared<Turns>(1);
+
+    struct News {
+        Turns turns{1};
+        bool are_due = false;
+    };
+    std::shared_ptr<News> news = std::make_shared<News>();
+};
+
+void add_plugin_installation(const PluginList& list);
+
+}  // namespace kq

@@ -1,0 +1,152 @@
+#include "features/plugins/installation.h"
+
+#include "support/archives.h"
+#include "support/test_program.h"
+
+namespace kq {
+namespace {
+
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+std::string manifest(const std::string& id, const std::string& version, Json permissions = Json::array()) {
+    return json_text({{"id", id},
+                      {"name", id},
+                      {"version", version},
+                      {"permissions", std::move(permissions)},
+                      {"entry", "main.js"}});
+}
+
+struct PluginInstallationTest : testing::Test, TestProgram {
+    fs::path plugins = folder.path / "plugins", outside = folder.path / "outside";
+    std::string served;  // by the catalog
+
+    PluginInstallationTest() {
+        fs::create_directories(outside);
+        program.http = [this](HttpRequest request) -> Task<HttpAnswer> {
+            request.receive(served, served.size());
+            co_return HttpAnswer{.status = 200, .url = request.url, .headers = {}, .body = ""};
+        };
+        add_voice(program);
+        add_plugins(program);
+    }
+
+    // The same in every test: a plugin in a folder of its archive.
+    std::string archive(const std::string& version, const std::string& id = "demo") {
+        return make_archive({{"pack/manifest.json", manifest(id, version)},
+                             {"pack/storage.json", "new"},
+                             {"pack/sounds/a.wav", "new"},
+                             {"pack/state.json", R"({"enabled": true})"}});
+    }
+    Result<Json> install(const std::string& bytes, const std::string& name = "x.ZIP") {
+        EXPECT_TRUE(write_file(outside / name, bytes));
+        return ask("plugins:install", (outside / name).string());
+    }
+    Result<Json> install_offer(const std::string& id,
+                               const std::string& address = "https://a.example/x.zip") {
+        return ask("plugins:install-from-url", {{"catalogId", id}, {"downloadUrl", address}});
+    }
+    std::string file(const std::string& name) { return read_file(plugins / name).value_or("none"); }
+    std::vector<std::string> folders() {
+        std::vector<std::string> names;
+        for (auto& entry : fs::directory_iterator(plugins)) names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+};
+
+TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) {
+    auto first = install(archive("1"));
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->at(0)["enabled"], false) << "whatever the archive says";
+    EXPECT_EQ(file("demo/storage.json"), "new");
+
+    ASSERT_TRUE(write_file(plugins / "demo/storage.json", "own"));
+    ASSERT_TRUE(write_file(plugins / "demo/sounds/b.wav", "own"));
+    ASSERT_TRUE(write_plugin_switch(plugins / "demo", true));
+    ASSERT_TRUE(write_file(plugins / "demo/old.js", ""));
+    for (auto& id : {"demo", "Demo"}) {  // letter case does not make another plugin
+        auto updated = install(archive("2", id));
+        ASSERT_TRUE(updated);
+        ASSERT_EQ(updated->size(), 1);
+        EXPECT_EQ(updated->at(0)["version"], "2");
+        EXPECT_EQ(updated->at(0)["enabled"], true);
+        EXPECT_THAT(folders(), testing::ElementsAre(id));
+        const std::string place = id;
+        EXPECT_EQ(file(place + "/storage.json"), "own");
+        EXPECT_EQ(file(place + "/sounds/a.wav") + file(place + "/sounds/b.wav"), "newown");
+        EXPECT_EQ(file(place + "/old.js"), "none");
+    }
+
+    fs::create_directories(folder.path / "plugin-pages/Demo");
+    EXPECT_THAT(*ask("plugins:uninstall", "Demo"), IsEmpty());
+    EXPECT_THAT(folders(), IsEmpty());
+    EXPECT_FALSE(fs::exists(folder.path / "plugin-pages/Demo"));
+}
+
+TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
+    ASSERT_TRUE(install(archive("1")));
+    std::vector<ArchivedFile> many(20'001, {"a/"});
+    const auto whole = archive("2");
+    for (auto& [bytes, reason] : std::vector<std::pair<std::string, std::string>>{
+             {make_archive({{"manifest.json", manifest("demo", "2")}, {"a/../../x", ""}}), "a/../../x"},
+             {make_archive({{"manifest.json", manifest("demo", "2")}, {"a:x", ""}}), "a:x"},
+             {make_archive(many), "zu viele"},
+             {whole.substr(0, whole.size() - 60), "entpackt"},
+             {make_archive({{"a.js", ""}}), "manifest.json nicht lesbar"},
+             {make_archive({{"manifest.json", manifest("../x", "2")}}), "Ungültige Plugin-ID"}}) {
+        auto refused = install(bytes);
+        ASSERT_FALSE(refused) << reason;
+        EXPECT_THAT(refused.error().text, HasSubstr(reason));
+    }
+    EXPECT_FALSE(install(whole, "x.7z"));
+    EXPECT_FALSE(ask("plugins:install", (outside / "none").string()));
+    ASSERT_TRUE(write_file(folder.path / "manifest.json", manifest("demo", "2")));
+    EXPECT_FALSE(ask("plugins:install", folder.path.string())) << "the plugins lie in it";
+    EXPECT_EQ(ask("plugins:list")->at(0)["version"], "1");
+    EXPECT_THAT(folders(), testing::ElementsAre("demo"));
+
+    // Links come from other systems: they are left out, and the rest is taken.
+    ASSERT_TRUE(install(make_archive({{"manifest.json", manifest("demo", "3")}, {"out", "", "/etc"}})));
+    EXPECT_FALSE(fs::exists(fs::symlink_status(plugins / "demo/out")));
+}
+
+TEST_F(PluginInstallationTest, OnlyTheSameOfferUpdatesAPluginThatIsSwitchedOn) {
+    served = archive("1");
+    ASSERT_TRUE(install_offer("7"));
+    ASSERT_TRUE(write_plugin_switch(plugins / "demo", true));
+    served = archive("2");
+    auto updated = install_offer("7");
+    ASSERT_TRUE(updated);
+    EXPECT_EQ(updated->at(0)["enabled"], true);
+    EXPECT_EQ(updated->at(0)["catalogId"], "7");
+    for (auto id : {"Demo", "demo"}) {
+        served = archive("3", id);
+        auto foreign = install_offer(id);
+        ASSERT_TRUE(foreign);
+        EXPECT_EQ(foreign->at(0)["enabled"], false) << id;
+    }
+
+    EXPECT_EQ(install_offer(" ").error().text, "catalogId fehlt");
+    for (auto address : {"http://a.example/x.zip", "ftp://a.example/x.zip", "x"})
+        EXPECT_EQ(install_offer("7", address).error().text, "Ungültige Download-URL") << address;
+    EXPECT_TRUE(install_offer("7", "http://127.0.0.1:80/x.zip"));
+}
+
+TEST_F(PluginInstallationTest, AKillLeavesOneVersionWhole) {
+    ASSERT_TRUE(install(archive("1")));
+    fs::create_directories(plugins / ".install-1/pack");
+    fs::create_directories(plugins / ".replaced-demo");
+    fs::rename(plugins / "demo", plugins / ".replaced-demo/demo");
+    finish_plugin_changes(plugins);
+    EXPECT_THAT(folders(), testing::ElementsAre("demo"));
+    EXPECT_EQ(read_plugin_manifest(plugins / "demo")->version, "1");
+
+    // The new one was in its place already.
+    fs::create_directories(plugins / ".replaced-demo/Demo");
+    finish_plugin_changes(plugins);
+    EXPECT_THAT(folders(), testing::ElementsAre("demo"));
+}
+
+}  // namespace
+}  // namespace kq
