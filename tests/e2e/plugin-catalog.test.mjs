@@ -1,0 +1,60 @@
+// A plugin from the catalog, from the first look at it until it is deleted.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press } from './reading.mjs';
+import { startServices } from './services.mjs';
+
+const soundboard = new URL('../plugins/soundboard', import.meta.url).pathname;
+
+test('a plugin is found, installed, agreed to, updated and deleted', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const offer = (version) => {
+    const folder = join(home, version);
+    cpSync(soundboard, folder, { recursive: true });
+    const manifest = JSON.parse(readFileSync(join(soundboard, 'manifest.json'), 'utf8'));
+    writeFileSync(join(folder, 'manifest.json'), JSON.stringify({ ...manifest, version }));
+    const archive = execFileSync('tar', ['-cf', '-', '-C', home, version]);
+    catalog.answers['/soundboard'] = (_, response) => response.end(archive);
+  };
+  const catalog = await startServices(t);
+  catalog.answers['/api/packs.php'] = {
+    ok: true,
+    items: [{ id: 7, type: 'plugin', name: 'Soundboard', download_url: `${catalog.address}/soundboard` }],
+  };
+  mkdirSync(join(home, 'kq'));
+  writeFileSync(join(home, 'kq/settings.json'), JSON.stringify({ services: catalog.services }));
+  const program = await startProgram(t, { ...english, home });
+  const main = await program.page('main');
+  const plugin = async () => (await ipc(main, 'plugins:list'))[0];
+  const folder = join(home, 'kq/plugins/soundboard');
+  await ipc(main, 'app:open-settings-window', { page: 'plugins' });
+  const settings = await program.page('settings');
+
+  offer('1.1');
+  await press(settings, 'Install: Soundboard');
+  await until('the plugin', async () => (await plugin())?.version === '1.1');
+  assert.equal((await plugin()).enabled, false);
+  await settings.locator('.plugin .switch').click();
+  await press(settings, 'Turn on');
+  await until('the start', async () => (await plugin()).running && !(await plugin()).starting);
+
+  writeFileSync(join(folder, 'storage.json'), '{"mine":true}');
+  offer('1.2');
+  await press(settings, 'Update: Soundboard');
+  await until('the new version', async () => {
+    const { version, running, starting } = (await plugin()) ?? {};
+    return version === '1.2' && running && !starting;
+  });
+  assert.equal(JSON.parse(readFileSync(join(folder, 'storage.json'), 'utf8')).mine, true);
+
+  await press(settings, 'Delete: Soundboard');
+  await press(settings, 'Delete');
+  await until('the end', async () => (await plugin()) === undefined);
+  assert.equal(existsSync(folder), false);
+  await settings.waitForSelector('.catalog-item .kq-btn:enabled');
+});
