@@ -16,12 +16,12 @@ Result<Offer> read_offer(const Json& payload);
 // For what the catalog leads to: reaches nothing that is nearer to this computer than the catalog itself.
 Http no_nearer_than(Runtime& runtime, Http http, std::string catalog);
 
-// Downloads it into a new file. `progress` hears how much of it is there, from 0 to 1, on another thread; 0
-// throughout when nobody knows.
 struct DownloadLimits {
     std::uint64_t size = ArchiveLimits().size;  // no archive that is larger could be unpacked
     milliseconds time{0};                       // for all of it; 0 = as long as something comes
 };
+// Downloads it into a new file. `progress` hears how much of it is there, from 0 to 1, on another thread; 0
+// throughout when nobody knows.
 Task<> download_offer(const Http& http, std::string address, fs::path file,
                       std::function<void(double)> progress, DownloadLimits limits = {});
 

@@ -67,7 +67,8 @@ Task<Json> install_offer(PluginList list, IpcRequest& request) {
     fs::create_directory(scratch.path, ignored);
     tell(0, "Plugin-Download wird gestartet…");
     auto downloaded = co_await download_offer(
-        list.program.http, address, archive,
+        no_nearer_than(list.program.runtime, list.program.http, list.program.services.catalog), address,
+        archive,
         [tell, told = 0.0](double progress) mutable {
             if (progress - told < step_of_progress || progress == 1) return;
             told = progress;
