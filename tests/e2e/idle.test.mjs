@@ -15,9 +15,11 @@ test('nothing is drawn and no sound is worked on while nothing happens', async (
   await main.waitForSelector('.tree-row.self');
   await program.pageAt('kq://app/index.html#waiting'); // unseen
 
-  // Without a graphics card OpenGL would only take memory.
-  if (!existsSync('/dev/dri'))
+  // Without a graphics card OpenGL would only take memory, and movement time.
+  if (!existsSync('/dev/dri')) {
     assert.doesNotMatch(readFileSync(`/proc/${program.child.pid}/maps`, 'utf8'), /libLLVM/);
+    assert.equal(await main.evaluate(() => window.kq.hasGraphicsCard), false);
+  }
 
   const threads = `/proc/${program.child.pid}/task`;
   const named = (name) =>

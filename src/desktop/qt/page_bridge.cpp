@@ -28,7 +28,7 @@ QString script_text() {
     QFile channel(":/qtwebchannel/qwebchannel.js");
     (void)channel.open(QIODevice::ReadOnly);
     QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
-    bool has_graphics_card = QQuickWindow::graphicsApi() != QSGRendererInterface::Software;
+    bool has_graphics_card = QQuickWindow::sceneGraphBackend() != "software";
     return "(hasGraphicsCard => {" + channel.readAll() + ours +
            (has_graphics_card ? "})(true)" : "})(false)");
 }
