@@ -137,6 +137,7 @@ Task<ForumIdentity> Forum::renew(ForumAccount old, bool is_usable) {
         if (auto kept = co_await account.replace(old, std::move(file)); !kept)
             log_warning("[forum] the renewed identity is not stored: " + kept.error().text);
         log_info("[forum] identity renewed");
+        if (!account.last()) co_return ForumIdentity();  // he has logged out meanwhile
         co_return ForumIdentity{fresh->data, fresh->proof};
     }
     if (is_usable) {

@@ -39,7 +39,7 @@ std::string without_secret(std::string text, const std::string& secret) {
 }
 
 std::unexpected<Error> refused(const Json& answer, const std::string& secret, Error otherwise) {
-    for (auto name : {"error", "message", "error_message"})
+    for (auto name : {"error_message", "error", "message"})
         if (auto reason = without_steering(trimmed_text_at(answer, name)); !reason.empty())
             return fail(first_characters(without_secret(reason, secret), 300));
     return std::unexpected(std::move(otherwise));
