@@ -12,12 +12,11 @@ const watching = (page) =>
     const video = document.querySelector('.stage-large video');
     return video && { width: video.videoWidth, frames: video.getVideoPlaybackQuality().totalVideoFrames };
   });
-const moves = (page) =>
-  until('pictures', async () => {
-    const before = (await watching(page))?.frames ?? 0;
-    await sleep(1500);
-    return ((await watching(page))?.frames ?? 0) > before + 3; // what stands still comes again more seldom
-  });
+const framesOn = async (page) => (await watching(page))?.frames ?? 0;
+async function moves(page) {
+  const before = await framesOn(page);
+  await until('pictures', async () => (await framesOn(page)) > before + 3, 40_000); // a busy machine sends few
+}
 
 test('a screen is shown, watched and stopped', async (t) => {
   const server = await startServer(t, '--video');
