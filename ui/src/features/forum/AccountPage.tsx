@@ -72,7 +72,7 @@ function LoginForm({ address }: { address: string }) {
       <p className="hint">
         {t('account.intro')}{' '}
         <a href={address} onClick={openLink}>
-          {new URL(address).host}
+          {address.replace(/^\w+:\/\//, '')}
         </a>
       </p>
       <Field label={t('account.name')}>
