@@ -164,7 +164,7 @@ test('a hostile server', async (t) => {
         'notifytextmessage targetmode=3 msg=number\\s{n} invokerid=9 invokername=Flood invokeruid=flood',
         60_000,
       );
-      await say('notifyserveredited virtualserver_name=After\\sthe\\sflood');
+      await say('notifyserveredited virtualserver_name=After\\sthe\\sflood').catch(() => 'its answer comes late');
       await until(
         'its end',
         async () => (await name()) === 'After the flood' || (await state()) !== 'connected',
@@ -184,7 +184,7 @@ test('a hostile server', async (t) => {
         `notifycliententerview cfid=0 ctid=1 reasonid=0 clid=${round}{n} client_nickname=Big ${properties}`,
         10,
       );
-    await say('notifyserveredited virtualserver_name=After\\sthe\\scrowd');
+    await say('notifyserveredited virtualserver_name=After\\sthe\\scrowd').catch(() => 'its answer comes late');
     await until(
       'its end',
       async () => (await name()) === 'After the crowd' || (await state()) !== 'connected',
