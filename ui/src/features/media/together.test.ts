@@ -1,18 +1,31 @@
 import { beforeEach, expect, test } from 'vitest';
+import * as world from '../../../dev/world';
+import { ChannelTree } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
-import { Store } from '../../stores/store';
 import { hear, together, videoIn } from './together';
 
 const ana = { clientId: 2, clientUniqueId: 'ana', clientName: 'Ana' };
 const bob = { clientId: 3, clientUniqueId: 'bob', clientName: 'Bob' };
-const server = {
-  tree: { self: new Store({ parentId: 'ch-1', meta: { clid: 1, uid: 'me' } }) },
-} as unknown as Server;
+const tree = new ChannelTree();
+const server = { tree } as unknown as Server;
+// Who is in the user's channel, and who in the other one.
+const seat = (here: string[], elsewhere: string[] = []) => {
+  const numbers: Record<string, number> = { Ana: 2, Bob: 3 };
+  const people = (channel: number, names: string[]) =>
+    names.map((name) => world.client(numbers[name]!, channel, name));
+  const lobby = [world.client(1, 1, 'Me', ['self']), ...people(1, here)];
+  tree.replace([
+    world.server('S', [world.channel(1, 'Lobby', lobby), world.channel(2, 'Games', people(2, elsewhere))]),
+  ]);
+};
 const video = (id: string) => ({ videoUrl: `https://videos.example.org/watch?v=${id}` });
 const first = 'abcdefghi-_';
 const second = 'ABCDEFGHI-_';
 
-beforeEach(() => together.set([]));
+beforeEach(() => {
+  together.set([]);
+  seat(['Ana', 'Bob']);
+});
 
 test('an address tells nothing but its video', () => {
   for (const [address, id] of [
@@ -45,5 +58,19 @@ test('only who leads is followed, and guests where he lets them', () => {
   hear(server, { type: 'player-closed', payload: {} }, bob);
   expect(together.get()).toHaveLength(1);
   hear(server, { type: 'player-closed', payload: {} }, ana);
+  expect(together.get()).toEqual([]);
+});
+
+test('only people in the same channel watch together', () => {
+  const begins = { type: 'control', payload: video(first) } as const;
+  seat(['Bob'], ['Ana']);
+  hear(server, begins, ana);
+  expect(together.get()).toEqual([]);
+
+  seat(['Ana', 'Bob']);
+  hear(server, begins, ana);
+  seat(['Ana'], ['Bob']);
+  expect(together.get()).toHaveLength(1);
+  seat([], ['Ana', 'Bob']);
   expect(together.get()).toEqual([]);
 });

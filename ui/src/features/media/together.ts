@@ -21,14 +21,12 @@ export interface Together {
   hasJoined: boolean; // nothing is loaded from outside before
   guestsMay: boolean; // pause it, go elsewhere in it and choose another one
   position: Position;
-  heardAt: number; // when the leader was heard last
 }
 
 export const together = new Store<Together[]>([]);
 export const togetherOn = (server: Server) => together.get().find((each) => each.server === server);
 
 const reportEvery = 4000; // ms; whoever comes later hears of it that soon
-const patience = 3 * reportEvery;
 
 export const timeNow = ({ isPlaying, time, at }: Position): number =>
   isPlaying ? time + (performance.now() - at) / 1000 : time;
@@ -65,6 +63,19 @@ function tell(server: Server, type: WatchMessage['type']): void {
 
 const atBegin = (): Position => ({ isPlaying: true, time: 0, at: performance.now() });
 
+const followed = new WeakSet<Server>();
+const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
+
+// It lasts as long as the user and who leads are in its channel. Silence says nothing: some only tell what is new.
+function endWhereItIsOver(server: Server): void {
+  const now = togetherOn(server);
+  const self = server.tree.self.get();
+  if (!now || !self) return;
+  const { leader, channel } = now;
+  if (self.parentId !== channel) close(server);
+  else if (leader && channelOf(server, leader.id) !== channel) end(now);
+}
+
 function begin(server: Server, part: Partial<Together> & { video: string }): void {
   const usual: Omit<Together, 'video'> = {
     server,
@@ -73,8 +84,9 @@ function begin(server: Server, part: Partial<Together> & { video: string }): voi
     hasJoined: false,
     guestsMay: false,
     position: atBegin(),
-    heardAt: performance.now(),
   };
+  if (!followed.has(server)) server.tree.shape.subscribe(() => endWhereItIsOver(server));
+  followed.add(server);
   together.set([...together.get().filter((each) => each.server !== server), { ...usual, ...part }]);
 }
 
@@ -94,7 +106,11 @@ export async function join(server: Server): Promise<void> {
 
 export function leave(server: Server): void {
   if (togetherOn(server)?.leader) return change(server, { hasJoined: false });
-  tell(server, 'player-closed');
+  close(server);
+}
+
+function close(server: Server): void {
+  if (!togetherOn(server)?.leader) tell(server, 'player-closed');
   forget(server);
 }
 
@@ -116,6 +132,8 @@ export interface Sender {
 }
 
 export function hear(server: Server, { type, payload }: WatchMessage, sender: Sender): void {
+  const channel = channelOf(server, sender.clientId);
+  if (!channel || channel !== server.tree.self.get()?.parentId) return;
   const now = togetherOn(server);
   const isLeader = now?.leader?.id === sender.clientId;
   if (type === 'player-closed') return isLeader ? end(now) : undefined;
@@ -139,7 +157,7 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   change(server, {
     ...(video && { video }),
     ...(position && { position }),
-    ...(isLeader && { guestsMay: guestControl ?? now.guestsMay, heardAt: performance.now() }),
+    ...(isLeader && { guestsMay: guestControl ?? now.guestsMay }),
   });
 }
 
@@ -157,11 +175,6 @@ export function startTogether(): void {
     if (server) hear(server, message, sender);
   });
   setInterval(() => {
-    for (const each of together.get()) {
-      const { server, channel, leader, heardAt } = each;
-      if (server.tree.self.get()?.parentId !== channel) forget(server);
-      else if (!leader) tell(server, 'update-status');
-      else if (performance.now() - heardAt > patience) end(each);
-    }
+    for (const { server, leader } of together.get()) if (!leader) tell(server, 'update-status');
   }, reportEvery);
 }
