@@ -36,6 +36,19 @@ test('a screen is shown, watched and stopped', async (t) => {
     }),
   );
 
+  await t.test('who cancels while it begins shows nothing', async () => {
+    await press(mira, 'Show your screen or camera');
+    await mira.waitForSelector('.pick-source li button');
+    await mira.evaluate(async () => {
+      document.querySelector('.pick-source li button').click();
+      await new Promise((done) => setTimeout(done));
+      document.querySelector('.dialog-buttons button').click();
+    });
+    await sleep(2000);
+    for (const page of [ana, mira])
+      assert.equal(await page.evaluate(() => document.querySelector('.sharing, .stage')), null);
+  });
+
   await t.test('two clicks show it', async () => {
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button').click();
@@ -55,6 +68,17 @@ test('a screen is shown, watched and stopped', async (t) => {
     await shows(mira, '.sharing', 'Viewers: 0');
     await press(ana, 'Watch');
     await moves(ana);
+  });
+
+  await t.test('the way for pictures is made anew where it has failed', async () => {
+    const picture = () => ana.evaluate(() => document.querySelector('.stage-large video')?.srcObject?.id);
+    for (const page of [ana, mira]) {
+      const before = await picture();
+      await ipc(page, 'media:rtc-session-reset'); // the server forgets it, and the page does not know
+      await until('a new picture', async () => ![undefined, before].includes(await picture()), 45_000);
+      await until('it to move', async () => (await watching(ana)).frames > 2, 30_000);
+      await shows(mira, '.sharing', 'Viewers: 1');
+    }
   });
 
   await t.test('two show something, and whoever watches goes on', async () => {

@@ -28,6 +28,16 @@ export function askWhatToShow(server: Server): void {
 const heights = [720, 1080, 1440, 2160];
 const rates = [10, 30, 60];
 
+// Whoever closes the question while something begins does not want it any more.
+function useClosed(): () => AbortSignal {
+  const closing = useRef(new AbortController());
+  useEffect(() => {
+    const own = (closing.current = new AbortController());
+    return () => own.abort();
+  }, []);
+  return () => closing.current.signal;
+}
+
 function PickSource({ server, done }: { server: Server; done: () => void }) {
   const [sources, setSources] = useState<Source[] | null>(null);
   const [may, setMay] = useState({ screen: true, camera: true });
@@ -47,8 +57,9 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
     return () => void (isOpen = false);
   }, [server]);
 
+  const closed = useClosed();
   const begin = async (source: Source) => {
-    if (await work(() => shareScreen(server, source))) done();
+    if (await work(() => shareScreen(server, source, closed()))) done();
   };
 
   return (
@@ -157,10 +168,11 @@ function PickCamera({ server, done }: { server: Server; done: () => void }) {
     changeSettings({ camera: deviceId });
     void look(deviceId);
   };
+  const closed = useClosed();
   const begin = async () => {
     const stream = picture!;
     preview.current.stream = null; // it goes out, or has ended
-    if (await work(() => shareCamera(server, stream))) done();
+    if (await work(() => shareCamera(server, stream, closed()))) done();
     else setPicture(null);
   };
 

@@ -78,6 +78,7 @@ declare module '../../backend/channels' {
     'media:leave-broadcast': [OnServer<Reference>, null];
     'media:rtc-description': [OnServer<{ mode: 'offer' | 'answer'; sdp: string }>, null];
     'media:rtc-ice-candidate': [OnServer<{ candidate: string; mediaLine: number }>, null];
+    'media:rtc-session-reset': [OnServer, null];
     'media:watch-together-search': [{ query: string }, FoundVideo[]];
     'media:watch-together-places': [null, VideoPlaces];
     'media:watch-together-send': [OnServer<WatchMessage>, null];

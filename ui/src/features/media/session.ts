@@ -10,7 +10,7 @@ export interface Quality {
   keeps: 'size' | 'motion'; // when the way is too narrow for both
 }
 
-const patience = 10_000; // ms for an answer
+const patience = 10_000; // ms for an answer, and for a way that stands still
 const firstBitrate = 4000; // kbit/s; the engine begins with 300 otherwise, and text stays blurred for long
 
 // The one way between this page and a server for pictures and their sound: it carries what the user shows and what he
@@ -20,16 +20,23 @@ export class Session {
   private readonly sending = new Map<Line, RTCRtpTransceiver>();
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
   private readonly unfollow: (() => void)[];
-  private step: Promise<unknown> = Promise.resolve(); // descriptions change one after the other
+  private step: Promise<unknown>; // descriptions change one after the other
   private offered: Promise<unknown> = Promise.resolve();
   private answered: ((sdp: string) => void) | null = null;
   private early: RTCIceCandidateInit[] = []; // candidates that came before the first description
+  private hasWorked = false;
+  private standstill = 0; // the timer
 
+  // `lost` hears when nothing travels here any more, though the server is there. Nothing begins before `ready`.
   constructor(
     private readonly server: Server,
     private readonly take: (stream: string, track: MediaStreamTrack) => void,
+    private readonly lost: (hasWorked: boolean) => void,
+    ready: Promise<unknown>,
   ) {
+    this.step = ready.catch(() => {});
     const { connection } = this;
+    connection.onconnectionstatechange = () => this.look();
     connection.onicecandidate = ({ candidate }) => {
       if (!candidate?.candidate) return;
       const way = { candidate: candidate.candidate, mediaLine: candidate.sdpMLineIndex ?? 0 };
@@ -56,6 +63,7 @@ export class Session {
 
   close(): void {
     this.unfollow.forEach((stop) => stop());
+    clearTimeout(this.standstill);
     this.connection.close();
   }
 
@@ -88,13 +96,20 @@ export class Session {
 
   // Nothing leaves from now on; the server hears of it later.
   hide(names: Line[]): void {
-    for (const name of names) {
-      const line = this.sending.get(name);
-      if (!line) continue;
-      void line.sender.replaceTrack(null);
-      line.direction = 'inactive';
-    }
-    quietly(this.inTurn(() => this.offer()));
+    const rest = () => {
+      for (const name of names) {
+        const line = this.sending.get(name);
+        if (!line) continue;
+        void line.sender.replaceTrack(null);
+        line.direction = 'inactive';
+      }
+    };
+    rest();
+    const restAndTell = () => {
+      rest(); // what waited for its turn has opened them meanwhile
+      return this.offer();
+    };
+    quietly(this.inTurn(restAndTell));
   }
 
   watch(kinds: ('video' | 'audio')[]): Promise<void> {
@@ -119,6 +134,18 @@ export class Session {
     });
   }
 
+  private look(): void {
+    const { connectionState: state } = this.connection;
+    clearTimeout(this.standstill);
+    if (state === 'connected') this.hasWorked = true;
+    else if (state === 'failed') this.lose();
+    else this.standstill = window.setTimeout(() => this.lose(), patience);
+  }
+
+  private lose(): void {
+    if (this.connection.signalingState !== 'closed') this.lost(this.hasWorked);
+  }
+
   private inTurn<T>(work: () => Promise<T>): Promise<T> {
     const mine = this.step.then(work);
     this.step = mine.catch(() => {});
@@ -127,11 +154,14 @@ export class Session {
 
   private async offer(): Promise<void> {
     const { connection, server } = this;
-    if (connection.signalingState === 'closed') return;
+    if (connection.signalingState === 'closed' || !connection.getTransceivers().length) return;
     let timer = 0;
     const answer = new Promise<string>((resolve, reject) => {
       this.answered = resolve;
-      timer = window.setTimeout(() => reject(new Error(t('media.noAnswer'))), patience);
+      timer = window.setTimeout(() => {
+        reject(new Error(t('media.noAnswer')));
+        this.lose();
+      }, patience);
     });
     answer.catch(() => {}); // the request may fail first
     try {
@@ -143,6 +173,7 @@ export class Session {
       begun();
       await connection.setRemoteDescription({ type: 'answer', sdp: withFirstBitrate(await answer) });
       this.addEarly();
+      this.look();
     } catch (error) {
       if (connection.signalingState === 'have-local-offer')
         await connection.setLocalDescription({ type: 'rollback' });

@@ -1,11 +1,12 @@
-import { onEvent } from '../../backend/backend';
-import { connections, type Server, serverById } from '../../stores/servers';
+import { onEvent, request } from '../../backend/backend';
+import { connections, onServer, type Server, serverById } from '../../stores/servers';
 import { Session } from './session';
 
 type Take = (server: Server, stream: string, track: MediaStreamTrack) => void;
 
 const sessions = new Map<Server, Session>();
 let take: Take = () => {};
+let lost: (server: Server, hasWorked: boolean) => void = () => {};
 
 // Who gets the tracks that come.
 export function onTrack(taker: Take): void {
@@ -14,18 +15,26 @@ export function onTrack(taker: Take): void {
 
 // The way to a server is made when something is to travel on it, and lasts until the connection ends.
 export function sessionOf(server: Server): Session {
-  let session = sessions.get(server);
-  if (!session) {
-    session = new Session(server, (stream, track) => take(server, stream, track));
-    sessions.set(server, session);
-  }
+  return sessions.get(server) ?? begin(server, Promise.resolve());
+}
+
+function begin(server: Server, ready: Promise<unknown>): Session {
+  const renew = (hasWorked: boolean) => {
+    sessions.get(server)?.close();
+    begin(server, request('media:rtc-session-reset', onServer(server)));
+    lost(server, hasWorked);
+  };
+  const session = new Session(server, (stream, track) => take(server, stream, track), renew, ready);
+  sessions.set(server, session);
   return session;
 }
 
 export const hasSession = (server: Server): boolean => sessions.has(server);
 
-// `ended` hears of each server that is no longer connected, or gone.
-export function startSessions(ended: (server: Server) => void): void {
+// `ended` hears of each server that is no longer connected, or gone; `broken` when only the way for pictures has failed,
+// and a new one has taken its place: what has travelled there is to begin anew, unless it never got through.
+export function startSessions(ended: (server: Server) => void, broken: typeof lost): void {
+  lost = broken;
   const known = new Set<Server>();
   const look = () => {
     for (const { id } of connections.get().list) {

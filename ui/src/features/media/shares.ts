@@ -1,4 +1,4 @@
-import { onEvent, quietly, request } from '../../backend/backend';
+import { errorText, onEvent, quietly, request } from '../../backend/backend';
 import { run, showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
@@ -6,7 +6,7 @@ import { Store } from '../../stores/store';
 import { say, t, type TextKey } from '../../texts';
 import { startCapture } from './capture';
 import type { Source, Video, Viewer } from './channels';
-import type { Line } from './session';
+import type { Line, Quality } from './session';
 import { hasSession, sessionOf } from './sessions';
 
 // Where a picture comes from.
@@ -20,6 +20,8 @@ export interface Share {
   origin: Origin;
   picture: MediaStream; // what the others see
   capture: number | null;
+  sound: MediaStreamTrack | null;
+  quality: Quality;
   isHidden?: boolean; // the window is minimised: the others see its last picture
   refresh?: () => void; // whoever begins to watch needs a picture
   end: () => void; // of the pictures, at once
@@ -36,7 +38,8 @@ const find = (server: Server, video: Video) =>
 
 const bitrateOf = (height: number, fps: number) => Math.round(height * height * (16 / 9) * fps * 0.12);
 
-export async function shareScreen(server: Server, source: Source): Promise<void> {
+// Until it has begun, `cancelled` ends it.
+export async function shareScreen(server: Server, source: Source, cancelled?: AbortSignal): Promise<void> {
   const { id, label, kind } = source;
   const { shareHeight, shareRate, shareSound, shareKeeps } = settings.get();
   const capture = await startCapture(server, source, {
@@ -44,8 +47,9 @@ export async function shareScreen(server: Server, source: Source): Promise<void>
     fps: shareRate,
     sound: shareSound,
   });
+  if (cancelled?.aborted) return capture.end();
   if (shareSound && !capture.audio) showNotice(t('media.noSound'));
-  await show({
+  const share: Share = {
     server,
     video: 'screen',
     name: label,
@@ -59,13 +63,18 @@ export async function shareScreen(server: Server, source: Source): Promise<void>
       bitrate: bitrateOf(shareHeight, shareRate),
       keeps: shareKeeps === 'motion' ? 'motion' : 'size',
     },
-  });
+  };
+  await show(share, cancelled);
 }
 
-export async function shareCamera(server: Server, picture: MediaStream): Promise<void> {
+export async function shareCamera(
+  server: Server,
+  picture: MediaStream,
+  cancelled?: AbortSignal,
+): Promise<void> {
   const [track] = picture.getVideoTracks();
   if (!track) return;
-  await show({
+  const share: Share = {
     server,
     video: 'camera',
     name: track.label,
@@ -75,7 +84,8 @@ export async function shareCamera(server: Server, picture: MediaStream): Promise
     end: () => track.stop(),
     sound: null,
     quality: { bitrate: 2_000_000, keeps: 'motion' },
-  });
+  };
+  await show(share, cancelled);
   track.onended = () => {
     const share = find(server, 'camera');
     if (share) stopFor(share, t('media.ended.camera'));
@@ -87,24 +97,29 @@ const shareAgain = async (server: Server, origin: Origin): Promise<void> =>
     ? shareScreen(server, origin.screen)
     : shareCamera(server, await navigator.mediaDevices.getUserMedia({ video: { deviceId: origin.camera } }));
 
-interface Wish extends Share {
-  sound: MediaStreamTrack | null;
-  quality: { bitrate: number; keeps: 'size' | 'motion' };
-}
-
-async function show({ sound, quality, ...share }: Wish): Promise<void> {
-  const { server, video, picture } = share;
-  const before = find(server, video);
+async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
+  const before = find(share.server, share.video);
   if (before) stop(before);
   // In sight from the first moment: the user can stop what has not begun yet.
   shares.set([...shares.get(), share]);
+  const cancel = () => void (isOut(share) && stop(share));
+  cancelled?.addEventListener('abort', cancel);
+  try {
+    await send(share);
+  } finally {
+    cancelled?.removeEventListener('abort', cancel);
+  }
+}
+
+async function send(share: Share): Promise<void> {
+  const { server, video, picture, sound, quality } = share;
+  const session = sessionOf(server);
+  // The user may have stopped it meanwhile, or it goes over another way by now.
+  const isWanted = () => isOut(share) && sessionOf(server) === session;
   try {
     const [track] = picture.getVideoTracks();
-    const numbers = await sessionOf(server).show({
-      [video]: track,
-      ...(sound && { 'screen-sound': sound }),
-    });
-    if (!isOut(share)) return;
+    const numbers = await session.show({ [video]: track, ...(sound && { 'screen-sound': sound }) });
+    if (!isWanted()) return;
     const { bitrate } = await request(
       video === 'screen' ? 'media:start-screen-share' : 'media:start-camera',
       {
@@ -116,9 +131,9 @@ async function show({ sound, quality, ...share }: Wish): Promise<void> {
       },
     );
     if (bitrate === 0) throw new Error(t('media.forbidden'));
-    await sessionOf(server).setQuality(video, { ...quality, bitrate });
+    await session.setQuality(video, { ...quality, bitrate });
   } catch (error) {
-    if (!isOut(share)) return; // the user has stopped it meanwhile
+    if (!isWanted()) return;
     stop(share);
     throw error;
   }
@@ -197,6 +212,15 @@ export function startShares(): void {
     viewers.set([...viewers.get().filter((each) => each.server !== server), { server, list }]);
     shares.get().forEach((share) => share.server === server && share.refresh?.());
   });
+}
+
+// The way for pictures has failed. They go on over the next one, unless they never got through.
+export function renewShares(server: Server, hasWorked: boolean): void {
+  for (const share of shares.get()) {
+    if (share.server !== server) continue;
+    if (!hasWorked) stopFor(share, t('media.ended.way'));
+    else send(share).catch((error) => tellEnd(server.id, share, errorText(error)));
+  }
 }
 
 // The server is no longer there for us. Who has left it by himself knows that.

@@ -1,13 +1,20 @@
+import { quietly } from '../../backend/backend';
 import { startSessions } from './sessions';
-import { endShares, startShares } from './shares';
+import { endShares, renewShares, startShares } from './shares';
 import { startTogether, stopTogether } from './together';
-import { startWatching, stopWatching } from './watched';
+import { renewWatched, startWatching, stopWatching } from './watched';
 
 startShares();
 startWatching();
 startTogether();
-startSessions((server) => {
-  endShares(server);
-  stopWatching(server);
-  stopTogether(server);
-});
+startSessions(
+  (server) => {
+    endShares(server);
+    stopWatching(server);
+    stopTogether(server);
+  },
+  (server, hasWorked) => {
+    renewShares(server, hasWorked);
+    quietly(renewWatched(server, hasWorked));
+  },
+);

@@ -1,6 +1,8 @@
 import { onEvent, quietly, request } from '../../backend/backend';
+import { showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverById } from '../../stores/servers';
 import { Store } from '../../stores/store';
+import { t } from '../../texts';
 import type { Broadcast } from './channels';
 import { type PlayedSound, playSound } from './playSound';
 import { hasSession, onTrack, sessionOf } from './sessions';
@@ -37,13 +39,20 @@ const find = (server: Server, stream: string) =>
 export async function watch(server: Server, broadcast: Broadcast): Promise<void> {
   if (find(server, String(broadcast.broadcastId))) return;
   watched.set([...watched.get(), { server, broadcast, picture: null, volume: null }]);
+  await receive(server, broadcast);
+}
+
+async function receive(server: Server, broadcast: Broadcast): Promise<void> {
   const { broadcastId, type } = broadcast;
+  const session = sessionOf(server);
   let hasJoined = false;
   try {
     await request('media:join-broadcast', { ...onServer(server), broadcastId, type });
     hasJoined = true;
-    await sessionOf(server).watch(type === 1 ? ['video', 'audio'] : ['video']);
+    await session.watch(type === 1 ? ['video', 'audio'] : ['video']);
   } catch (error) {
+    // It may come over another way by now.
+    if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
     drop(server, broadcast);
     if (hasJoined) quietly(request('media:leave-broadcast', { ...onServer(server), broadcastId, type }));
     throw error;
@@ -79,19 +88,37 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
   if (track.kind === 'audio') {
     const key = keyOf(server, stream);
     sounds.get(key)?.end();
-    sounds.set(key, playSound(server, track));
-    replace(one, { volume: 100 });
+    const sound = playSound(server, track);
+    sounds.set(key, sound);
+    const volume = one.volume ?? 100;
+    sound.setVolume(volume);
+    replace(one, { volume });
   } else replace(one, { picture: new MediaStream([track]) });
 }
 
 const looking = new WeakMap<Server, number>();
 
-function dropEnded(server: Server): void {
+// What has ended under the eyes of the user comes back when it is shown again at once: its way may have been renewed.
+const missed = new Map<string, number>(); // when it ended
+const patience = 30_000; // ms
+const sourceOf = (server: Server, { clientId, type }: Broadcast) => `${server.id} ${clientId} ${type}`;
+
+async function followList(server: Server): Promise<void> {
   const list = broadcastsOf(server).get();
-  for (const { server: of, broadcast } of watched.get()) {
-    if (of !== server || list.some((each) => isSame(each, broadcast))) continue;
+  const ended = watched
+    .get()
+    .filter((one) => one.server === server && !list.some((each) => isSame(each, one.broadcast)));
+  for (const { broadcast } of ended) {
     drop(server, broadcast);
-    if (hasSession(server)) quietly(sessionOf(server).leave(String(broadcast.broadcastId)));
+    missed.set(sourceOf(server, broadcast), performance.now());
+  }
+  for (const { broadcast } of ended)
+    if (hasSession(server)) await sessionOf(server).leave(String(broadcast.broadcastId));
+  for (const broadcast of list) {
+    const source = sourceOf(server, broadcast);
+    const since = performance.now() - (missed.get(source) ?? -patience);
+    missed.delete(source);
+    if (since < patience) await watch(server, broadcast);
   }
 }
 
@@ -105,9 +132,22 @@ export function startWatching(): void {
     clearTimeout(looking.get(server));
     looking.set(
       server,
-      window.setTimeout(() => dropEnded(server), 100),
+      window.setTimeout(() => quietly(followList(server)), 100),
     );
   });
+}
+
+// The way for pictures has failed. They come over the next one, unless they never got through.
+export async function renewWatched(server: Server, hasWorked: boolean): Promise<void> {
+  for (const { server: of, broadcast } of watched.get()) {
+    if (of !== server) continue;
+    const tellEnd = () => showNotice(t('media.watchEnded', { name: broadcast.nickname ?? '' }));
+    if (hasWorked) await receive(server, broadcast).catch(tellEnd);
+    else {
+      drop(server, broadcast);
+      tellEnd();
+    }
+  }
 }
 
 export function stopWatching(server: Server): void {

@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Server } from '../../stores/servers';
+import { Session } from './session';
+
+const listeners = vi.hoisted(() => new Map<string, (event: object) => void>());
+vi.mock('../../backend/backend', () => ({
+  onEvent: (name: string, listener: (event: object) => void) => {
+    listeners.set(name, listener);
+    return () => listeners.delete(name);
+  },
+  quietly: (work: Promise<unknown>) => void work.catch(() => {}),
+  request: () => Promise.resolve(null),
+}));
+vi.mock('../../stores/servers', () => ({ onServer: () => ({ connectionId: '1' }) }));
+
+let connection: Connection;
+class Connection {
+  connectionState = 'new';
+  signalingState = 'stable';
+  localDescription = { sdp: '' };
+  lines: { direction: string; mid: string; sender: { replaceTrack: () => Promise<void> } }[] = [];
+  onconnectionstatechange = () => {};
+  constructor() {
+    connection = this;
+  }
+  getTransceivers = () => this.lines;
+  addTransceiver(_: object, { direction }: { direction: string }) {
+    const line = { direction, mid: String(this.lines.length), sender: { replaceTrack: async () => {} } };
+    this.lines.push(line);
+    return line;
+  }
+  setLocalDescription = async () => {};
+  setRemoteDescription = async () => {};
+  close = () => (this.signalingState = 'closed');
+  become(state: string) {
+    this.connectionState = state;
+    this.onconnectionstatechange();
+  }
+}
+
+const lost = vi.fn();
+const server = { id: '1' } as Server;
+const track = {} as MediaStreamTrack;
+const answer = () =>
+  listeners.get('media:on-rtc-description')!({ connectionId: '1', mode: 'answer', sdp: '' });
+let session: Session;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('window', globalThis);
+  vi.stubGlobal('RTCPeerConnection', Connection);
+  lost.mockClear();
+  session = new Session(server, () => {}, lost, Promise.resolve());
+});
+afterEach(() => {
+  session.close();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('what is stopped before its turn leaves no line open', async () => {
+  const camera = session.show({ camera: track });
+  const screen = session.show({ screen: track });
+  session.hide(['screen']);
+  for (let i = 0; i < 3; i++) {
+    await vi.advanceTimersByTimeAsync(1);
+    answer();
+  }
+  await Promise.all([camera, screen]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(connection.lines.map(({ direction }) => direction)).toEqual(['sendonly', 'inactive']);
+});
+
+test('a way that stands still is given up, one that recovers is not', async () => {
+  connection.become('connected');
+  connection.become('disconnected');
+  await vi.advanceTimersByTimeAsync(5000);
+  connection.become('connected');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(lost).not.toHaveBeenCalled();
+  connection.become('disconnected');
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(lost.mock.calls).toEqual([[true]]);
+});
+
+test('a server that does not answer is as good as no way', async () => {
+  const shown = expect(session.show({ screen: track })).rejects.toThrow();
+  await vi.advanceTimersByTimeAsync(11_000);
+  await shown;
+  expect(lost.mock.calls).toEqual([[false]]);
+});
