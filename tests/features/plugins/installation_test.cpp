@@ -1,5 +1,12 @@
 #include "features/plugins/installation.h"
 
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "features/content/archives.h"
 #include "support/archives.h"
 #include "support/test_program.h"
 
@@ -15,6 +22,13 @@ std::string manifest(const std::string& id, const std::string& version, Json per
                       {"version", version},
                       {"permissions", std::move(permissions)},
                       {"entry", "main.js"}});
+}
+
+std::vector<std::string> names_in(const fs::path& folder) {
+    std::vector<std::string> names;
+    for (auto& entry : fs::directory_iterator(folder)) names.push_back(entry.path().filename());
+    std::ranges::sort(names);
+    return names;
 }
 
 struct PluginInstallationTest : testing::Test, TestProgram {
@@ -47,12 +61,7 @@ struct PluginInstallationTest : testing::Test, TestProgram {
         return ask("plugins:install-from-url", {{"catalogId", id}, {"downloadUrl", address}});
     }
     std::string file(const std::string& name) { return read_file(plugins / name).value_or("none"); }
-    std::vector<std::string> folders() {
-        std::vector<std::string> names;
-        for (auto& entry : fs::directory_iterator(plugins)) names.push_back(entry.path().filename());
-        std::ranges::sort(names);
-        return names;
-    }
+    std::vector<std::string> folders() { return names_in(plugins); }
 };
 
 TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) {
@@ -133,19 +142,32 @@ TEST_F(PluginInstallationTest, OnlyTheSameOfferUpdatesAPluginThatIsSwitchedOn) {
     EXPECT_TRUE(install_offer("7", "http://127.0.0.1:80/x.zip"));
 }
 
-TEST_F(PluginInstallationTest, AKillLeavesOneVersionWhole) {
-    ASSERT_TRUE(install(archive("1")));
-    fs::create_directories(plugins / ".install-1/pack");
-    fs::create_directories(plugins / ".replaced-demo");
-    fs::rename(plugins / "demo", plugins / ".replaced-demo/demo");
-    finish_plugin_changes(plugins);
-    EXPECT_THAT(folders(), testing::ElementsAre("demo"));
-    EXPECT_EQ(read_plugin_manifest(plugins / "demo")->version, "1");
-
-    // The new one was in its place already.
-    fs::create_directories(plugins / ".replaced-demo/Demo");
-    finish_plugin_changes(plugins);
-    EXPECT_THAT(folders(), testing::ElementsAre("demo"));
+// An update again and again, killed at another moment each time.
+TEST(PluginUpdate, AKillLeavesOneVersionWhole) {
+    TemporaryFolder folder;
+    const auto plugins = folder.path / "plugins", source = folder.path / "source";
+    std::vector<ArchivedFile> files{{"manifest.json", manifest("demo", "1")}};
+    for (int i = 0; i < 20; ++i) files.push_back({"sounds/" + std::to_string(i), std::string(2000, 'x')});
+    ASSERT_TRUE(unpack_archive_bytes(make_archive(files), source));
+    auto update = [&]() -> Result<> {
+        auto staged = TRY(StagedPlugin::from(plugins, source));
+        return staged->replace(replaced_plugins(list_installed_plugins(plugins), "demo"), true);
+    };
+    ASSERT_TRUE(update());
+    ASSERT_TRUE(write_file(plugins / "demo/storage.json", "{}"));
+    for (int moment = 0; moment < 50; ++moment) {
+        const int child = ::fork();
+        if (child == 0)
+            for (;;) (void)update();
+        std::this_thread::sleep_for(std::chrono::microseconds(1000 + 397 * moment));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        finish_plugin_changes(plugins);
+        EXPECT_THAT(names_in(plugins), testing::ElementsAre("demo")) << moment;
+        EXPECT_EQ(names_in(plugins / "demo").size(), 5) << moment;
+        EXPECT_EQ(names_in(plugins / "demo/sounds").size(), 20) << moment;
+        EXPECT_TRUE(read_plugin_switch(plugins / "demo")) << moment;
+    }
 }
 
 }  // namespace
