@@ -8,7 +8,7 @@
 namespace kq {
 namespace {
 
-constexpr std::uint64_t largest_body = 64 << 20, small_body = 1 << 20;
+constexpr std::uint64_t small_body = 1 << 20;
 // Of all servers together. Small ones are always taken: who sends much does not silence the others.
 constexpr std::uint64_t all_bodies = 256 << 20;
 std::atomic<std::uint64_t> held_bytes = 0;
@@ -19,6 +19,7 @@ struct Service {
     Runtime& runtime;
     LocalServer::Answer answer;
     LocalServer::Door door;
+    std::uint64_t largest_body;
     int connections = 0;
     // Those that have not said what they want, or have their answer, the oldest first. Any user of this
     // computer can hold some: they go when there are too many.
@@ -90,7 +91,7 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
             service->idle.pop_front();
         }
         share.set_idle(true);
-        LocalRequestReader reader(largest_body);
+        LocalRequestReader reader(service->largest_body);
         answer.status = co_await read_request(stream, reader, share);
         if (!answer.status) {
             bool can_be_web_socket = reader.request.wants_web_socket();
@@ -119,8 +120,9 @@ Task<> serve(std::shared_ptr<Service> service, TcpStream stream) {
 
 }  // namespace
 
-Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door) {
-    auto service = std::make_shared<Service>(runtime, std::move(answer), std::move(door));
+Result<LocalServer> LocalServer::listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door,
+                                        std::uint64_t largest_body) {
+    auto service = std::make_shared<Service>(runtime, std::move(answer), std::move(door), largest_body);
     auto listen_at = [&](const std::string& host, std::uint16_t wanted) {
         return TcpListener::listen(runtime, host + ":" + std::to_string(wanted), [service](TcpStream stream) {
             service->runtime.spawn(serve(service, std::move(stream)));

@@ -34,7 +34,8 @@ class LocalServer {
     using Door = std::function<bool(const LocalRequest& head)>;
 
     // Port 0 takes a free one.
-    static Result<LocalServer> listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door = {});
+    static Result<LocalServer> listen(Runtime& runtime, std::uint16_t port, Answer answer, Door door = {},
+                                      std::uint64_t largest_body = 64 << 20);
     std::uint16_t port() const { return listener.port(); }
 
   private:

@@ -254,9 +254,10 @@ Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments)
     auto written = update_json_file(
         folder, storage_name,
         [&](Json& stored) {
-            if (stored.is_null()) stored = Json::object();
-            full = json_text(stored).size() + json_text(value).size() > largest_storage;
-            if (!full) stored[key] = std::move(value);
+            Json changed = stored;
+            changed[key] = std::move(value);
+            full = json_text(changed).size() > largest_storage;
+            if (!full) stored = std::move(changed);
         },
         [](const Json& stored) { return stored.is_object(); });
     if (full) return file_error(EFBIG, file);

@@ -12,7 +12,7 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t largest_message = 100 << 20;  // a file of 64 MiB in Base64
+constexpr std::size_t largest_message = 100 << 20;  // a file of 64 MiB in Base64; pages/runtime.js knows it
 
 // Far above what a plugin needs. One that floods the program has to wait, and the others do not.
 constexpr int calls_in_a_moment = 50;
@@ -221,7 +221,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             co_return outcome_text(call_host(page, op, arguments));
         auto left = heaviest_call;
         if (!is_light(arguments, op.starts_with("window."), left))
-            co_return outcome_text(fail("Zu viel auf einmal: " + op));
+            co_return outcome_text(fail("Zu viel auf einmal: " + op, "EIO"));
         co_return outcome_text(co_await program.call(page->key, std::move(op), std::move(arguments)));
     }
 
@@ -467,7 +467,8 @@ Result<PluginHost::Opened> PluginHost::open(PluginPage description) {
                 auto kept = weak.lock();
                 auto page = kept ? kept->page_of(head) : nullptr;
                 return page && State::has_pass(*page, head);
-            }));
+            },
+            largest_message));
     auto page = std::make_shared<Page>(state->runtime, std::move(description));
     page->host = page->name + ".localhost:" + std::to_string(state->server->port());
     page->origin = "http://" + page->host;

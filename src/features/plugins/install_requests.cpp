@@ -19,7 +19,7 @@ constexpr double step_of_progress = 0.02;
 Task<Json> install(PluginList list, fs::path source, std::string catalog_id) {
     auto& runtime = list.program.runtime;
     const auto folder = list.plugins.folder(), data = list.program.data;
-    auto turn = co_await list.changes->take(runtime);
+    auto turn = co_await list.plugins.changes.take(runtime);
     auto staged = CO_TRY(co_await runtime.on_pool([=] { return StagedPlugin::from(folder, source); }));
     const std::string id = staged->manifest.id;
     auto old = CO_TRY(
@@ -38,11 +38,11 @@ Task<Json> install(PluginList list, fs::path source, std::string catalog_id) {
         return note_plugin_origin(data, id, catalog_id);
     });
     staged.reset();
+    turn.reset();
     if (!replaced) {
         for (auto& plugin : stopped) (void)co_await list.plugins.start(plugin);
         co_return std::unexpected(replaced.error());
     }
-    turn.reset();
     list.tell();
     for (auto& [plugin, new_permissions, origin] : CO_TRY(co_await list.read()))
         if (plugin.manifest.id == id && plugin.enabled && !new_permissions)
@@ -82,7 +82,7 @@ Task<Json> install_offer(PluginList list, IpcRequest& request) {
 
 // With what its pages have stored in the browser, and what is known of it.
 Task<Json> uninstall(PluginList list, IpcRequest& request) {
-    auto turn = co_await list.changes->take(list.program.runtime);
+    auto turn = co_await list.plugins.changes.take(list.program.runtime);
     auto plugin = CO_TRY(co_await list.find(request)).plugin;
     co_await list.plugins.stop(plugin.manifest.id);
     auto removed = co_await list.program.runtime.on_pool(

@@ -29,9 +29,6 @@ struct PluginList {
     Task<> start(InstalledPlugin plugin) const;
     Task<> start_enabled() const;
 
-    // For whoever changes what lies in the folders.
-    std::shared_ptr<Turns> changes = std::make_shared<Turns>(1);
-
     struct News {
         Turns turns{1};
         bool are_due = false;

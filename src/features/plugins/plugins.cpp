@@ -3,6 +3,7 @@
 #include "base/build_info.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "features/plugins/agreements.h"
 #include "features/plugins/paths.h"
 #include "features/plugins/permissions.h"
 #include "runtime/reply.h"
@@ -28,12 +29,18 @@ std::unexpected<Error> not_running(const std::string& id) {
     return fail("Plugin not running: " + id);
 }
 
-Result<> prepare_folder(const PluginManifest& manifest, const fs::path& folder) {
+// The plugin as it lies there now: since somebody asked for the start, the user may have switched it off, or
+// another version may have come. None when it is not to run.
+Result<std::optional<PluginManifest>> prepare_folder(const fs::path& data_dir, const std::string& id,
+                                                     const fs::path& folder) {
+    auto manifest = TRY(read_plugin_manifest(folder));
+    if (manifest.id != id || !read_plugin_switch(folder) || new_plugin_permissions(data_dir, manifest))
+        return std::nullopt;
     auto entry = real_path_within(folder, plugin_path(folder, manifest.entry));
     std::error_code error;
     if (!entry || !fs::is_regular_file(*entry, error)) return fail("Plugin entry missing: " + manifest.entry);
     declare_plugin_modules(folder, manifest.id);
-    return {};
+    return manifest;
 }
 
 void warn_of_unknown_permissions(const PluginManifest& manifest) {
@@ -198,9 +205,15 @@ Task<> Plugins::start_after(InstalledPlugin installed, Pointer earlier) {
 }
 
 Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
-    CO_TRY(co_await needs.runtime.on_pool([manifest = plugin->manifest, folder = plugin->files.folder] {
-        return prepare_folder(manifest, folder);
-    }));
+    auto turn = co_await changes.take(needs.runtime);
+    auto manifest = CO_TRY(co_await needs.runtime.on_pool(
+        [data = needs.data_dir, id = plugin->manifest.id, folder = plugin->files.folder] {
+            return prepare_folder(data, id, folder);
+        }));
+    turn.reset();
+    if (!manifest) end(plugin, "stopped");
+    if (plugin->scope.has_ended()) co_return not_running(plugin->manifest.id);
+    plugin->manifest = std::move(*manifest);
     warn_of_unknown_permissions(plugin->manifest);
     CO_TRY(co_await load_page(plugin));
     if (earlier)

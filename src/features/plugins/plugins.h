@@ -77,7 +77,8 @@ class Plugins {
     // The user has picked these files and folders for the plugin, which may read them from now on.
     void grant(RunningPlugin& plugin, const std::vector<std::string>& paths);
 
-    // When it runs already, or is about to, this waits until it does.
+    // When it runs already, or is about to, this waits until it does. It fails when the user no longer wants
+    // it to run by the time it begins.
     Task<> start(InstalledPlugin installed);
     // In this order, but side by side as far as they can.
     void start_all(std::vector<InstalledPlugin> installed);
@@ -94,6 +95,8 @@ class Plugins {
 
     const Needs needs;
     std::function<void()> changed = [] {};  // which plugins run, or why they do not
+    // For whoever changes what lies in the folders: no plugin begins meanwhile.
+    Turns changes{1};
 
   private:
     using Pointer = std::shared_ptr<RunningPlugin>;

@@ -21,7 +21,7 @@ constexpr seconds patience_to_open{30};
 
 // Whoever switches a plugin on agrees to all that it asks for.
 Task<Json> enable(PluginList list, IpcRequest& request) {
-    auto turn = co_await list.changes->take(list.program.runtime);
+    auto turn = co_await list.plugins.changes.take(list.program.runtime);
     auto entry = CO_TRY(co_await list.find(request));
     if (!entry.plugin.problem.empty()) co_return fail(entry.plugin.problem, start_failed);
     CO_TRY(co_await list.program.runtime.on_pool(
@@ -36,7 +36,7 @@ Task<Json> enable(PluginList list, IpcRequest& request) {
 }
 
 Task<Json> disable(PluginList list, IpcRequest& request) {
-    auto turn = co_await list.changes->take(list.program.runtime);
+    auto turn = co_await list.plugins.changes.take(list.program.runtime);
     auto entry = CO_TRY(co_await list.find(request));
     auto written = co_await list.program.runtime.on_pool([folder = entry.plugin.folder]() -> Result<> {
         std::error_code unknown;

@@ -1,6 +1,7 @@
 #include "features/plugins/shortcut_calls.h"
 
 #include "base/clean_text.h"
+#include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/plugins/allowance.h"
@@ -15,6 +16,7 @@ constexpr milliseconds pause{50};
 struct Shortcuts {
     std::vector<std::string> accelerators;  // as the plugin writes them
     bool is_due = false;
+    bool has_warned = false;
     Allowance changes{30, seconds(60)};
 };
 
@@ -78,6 +80,10 @@ void watch_later(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin
             if (auto kept = weak.lock()) plugins.tell(*kept, "__shortcut", {{"accel", accelerator}});
         };
         keys.configure_actions(plugin->scope, wanted, std::move(pressed));
+        const bool works = keys.sees_all_keys() || keys.desktop_shortcuts();
+        if (!works && !wanted.empty() && !std::exchange(own.has_warned, true))
+            log_warning("[plugin:" + plugin->manifest.id +
+                        "] its keys work in the background only while the user lets the desktop watch keys");
         co_return Result<>();
     });
 }

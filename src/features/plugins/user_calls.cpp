@@ -17,16 +17,24 @@ struct UserCalls {
     Allowance links{10, seconds(10)};
 };
 
-std::string start_of(const PluginFiles& files, std::string_view wanted, bool save) {
+// Where the plugin wants, if it may read there, else where the user has picked a file last. Somebody who only
+// presses Enter picks the folder in which a dialog for folders begins: that is the plugin's own.
+std::string start_of(const PluginFiles& files, std::string_view wanted, FileDialog::Kind kind) {
+    const bool save = kind == FileDialog::Kind::save;
+    const bool picks_folders = kind == FileDialog::Kind::folder || kind == FileDialog::Kind::several_folders;
     auto path = plugin_path(files.folder, wanted);
     auto open_folder = [&](const fs::path& folder) {
         auto place = readable_place(files, folder);
         std::error_code error;
         return place && fs::is_directory(*place, error) ? place : std::nullopt;
     };
-    if (auto folder = open_folder(path)) return *folder;
-    auto folder = open_folder(path.parent_path()).value_or(files.folder);
-    return save ? folder / path.filename() : folder;
+    if (!wanted.empty())
+        if (auto folder = open_folder(path)) return *folder;
+    const bool names_folder = wanted.find_first_of("/\\") != wanted.npos;
+    auto folder = names_folder ? open_folder(path.parent_path()) : std::nullopt;
+    if (picks_folders) return folder.value_or(files.folder);
+    if (save && !wanted.empty()) return folder.value_or("") / path.filename();
+    return folder.value_or("");
 }
 
 // The user always sees who asks.
@@ -86,13 +94,14 @@ FileDialog plugin_file_dialog(const PluginPage& plugin, const Json& arguments, b
     auto has = [&](const char* name) { return std::ranges::find(properties, name) != properties.end(); };
     using Kind = FileDialog::Kind;
     bool several = has("multiSelections"), folders = has("openDirectory");
-    return {.kind = save                 ? Kind::save
-                    : folders && several ? Kind::several_folders
-                    : folders            ? Kind::folder
-                    : several            ? Kind::open_several
-                                         : Kind::open,
+    const Kind kind = save                 ? Kind::save
+                      : folders && several ? Kind::several_folders
+                      : folders            ? Kind::folder
+                      : several            ? Kind::open_several
+                                           : Kind::open;
+    return {.kind = kind,
             .title = title_of(plugin.manifest, arguments),
-            .start = start_of(plugin.files, trimmed_text_at(arguments, "defaultPath"), save),
+            .start = start_of(plugin.files, trimmed_text_at(arguments, "defaultPath"), kind),
             .filters = read_filters(arguments)};
 }
 

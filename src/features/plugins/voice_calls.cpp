@@ -31,7 +31,7 @@ Task<Json> change_audio(Voice& voice, PluginCall call, AudioFactors change) {
     auto tab = CO_TRY(tab_of_call(voice.tabs, call.arguments));
     auto client = tab->session.clients.find(id);
     auto person = client ? prop_text(*client, "client_unique_identifier") : "";
-    if (!person.empty()) voice.set_factors(call.plugin->scope, person, change);
+    if (!person.empty()) voice.set_factors(call.plugin->scope, tab->session.id, person, change);
     co_return Json();
 }
 

@@ -175,7 +175,7 @@ Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto& runtime = calls->plugins.needs.runtime;
     auto& own = call.plugin->of<OwnWindows>();
     auto script = text_at(arguments, "code");
-    if (script.size() > longest_script) co_return fail("Das Skript ist zu lang");
+    if (script.size() > longest_script) co_return fail("Das Skript ist zu lang", "EIO");
     const auto action = text_at(arguments, "action");
     auto work = action == "focus" ? work_of_window : 1 + script.size() / script_for_work;
     auto turn = co_await own.work.wait(runtime, call.plugin->scope, work);

@@ -147,8 +147,9 @@ void Voice::set_person_audio(const std::string& unique_id, const ClientAudio& ch
     if (change.latency_ms) audio.latency_ms = change.latency_ms;
 }
 
-void Voice::set_factors(const Scope& owner, const std::string& unique_id, const AudioFactors& change) {
-    auto& wishes = factors[unique_id];
+void Voice::set_factors(const Scope& owner, const std::string& connection_id, const std::string& unique_id,
+                        const AudioFactors& change) {
+    auto& wishes = factors[unique_id][connection_id];
     auto before = wishes.of(owner);
     AudioFactors now = before ? *before : AudioFactors();
     if (change.volume) now.volume = change.volume;
@@ -168,10 +169,11 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
         auto unique_id = prop_text(*client, "client_unique_identifier");
         if (auto person = people.find(unique_id); person != people.end()) audio = person->second;
         if (auto others = factors.find(unique_id); others != factors.end())
-            for (auto& wish : others->second.all()) {
-                volume *= wish.value.volume.value_or(1);
-                muted |= wish.value.muted.value_or(false);
-            }
+            if (auto here = others->second.find(connection_id); here != others->second.end())
+                for (auto& wish : here->second.all()) {
+                    volume *= wish.value.volume.value_or(1);
+                    muted |= wish.value.muted.value_or(false);
+                }
         for (auto& place : places) {
             auto gains = place(*tab, client_id, *client);
             position.left *= gains.left;

@@ -170,6 +170,9 @@ TEST_F(PluginFilesTest, StorageKeepsValuesByNameAndHoldsOnlySoMuch) {
     auto full = write_plugin_storage(folder, {{"key", "a"}, {"value", std::string(17 << 20, 'x')}});
     EXPECT_EQ(full.error().kind, "EIO");
     EXPECT_EQ(get("a"), R"({"found":true,"value":null})");
+    for (char letter : {'x', 'y'})  // the second one takes the place of the first
+        EXPECT_TRUE(write_plugin_storage(folder, {{"key", "a"}, {"value", std::string(9 << 20, letter)}}));
+    EXPECT_FALSE(write_plugin_storage(folder, {{"key", "b"}, {"value", std::string(9 << 20, 'z')}}));
 
     fs::remove(folder / "storage.json");
     EXPECT_TRUE(write_file(root / "secret.json", R"({"a": 1})"));

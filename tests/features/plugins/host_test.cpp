@@ -213,6 +213,16 @@ TEST_F(PluginHostTest, APluginServesItsOwnPagesUntilItEnds) {
     });
 }
 
+TEST_F(PluginHostTest, ACallHasRoomForAFileOfFullSize) {
+    run([&]() -> Task<> {
+        FarPage page(runtime, open());
+        CO_TRY(co_await page.load());
+        const std::string as_base64(std::size_t(64 << 20) / 3 * 4, ' ');
+        EXPECT_THAT(CO_TRY(co_await page.get("rpc", as_base64 + "{}")), StartsWith("HTTP/1.1 200"));
+        co_return Result<>();
+    });
+}
+
 TEST_F(PluginHostTest, AMessageThatWouldFillTheMemoryIsNotRead) {
     run([&]() -> Task<> {
         FarPage page(runtime, open({"connection.read"}));

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "desktop/fake_desktop.h"
+#include "features/plugins/agreements.h"
 #include "features/plugins/far_page.h"
 #include "features/plugins/plugins.h"
 #include "support/real_time.h"
@@ -73,13 +74,21 @@ struct PluginsTest : RealTimeTest {
         auto place = folder.path / "plugins" / id;
         fs::create_directories(place);
         EXPECT_TRUE(write_file(place / "main.js", ""));
-        return {.manifest = {.id = id,
-                             .name = id,
-                             .version = "1",
-                             .permissions = {"connection.read", "events.talk"},
-                             .entry = "main.js"},
-                .folder = place,
-                .enabled = true};
+        InstalledPlugin plugin{.manifest = {.id = id,
+                                            .name = id,
+                                            .version = "1",
+                                            .permissions = {"connection.read", "events.talk"},
+                                            .entry = "main.js"},
+                               .folder = place,
+                               .enabled = true};
+        write_manifest(plugin);
+        EXPECT_TRUE(write_plugin_switch(place, true));
+        EXPECT_TRUE(agree_to_plugin(folder.path, plugin.manifest));
+        return plugin;
+    }
+    void write_manifest(const InstalledPlugin& plugin) {
+        EXPECT_TRUE(write_file(plugin.folder / "manifest.json",
+                               json_text(plugin_entry_to_json(plugin, false, false))));
     }
 };
 

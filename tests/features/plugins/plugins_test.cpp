@@ -87,6 +87,43 @@ TEST_F(PluginsTest, SwitchingOffNeverWaitsForAStart) {
     });
 }
 
+TEST_F(PluginsTest, TheLastWishHoldsHoweverLongOneTakesToEnd) {
+    run([&]() -> Task<> {
+        auto demo = install("demo");
+        for (bool is_wanted : {true, false}) {
+            CO_TRY(co_await plugins.start(demo));
+            desktop.asked.clear();
+            std::optional<Result<>> started;
+            runtime.spawn([&]() -> Task<> {
+                co_await until([&] { return !desktop.asked.empty(); });
+                started = co_await plugins.start(demo);  // waits for the end
+                co_return Result<>();
+            });
+            runtime.spawn([&]() -> Task<> {
+                co_await until([&] { return !desktop.asked.empty(); });
+                demo.manifest.version = "2";
+                write_manifest(demo);
+                EXPECT_TRUE(write_plugin_switch(demo.folder, is_wanted));
+                co_await plugins.stop("demo");
+                co_return Result<>();
+            });
+            co_await plugins.stop("demo");
+            co_await until([&] { return started.has_value(); });
+            EXPECT_EQ(bool(*started), is_wanted);
+            EXPECT_EQ(plugins.find("demo") != nullptr, is_wanted);
+            EXPECT_EQ(plugins.error_of("demo"), "");
+            if (is_wanted) EXPECT_EQ(plugins.find("demo")->manifest.version, "2");
+        }
+
+        // Another version that the user has not agreed to.
+        demo.manifest.permissions.push_back("voice.sound");
+        write_manifest(demo);
+        EXPECT_TRUE(write_plugin_switch(demo.folder, true));
+        EXPECT_EQ(co_await plugins.start(demo), fail("Plugin not running: demo"));
+        co_return Result<>();
+    });
+}
+
 TEST_F(PluginsTest, SeveralAreLoadedAtOnceAndActivatedInTheirOrder) {
     run([&]() -> Task<> {
         plugins.start_all({install("a"), install("b"), install("c")});
@@ -105,6 +142,7 @@ TEST_F(PluginsTest, WhyOneDoesNotRunIsKept) {
     run([&]() -> Task<> {
         auto missing = install("missing");
         missing.manifest.entry = "../demo/main.js";
+        write_manifest(missing);
         EXPECT_EQ(co_await plugins.start(missing), fail("Plugin entry missing: ../demo/main.js"));
         EXPECT_EQ(plugins.error_of("missing"), "Plugin entry missing: ../demo/main.js");
         EXPECT_TRUE(desktop.windows.empty());
@@ -185,23 +223,30 @@ TEST(PluginFileDialog, BeginsWhereThePluginMayRead) {
     for (auto& folder : {own / "sounds", music / "old", root / "private"}) fs::create_directories(folder);
     fs::create_symlink(root, own / "up");
     const std::tuple<fs::path, fs::path, fs::path> cases[] = {
-        // asked for, to open, to save
-        {"", own, own},
-        {"a.txt", own, own / "a.txt"},
+        // asked for, to open, to save; none = where the user has picked a file last
+        {"", "", ""},
+        {"a.txt", "", "a.txt"},
+        {"sounds", own / "sounds", own / "sounds"},
+        {own / "a.txt", own, own / "a.txt"},
         {"sounds\\a.txt", own / "sounds", own / "sounds/a.txt"},
         {music / "old", music / "old", music / "old"},
         {music / "a.wav", music, music / "a.wav"},
-        {root, own, own / root.filename()},
-        {root / "private/key", own, own / "key"},
-        {"up/private", own, own / "private"},
-        {"C:\\music\\a.wav", own, own / "a.wav"},
+        {root, "", root.filename()},
+        {root / "private/key", "", "key"},
+        {"up/private", "", "private"},
+        {"C:\\music\\a.wav", "", "a.wav"},
     };
-    for (auto& [wanted, to_open, to_save] : cases)
+    for (auto& [wanted, to_open, to_save] : cases) {
+        auto folder =
+            plugin_file_dialog({{}, {own, {music}}},
+                               {{"defaultPath", wanted.string()}, {"properties", {"openDirectory"}}}, false);
+        EXPECT_EQ(folder.start, (to_open.empty() ? own : to_open).string()) << wanted;
         for (bool save : {false, true})
             EXPECT_EQ(
                 plugin_file_dialog({{}, {own, {music}}}, {{"defaultPath", wanted.string()}}, save).start,
                 (save ? to_save : to_open).string())
                 << wanted;
+    }
 }
 
 }  // namespace

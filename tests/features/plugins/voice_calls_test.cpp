@@ -46,6 +46,9 @@ TEST_F(PluginVoiceTest, APluginMakesPeopleLouderAndSilentUntilItEnds) {
     EXPECT_EQ(call("setClientMuted", {{"clientId", "7"}, {"muted", true}}), "null");
     EXPECT_EQ(voice.audio_of("tab", 7).muted, true);
     EXPECT_EQ(volume_of(7), 150);
+    add_client(*open_tab("other"), 3, "bob");
+    EXPECT_EQ(voice.audio_of("other", 3).volume, 50) << "on another server he is as before";
+    EXPECT_EQ(voice.audio_of("other", 3).muted, false);
 
     tab->session.clients.clear();
     add_client(*tab, 7, "eve");

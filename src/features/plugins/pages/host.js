@@ -202,7 +202,11 @@ window.__tkqHost = {
   call(id, method, args) {
     Promise.resolve()
       .then(() => outcome(method, args))
-      .then((answer) => rpc('host.reply', { id, ...answer }))
+      .then((answer) =>
+        rpc('host.reply', { id, ...answer }).catch(({ message }) =>
+          rpc('host.reply', { id, ok: false, error: message }),
+        ),
+      )
       .catch((error) => console.error('[plugin-host] reply failed', error));
   },
   event(kind, payload) {

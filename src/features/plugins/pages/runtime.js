@@ -5,7 +5,19 @@
 
   // ---- The way to the program: see README.md beside this file.
 
-  const request = (op, args) => ({ op, args: args === undefined ? null : args });
+  // What the program takes at once: a file of 64 MiB in Base64. Its own bounds are in host.cpp.
+  const mostBytes = (100 << 20) - 2;
+  const mostValues = 4_000_000;
+
+  function request(op, args, id) {
+    const text = JSON.stringify({ id, op, args: args === undefined ? null : args });
+    const count = (sign) => text.split(sign).length - 1;
+    const isTooMuch =
+      (3 * text.length > mostBytes && new Blob([text]).size > mostBytes) ||
+      (text.length > mostValues && count(',') + count('[') + count('{') >= mostValues);
+    if (isTooMuch) throw Object.assign(new Error(`EIO: too much at once, ${op}`), { code: 'EIO' });
+    return text;
+  }
 
   function answered(reply) {
     if (reply.ok === true) return reply.value;
@@ -20,12 +32,13 @@
     const http = new XMLHttpRequest();
     http.open('POST', `${folder}rpc`, false);
     http.setRequestHeader('Content-Type', 'application/json');
-    http.send(JSON.stringify(request(op, args)));
+    http.send(request(op, args));
     let reply;
     try {
       reply = JSON.parse(http.responseText);
     } catch {
-      throw new Error(`Plugin-Bridge: ungültige Antwort (${http.status})`);
+      const error = new Error(`Plugin-Bridge: ungültige Antwort (${http.status})`);
+      throw Object.assign(error, { code: 'EIO' });
     }
     return answered(reply);
   }
@@ -65,7 +78,7 @@
     return new Promise((resolve, reject) => {
       if (isOver) throw new Error('Plugin-Bridge-Fehler');
       const id = lastCall + 1;
-      unsent.push(JSON.stringify({ id, ...request(op, args) }));
+      unsent.push(request(op, args, id));
       lastCall = id;
       waiting.set(id, { resolve, reject });
       if (isSending) return;

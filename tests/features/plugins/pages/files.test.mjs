@@ -58,6 +58,25 @@ test('files in all three styles', async () => {
   assert.deepEqual(program.asked(), Array(2).fill(['fs.exists', { path: 'C:/a b' }]));
 });
 
+test('what is too large is an error with a code', async () => {
+  const { rpc, rpcSync } = window.__tkq;
+  const file = new Uint8Array((64 << 20) + 1);
+  program.asked();
+  const tooLarge = { code: 'EIO' };
+  assert.throws(() => fs.writeFileSync('a', file), tooLarge);
+  await assert.rejects(fs.promises.appendFile('a', file), tooLarge);
+  const stream = fs.createWriteStream('a');
+  const failed = new Promise((resolve) => stream.on('error', resolve));
+  stream.end(file);
+  assert.equal((await failed).code, 'EIO');
+  const values = Array(4_000_001).fill(0);
+  for (const given of ['ü'.repeat(51 << 20), values]) {
+    assert.throws(() => rpcSync('storage.set', given), tooLarge);
+    await assert.rejects(rpc('storage.set', given), tooLarge);
+  }
+  assert.deepEqual(program.asked(), []);
+});
+
 test('streams carry a file whole', async () => {
   const heard = [];
   const reading = fs.createReadStream('a.txt', 'utf8');

@@ -19,10 +19,14 @@ function bytesOf(data, encoding) {
   if (ArrayBuffer.isView(data) || data instanceof ArrayBuffer) return Buffer.from(data);
   return Buffer.from(String(data));
 }
-const writing = (path, data, options) => ({
-  path: pathOf(path),
-  data: bytesToBase64(bytesOf(data, encodingOf(options))),
-});
+const largestFile = 64 << 20;
+
+function writing(path, data, options) {
+  const bytes = bytesOf(data, encodingOf(options));
+  if (bytes.length > largestFile)
+    throw Object.assign(new Error(`EIO: File too large, '${pathOf(path)}'`), { code: 'EIO' });
+  return { path: pathOf(path), data: bytesToBase64(bytes) };
+}
 const removing = (path, options) => ({
   path: pathOf(path),
   recursive: Boolean(options?.recursive),
