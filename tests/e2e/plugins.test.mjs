@@ -162,6 +162,62 @@ export function openUi() {
   await until('its end', () => !program.windows().some(({ title }) => title.includes('Pick songs')));
 });
 
+const office = `
+import { BrowserWindow } from 'electron';
+import http from 'node:http';
+const pages = {
+  '/': '<title>Office</title><input type="file"><a download="scores.txt" href="data:text/plain,42">Export</a>' +
+    '<a id="more" target="_blank" href="/more">More</a>',
+  '/more': '<title>More</title>',
+};
+let address;
+export async function activate() {
+  const server = http.createServer((request, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end(pages[request.url]);
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  address = 'http://127.0.0.1:' + server.address().port + '/';
+}
+export const openUi = () => new BrowserWindow({ title: 'Office' }).loadURL(address);
+`;
+
+test('pages of its windows take files from the user and give him some', async (t) => {
+  const home = homeWith({ office: { script: office } });
+  const program = await startProgram(t, { home });
+  const main = await program.page('main');
+  await ipc(main, 'plugins:enable', 'office');
+  await ipc(main, 'plugins:open-ui', 'office');
+  const pageAt = (path) =>
+    until(path, async () => (await program.browser.pages()).find((each) => new RegExp(`^http://127[^/]*${path}$`).test(each.url())));
+  const page = await pageAt('/');
+  const keyboard = (...orders) => execFileSync('xdotool', orders);
+  const dialogs = () => program.windows().filter(({ title }) => title === 'Plugin office');
+  const answer = async (...orders) => {
+    const { id } = await program.window('Plugin office');
+    assert.equal((await entry(main, 'office')).running, true, 'all else goes on');
+    keyboard('windowactivate', '--sync', String(id));
+    await sleep(300);
+    for (const order of orders) keyboard(...order);
+    await until('its end', () => dialogs().length === 0);
+  };
+  const song = join(home, 'song.txt');
+  writeFileSync(song, 'la');
+  await page.click('input');
+  await answer(['type', song], ['key', 'Return']);
+  assert.equal(await page.$eval('input', ({ files }) => files[0].text()), 'la');
+  const scores = join(home, 'scores.txt');
+  await page.click('a[download]');
+  await answer(['key', 'ctrl+a'], ['type', scores], ['key', 'Return']);
+  await until('the file', () => existsSync(scores) && readFileSync(scores, 'utf8') === '42');
+  await page.click('#more');
+  await pageAt('/more');
+
+  await ipc(main, 'plugins:disable', 'office');
+  await until('its end', () => !program.windows().some(({ title }) => /Office|office/.test(title)));
+  assert.equal((await entry(main, 'office')).running, false);
+});
+
 const team = `
 import { BrowserWindow, globalShortcut } from 'electron';
 import fs from 'node:fs';

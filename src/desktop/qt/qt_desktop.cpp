@@ -20,8 +20,10 @@
 #include <QScreen>
 #include <QSocketNotifier>
 #include <QStandardPaths>
+#include <QTemporaryDir>
 #include <QTimer>
 #include <QTranslator>
+#include <QWebEngineDownloadRequest>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineNotification>
 #include <QWebEngineProfile>
@@ -49,6 +51,7 @@ namespace kq {
 namespace {
 
 constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
+constexpr int most_downloads = 10;             // of a world in a minute
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
 template <class T>
@@ -417,6 +420,50 @@ class QtDesktop : public Desktop {
         return files;
     }
 
+    // While the engine asks where to, no page works. So the file comes first, beside what the page stores,
+    // and the user is asked when it is there.
+    void save_for_page(QWebEngineDownloadRequest& download) {
+        auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
+        if (!window || window->world().asks_as.empty() || !window->isVisible()) return;
+        auto& [minute_end, count] = downloads[window->world().name];
+        if (Clock::now() > minute_end) {
+            minute_end = Clock::now() + seconds(60);
+            count = 0;
+        }
+        if (++count > most_downloads) return;
+
+        auto place = std::make_shared<QTemporaryDir>(text(window->world().data_folder) + "/download-XXXXXX");
+        const QString name = QFileInfo(download.downloadFileName()).fileName();
+        download.setDownloadDirectory(place->path());
+        download.setDownloadFileName("file");
+        QObject::connect(
+            &download, &QWebEngineDownloadRequest::isFinishedChanged, window,
+            [this, &download, window, place, name] {
+                if (download.state() == QWebEngineDownloadRequest::DownloadCompleted)
+                    hand_over(*window, place, name);
+                else
+                    log_warning("[main] a file of " + window->world().name +
+                                " has not arrived: " + download.interruptReasonString().toStdString());
+            });
+        download.accept();
+    }
+
+    void hand_over(const Window& window, std::shared_ptr<QTemporaryDir> place, const QString& name) {
+        QFileDialog* dialog = file_dialog({.kind = FileDialog::Kind::save,
+                                           .window = window.label(),
+                                           .title = window.world().asks_as,
+                                           .start = name.toStdString()});
+        QObject::connect(dialog, &QFileDialog::finished, [this, dialog, place](int result) {
+            for (const QString& file : chosen_in(*dialog, result)) {
+                QFile::remove(file);  // the dialog has asked
+                if (QFile arrived(place->filePath("file")); !arrived.rename(file))
+                    log_error("[main] " + file.toStdString() +
+                              " cannot be written: " + arrived.errorString().toStdString());
+            }
+        });
+        dialog->open();
+    }
+
     // Held by each event that a page has yet to take.
     std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
 
@@ -566,6 +613,8 @@ class QtDesktop : public Desktop {
         auto& profile = profiles[folder];
         if (profile) return profile.get();
         profile = folder.empty() ? std::make_unique<QWebEngineProfile>() : make_profile(folder);
+        QObject::connect(profile.get(), &QWebEngineProfile::downloadRequested,
+                         [this](QWebEngineDownloadRequest* download) { save_for_page(*download); });
         // What pages tell somebody who does not see them.
         profile->setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
             auto own = trays.find("");
@@ -599,7 +648,8 @@ class QtDesktop : public Desktop {
     std::map<std::string, Time> revived;
     std::map<std::string, TrayIcon> trays;  // by name
     QTranslator qt_texts;
-    QString last_folder;  // in which the user has chosen a file
+    QString last_folder;                                    // in which the user has chosen a file
+    std::map<std::string, std::pair<Time, int>> downloads;  // of this minute, by world
     int popout_count = 0;
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>

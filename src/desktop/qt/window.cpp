@@ -182,7 +182,15 @@ class Window::Page : public QWebEnginePage {
     bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
     bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
     QStringList chooseFiles(FileSelectionMode mode, const QStringList&, const QStringList& types) override {
-        if (!world().grants.pictures || !window->choose_files) return {};
+        if (!window->choose_files) return {};
+        if (!world().asks_as.empty() && (mode == FileSelectOpen || mode == FileSelectOpenMultiple)) {
+            auto wait_for_files = window->choose_files;
+            return wait_for_files({.kind = mode == FileSelectOpenMultiple ? FileDialog::Kind::open_several
+                                                                          : FileDialog::Kind::open,
+                                   .window = window->wanted.label,
+                                   .title = world().asks_as});
+        }
+        if (!world().grants.pictures) return {};
         FileFilter pictures{.name = lookup_translation("pictures.kind")};
         for (const QString& type : types)
             for (const QString& ending : QMimeDatabase().mimeTypeForName(type).suffixes())

@@ -37,13 +37,6 @@ std::string start_of(const PluginFiles& files, std::string_view wanted, FileDial
     return folder.value_or("");
 }
 
-// The user always sees who asks.
-std::string title_of(const PluginManifest& plugin, const Json& arguments) {
-    auto title = without_steering(trimmed_text_at(arguments, "title"));
-    return "Plugin " + first_characters(without_steering(plugin.name), 60) +
-           (title.empty() ? "" : ": " + first_characters(title, longest_title));
-}
-
 std::vector<FileFilter> read_filters(const Json& arguments) {
     std::vector<FileFilter> filters;
     auto list = member(arguments, "filters");
@@ -81,13 +74,19 @@ Task<Json> show_message(Plugins& plugins, PluginCall call) {
     if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
     co_await plugins.needs.desktop.show_message(
         {.window = plugin.window,
-         .title = title_of(plugin.manifest, call.arguments),
+         .title = plugin_dialog_title(plugin.manifest, trimmed_text_at(call.arguments, "title")),
          .text = first_characters(text_at(call.arguments, "message"), longest_message),
          .buttons = {"OK"}});
     co_return Json{{"response", 0}, {"checkboxChecked", false}};
 }
 
 }  // namespace
+
+std::string plugin_dialog_title(const PluginManifest& plugin, std::string_view wanted) {
+    auto title = without_steering(wanted);
+    return "Plugin " + first_characters(without_steering(plugin.name), 60) +
+           (title.empty() ? "" : ": " + first_characters(title, longest_title));
+}
 
 FileDialog plugin_file_dialog(const PluginPage& plugin, const Json& arguments, bool save) {
     auto properties = texts_at(arguments, "properties");
@@ -100,7 +99,7 @@ FileDialog plugin_file_dialog(const PluginPage& plugin, const Json& arguments, b
                       : several            ? Kind::open_several
                                            : Kind::open;
     return {.kind = kind,
-            .title = title_of(plugin.manifest, arguments),
+            .title = plugin_dialog_title(plugin.manifest, trimmed_text_at(arguments, "title")),
             .start = start_of(plugin.files, trimmed_text_at(arguments, "defaultPath"), kind),
             .filters = read_filters(arguments)};
 }

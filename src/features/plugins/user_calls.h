@@ -13,7 +13,10 @@ void serve_user_calls(Plugins& plugins);
 Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address);
 bool is_openable_url(std::string_view text);  // https, http or mailto
 
-// May block. Whoever confirms it without thinking gives nothing away: it begins where the plugin may read.
+// Of a dialog that the plugin opens: the user always sees who asks.
+std::string plugin_dialog_title(const PluginManifest& plugin, std::string_view title = {});
+// May block. Whoever confirms one for folders without thinking gives nothing away: it begins where the plugin
+// may read.
 FileDialog plugin_file_dialog(const PluginPage& plugin, const Json& arguments, bool save);
 
 }  // namespace kq

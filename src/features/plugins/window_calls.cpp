@@ -36,6 +36,7 @@ struct WindowCalls {
     };
     std::map<std::string, Owner> owners;  // by label
     std::uint64_t last_label = 0;
+    Number last_page = Number(1) << 52;  // of windows that pages have opened; plugins count from 1
 };
 
 void forget(WindowCalls& calls, const std::string& label) {
@@ -74,31 +75,58 @@ std::string title_of(std::string_view text) {
     return first_characters(text, longest_title);
 }
 
+void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, const std::string& link);
+
 WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin>& plugin, const Json& wanted,
                          std::string address) {
     auto& manifest = plugin->manifest;
     Size minimum{side_at(wanted, "minWidth", 0), side_at(wanted, "minHeight", 0)};
     bool resizable = flag_at(wanted, "resizable", true);
-    return {.label = "plugin-ui-" + std::to_string(++calls.last_label),
-            .world = {
-                .name = "plugin " + manifest.id,
-                .data_folder = calls.plugins.browser_folder(manifest.id),
-                .grants = {.full_screen = true, .sound = true},
-                .logs = true,
-                .may_load = [](const std::string& next) { return local_page_address(next).has_value(); },
-                .open_link =
-                    [&plugins = calls.plugins, weak = std::weak_ptr(plugin)](auto, const std::string& link) {
-                        if (auto kept = weak.lock()) (void)open_plugin_link(plugins, *kept, link);
-                    }},
-            .page = std::move(address),
-            .title = title_of(optional_text_at(wanted, "title").value_or(manifest.name)),
-            .size = size_at(wanted),
-            .minimum_size = minimum.width > 0 && minimum.height > 0 ? minimum : Size(),
-            .background = colour_at(wanted, "backgroundColor").value_or("#ffffff"),
-            .native_frame = true,
-            .visible = flag_at(wanted, "show", true),
-            .maximizable = resizable,
-            .resizable = resizable};
+    return {
+        .label = "plugin-ui-" + std::to_string(++calls.last_label),
+        .world = {.name = "plugin " + manifest.id,
+                  .data_folder = calls.plugins.browser_folder(manifest.id),
+                  .grants = {.full_screen = true, .sound = true},
+                  .asks_as = plugin_dialog_title(manifest),
+                  .logs = true,
+                  .may_load = [](const std::string& next) { return local_page_address(next).has_value(); },
+                  .open_link =
+                      [&calls, weak = std::weak_ptr(plugin)](auto, const std::string& link) {
+                          if (auto kept = weak.lock()) follow_link(calls, kept, link);
+                      }},
+        .page = std::move(address),
+        .title = title_of(optional_text_at(wanted, "title").value_or(manifest.name)),
+        .size = size_at(wanted),
+        .minimum_size = minimum.width > 0 && minimum.height > 0 ? minimum : Size(),
+        .background = colour_at(wanted, "backgroundColor").value_or("#ffffff"),
+        .native_frame = true,
+        .visible = flag_at(wanted, "show", true),
+        .maximizable = resizable,
+        .resizable = resizable};
+}
+
+Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Number number, Json wanted,
+                 std::string address) {
+    auto& own = plugin->of<OwnWindows>();
+    auto turn = co_await own.work.wait(calls.plugins.needs.runtime, plugin->scope, work_of_window);
+    if (plugin->scope.has_ended()) co_return fail("Plugin not running: " + plugin->manifest.id);
+
+    auto& open = own.open;
+    if (auto found = open.find(number); found != open.end()) {
+        calls.desktop.change_window(found->second.label, {.address = address});
+        co_return Result<>();
+    }
+    if (open.size() >= most_windows) co_return fail("Zu viele Fenster");
+    auto options = options_of(calls, plugin, wanted, address);
+    const std::string label = options.label;
+    calls.owners[label] = {plugin, number};
+    open[number] = {label, plugin->scope.at_end([&calls, label] { calls.desktop.close_window(label); })};
+    if (auto opened = co_await calls.desktop.open_window(std::move(options)); !opened) {
+        forget(calls, label);
+        co_return std::unexpected(opened.error());
+    }
+    if (flag_at(wanted, "alwaysOnTop")) calls.desktop.change_window(label, {.always_on_top = true});
+    co_return Result<>();
 }
 
 Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
@@ -107,30 +135,19 @@ Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     auto url = text_at(call.arguments, "url");
     auto address = url.size() <= longest_address ? local_page_address(url) : std::nullopt;
     if (!address) co_return fail("Plugin-Fenster: nur lokale Seiten (http://127.0.0.1:…) werden unterstützt");
-    auto& plugin = *call.plugin;
-    auto& own = plugin.of<OwnWindows>();
-    auto turn = co_await own.work.wait(calls->plugins.needs.runtime, plugin.scope, work_of_window);
-    if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
-
-    auto& open = own.open;
-    if (auto found = open.find(Number(*number)); found != open.end()) {
-        calls->desktop.change_window(found->second.label, {.address = *address});
-        co_return Json();
-    }
-    if (open.size() >= most_windows) co_return fail("Zu viele Fenster");
-    auto member_of = member(call.arguments, "options");
-    const Json wanted = member_of ? *member_of : Json();
-    auto options = options_of(*calls, call.plugin, wanted, *address);
-    const std::string label = options.label;
-    calls->owners[label] = {call.plugin, Number(*number)};
-    open[Number(*number)] = {label,
-                             plugin.scope.at_end([calls, label] { calls->desktop.close_window(label); })};
-    if (auto opened = co_await calls->desktop.open_window(std::move(options)); !opened) {
-        forget(*calls, label);
-        co_return std::unexpected(opened.error());
-    }
-    if (flag_at(wanted, "alwaysOnTop")) calls->desktop.change_window(label, {.always_on_top = true});
+    auto options = member(call.arguments, "options");
+    CO_TRY(co_await show_page(*calls, call.plugin, Number(*number), options ? *options : Json(), *address));
     co_return Json();
+}
+
+// What a page wants to open: those of this computer come in a window of their own, which the plugin has no
+// number for.
+void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, const std::string& link) {
+    auto address = local_page_address(link);
+    if (!address) return (void)open_plugin_link(calls.plugins, *plugin, link);
+    calls.plugins.needs.runtime.spawn([&calls, plugin, address = *address] {
+        return show_page(calls, plugin, ++calls.last_page, Json(), address);
+    });
 }
 
 // Only in pages that the plugin serves itself: others trust who reaches them.

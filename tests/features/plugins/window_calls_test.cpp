@@ -76,6 +76,13 @@ TEST_F(PluginWindowTest, ShowsPagesOfThisComputerAndObeys) {
                                                            R"(__window{"event":"closed","winId":0})"));
         EXPECT_EQ(CO_TRY(co_await open(0, "http://localhost:1/")), "");
         EXPECT_TRUE(desktop.windows.contains("plugin-ui-2"));
+
+        auto follow = desktop.windows.at("plugin-ui-2").world.open_link;
+        for (auto link : {"http://localhost:1/a", "http://localhost:1/b", "https://example.org/"})
+            follow("plugin-ui-2", link);
+        co_await until([&] { return desktop.windows.contains("plugin-ui-4"); });
+        EXPECT_EQ(desktop.windows.at("plugin-ui-3").page, "http://localhost:1/a");
+        EXPECT_EQ(desktop.opened_with_system, std::vector<std::string>{"https://example.org/"});
         co_await plugins.stop("demo");
         EXPECT_TRUE(desktop.windows.empty());
         co_return Result<>();
