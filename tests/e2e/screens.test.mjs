@@ -76,7 +76,7 @@ test('a screen is shown, watched and stopped', async (t) => {
       const before = await picture();
       await ipc(page, 'media:rtc-session-reset'); // the server forgets it, and the page does not know
       await until('a new picture', async () => ![undefined, before].includes(await picture()), 45_000);
-      await until('it to move', async () => (await watching(ana)).frames > 2, 30_000);
+      await moves(ana);
       await shows(mira, '.sharing', 'Viewers: 1');
     }
   });

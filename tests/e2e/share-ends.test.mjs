@@ -56,9 +56,9 @@ test('a share ends', async (t) => {
     (await mira.createCDPSession()).send('Page.crash').catch(() => {});
     await loaded;
   };
-  const forbid = async () => {
+  const forbid = (name) => async () => {
     const subject = { kind: 'channel', channelId: '2' };
-    const value = { subject, name: 'b_video_screen', mode: 'value', value: 0 };
+    const value = { subject, name, mode: 'value', value: 0 };
     assert.equal(await ipc(ana, 'permissions:set-value', value), null);
     await ipc(mira, 'connection:join-channel', { channelId: '2' });
   };
@@ -70,7 +70,8 @@ test('a share ends', async (t) => {
     ['with its window', () => other.kill(), 'it was closed'],
     ['with a page that is loaded again', reload, "the program's window was loaded again"],
     ['with a page that crashes', crash, "the program's window was loaded again"],
-    ['where it is forbidden', forbid, 'You lack the right'],
+    ['where nothing may be sent', forbid('i_video_max_kbps'), 'On this server you may not send pictures'],
+    ['where it is forbidden', forbid('b_video_screen'), 'You lack the right'],
     ['when he is thrown out', kick, 'you are no longer on the server'],
     ['when he leaves', () => ipc(mira, 'connection:disconnect')],
     ['when the server is gone', () => server.stop(), 'the connection was lost'],

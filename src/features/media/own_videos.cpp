@@ -195,7 +195,9 @@ void announce_videos_again(std::shared_ptr<Tab> tab) {
             auto bitrate = co_await announce(tab, video, *own.running, is_wanted);
             if (!is_wanted() || !tab->session.is_connected()) continue;
             if (bitrate) {
-                own.running->bitrate = *bitrate;
+                if (std::exchange(own.running->bitrate, *bitrate) != *bitrate)
+                    emit_tab_event(*tab, "media:on-local-broadcast-limited",
+                                   {{"mode", video_name(video)}, {"bitrate", *bitrate}});
                 continue;
             }
             own.end();

@@ -119,6 +119,7 @@ TEST_F(MediaTest, AnnouncesAScreenWithinTheLimits) {
     hear("notifyclientmoved clid=1 ctid=11");
     program.runtime.run_for(seconds(1));
     EXPECT_THAT(sent(), ElementsAre("requeststreaminfo", HasSubstr("broadcast_bitrate_max=800000")));
+    EXPECT_EQ(last("media:on-local-broadcast-limited")["bitrate"], 800'000);
     refusals = 2;
     hear("notifyclientmoved clid=1 ctid=12");
     program.runtime.run_for(seconds(1));

@@ -93,6 +93,7 @@ declare module '../../backend/channels' {
       message: string;
       words?: Words;
     }>;
+    'media:on-local-broadcast-limited': Of<{ mode: Video; bitrate: number }>; // 0 = nothing may go out
     'media:on-rtc-description': Of<{ mode: 'offer' | 'answer'; sdp: string }>;
     'media:on-rtc-ice-candidate': Of<{ media_line?: string; candidate?: string }>;
     'media:on-watch-together': Of<{

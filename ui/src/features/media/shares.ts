@@ -206,6 +206,13 @@ export function startShares(): void {
     if (reason === 'stopped') remove(share);
     else stopFor(share, say(words ?? message));
   });
+  // In another channel another limit holds.
+  onEvent('media:on-local-broadcast-limited', ({ connectionId, mode, bitrate }) => {
+    const share = shares.get().find((each) => each.server.id === connectionId && each.video === mode);
+    if (!share) return;
+    if (bitrate === 0) stopFor(share, t('media.forbidden'));
+    else quietly(sessionOf(share.server).setQuality(mode, { ...share.quality, bitrate }));
+  });
   onEvent('connection:on-own-stream-viewers-changed', ({ connectionId, viewers: list }) => {
     const server = serverById(connectionId);
     if (!server) return;
