@@ -102,9 +102,9 @@
   // ---- Bytes
 
   function bytesToBase64(bytes) {
-    let text = '';
+    let text = ''; // by apply: to spread the bytes takes seven times as long
     for (let i = 0; i < bytes.length; i += 0x8000)
-      text += String.fromCharCode(...bytes.subarray(i, i + 0x8000));
+      text += String.fromCharCode.apply(null, bytes.subarray(i, i + 0x8000));
     return btoa(text);
   }
 
