@@ -65,7 +65,7 @@ function Player({ server, video }: { server: Server; video: string }) {
       ref={frame}
       className="together-player"
       src={playerOf(video)}
-      title={t('together.title')}
+      aria-label={t('together.title')}
       allow="autoplay; encrypted-media; fullscreen"
       allowFullScreen
     />
