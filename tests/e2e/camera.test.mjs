@@ -9,12 +9,13 @@ const env = { ...english.env, QTWEBENGINE_CHROMIUM_FLAGS: '--use-fake-device-for
 
 test('one of several cameras is shown', async (t) => {
   const server = await startServer(t, '--video');
-  const [mira, ana] = await Promise.all(
+  const [[mira], [ana, watcher]] = await Promise.all(
     ['Mira', 'Ana'].map(async (nickname) => {
-      const page = await (await startProgram(t, { env })).page('main');
+      const program = await startProgram(t, { env });
+      const page = await program.page('main');
       await ipc(page, 'connection:connect', { address: server.address, nickname });
       await shows(page, '.voice-dock', `${nickname} · Lobby`);
-      return page;
+      return [page, program];
     }),
   );
   await press(mira, 'Show your screen or camera');
@@ -30,4 +31,11 @@ test('one of several cameras is shown', async (t) => {
   await shows(ana, '.stage', 'Mira: camera');
   await press(ana, 'Watch');
   await until('its picture', () => ana.evaluate(() => document.querySelector('.stage-large video')?.videoWidth > 0));
+
+  await press(ana, 'In a window of its own');
+  await watcher.window('What Mira shows');
+  const own = await watcher.pageAt(await ana.evaluate(() => new URL('/popout.html', location.href).href));
+  await until('its picture there', () => own.evaluate(() => document.querySelector('video')?.currentTime > 1));
+  await watcher.closeWindow('What Mira shows');
+  await shows(ana, '.stage', 'Mira: camera');
 });

@@ -99,7 +99,7 @@ function Large({ watched: one }: { watched: Watched }) {
             className="icon-btn"
             title={t('media.ownWindow')}
             aria-label={t('media.ownWindow')}
-            onClick={() => openInWindow(picture)}
+            onClick={() => openInWindow(picture, t('media.pictureOf', { name }))}
           >
             <ExternalLink size={16} />
           </button>
@@ -120,15 +120,20 @@ function Large({ watched: one }: { watched: Watched }) {
 const toggleFullScreen = (frame: HTMLElement) =>
   document.fullscreenElement ? document.exitFullscreen() : frame.requestFullscreen();
 
-// A window that the program has no page for: this one draws into it. It goes when the picture ends.
-function openInWindow(picture: MediaStream): void {
-  const child = window.open('about:blank', '', 'width=960,height=640');
+// An empty page, into which this one draws. It goes when the picture ends.
+function openInWindow(picture: MediaStream, title: string): void {
+  // Not "about:blank": the engine crashes once something is drawn there.
+  const child = window.open('/popout.html', '', 'width=960,height=640');
   if (!child) return;
-  const video = child.document.createElement('video');
-  video.autoplay = video.muted = true;
-  video.srcObject = picture;
-  video.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; background: #000';
-  child.document.body.append(video);
+  child.addEventListener('load', () => {
+    const { document } = child;
+    document.title = title;
+    const video = document.createElement('video');
+    video.autoplay = video.muted = true;
+    video.srcObject = picture;
+    video.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; background: #000';
+    document.body.append(video);
+  });
   const stop = watched.subscribe(() => {
     if (!child.closed && watched.get().some((each) => each.picture === picture)) return;
     stop();
