@@ -39,6 +39,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
   await press(settings, 'Install: Soundboard');
   await until('the plugin', async () => (await plugin())?.version === '1.1');
   assert.equal((await plugin()).enabled, false);
+  await until('the focus', () => settings.evaluate(() => document.activeElement.innerText === 'Update'));
   await settings.locator('.plugin .switch').click();
   await press(settings, 'Turn on');
   await until('the start', async () => (await plugin()).running && !(await plugin()).starting);

@@ -1,5 +1,5 @@
 import { Download, Inbox, Package } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { errorKind, errorText, onEvent, request } from '../../backend/backend';
 import { type CatalogItem, programAddress } from '../../backend/catalog';
 import { EmptyState } from '../../components/EmptyState';
@@ -72,7 +72,17 @@ function Offer({ item, isInstalled }: OfferProps) {
   const again = item.type === 'plugin' ? 'catalog.update' : 'catalog.installed';
   const label = isInstalled ? again : 'catalog.install';
 
+  // The progress takes the place of the button, and the focus with it.
+  const button = useRef<HTMLButtonElement>(null);
+  const isPressed = useRef(false);
+  useEffect(() => {
+    if (isLoading || !isPressed.current) return;
+    isPressed.current = false;
+    if (document.activeElement === document.body) button.current?.focus();
+  }, [isLoading]);
+
   function install(): void {
+    isPressed.current = true;
     downloads.set([...downloads.get(), catalogId]);
     run(download(item).finally(() => downloads.set(downloads.get().filter((each) => each !== catalogId))));
   }
@@ -97,6 +107,7 @@ function Offer({ item, isInstalled }: OfferProps) {
         <Progress catalogId={catalogId} name={name} />
       ) : (
         <button
+          ref={button}
           className="kq-btn"
           aria-label={`${t(label)}: ${name}`}
           disabled={label === 'catalog.installed'}
