@@ -43,9 +43,13 @@ test('news in the status bar', async (t) => {
   const before = asked.length;
   await ipc(main, 'app:sync-application-language', { language: 'de' });
   await until('the question in German', () => asked.slice(before).includes('GET /api/news-ticker?lang=de'));
-  if (!(await main.$('.news-popover'))) await main.locator('.news-count').click();
-  await shows(main, '.news-popover', '9.1.0 ist');
-  await shows(main, '.news-popover', party.text);
+  // The new window closes the list, and the page that waits for the next one asks for the language, too.
+  await until('the news in German', async () => {
+    await ipc(main, 'app:sync-application-language', { language: 'de' });
+    if (!(await main.$('.news-popover'))) await main.locator('.news-count').click();
+    const shown = await main.$eval('.news-popover', (list) => list.innerText).catch(() => '');
+    return shown.includes('9.1.0 ist') && shown.includes(party.text);
+  });
 });
 
 test('the server list', async (t) => {

@@ -63,7 +63,7 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         EXPECT_TRUE(CO_TRY(co_await ask("isRegistered", "F8")));
         EXPECT_FALSE(CO_TRY(co_await ask("isRegistered", "F9")));
         co_await until([&] { return keyboard.watched.contains(f8); });
-        co_await runtime.sleep_for(milliseconds(50));
+        co_await runtime.sleep_for(milliseconds(200));
         EXPECT_THAT(desktop.events(), testing::IsEmpty());  // it was held before
 
         keyboard.release(f8);
