@@ -47,10 +47,13 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return entries;
 }
 
+// The one in the successor's place comes last: where there is a successor, nothing is put back.
 void put_back(const fs::path& aside) {
     std::error_code ignored;
-    for (const auto& folder : entries_of(aside))
-        fs::rename(folder, aside.parent_path() / folder.filename(), ignored);
+    auto folders = entries_of(aside);
+    const auto successor = aside.filename().string().substr(replaced.size());
+    std::ranges::sort(folders, {}, [&](const fs::path& folder) { return folder.filename() == successor; });
+    for (const auto& folder : folders) fs::rename(folder, aside.parent_path() / folder.filename(), ignored);
     fs::remove(aside, ignored);
 }
 
@@ -132,7 +135,8 @@ void restore_replaced_folders(const fs::path& parent) {
     for (const auto& aside : entries_of(parent)) {
         auto name = aside.filename().string();
         if (!name.starts_with(replaced)) continue;
-        if (fs::exists(parent / name.substr(replaced.size()), ignored))
+        auto successor = parent / name.substr(replaced.size());
+        if (fs::exists(successor, ignored) && !fs::is_empty(successor, ignored))
             fs::remove_all(aside, ignored);
         else
             put_back(aside);

@@ -52,6 +52,12 @@ Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifes
     return change_notes(data_dir, file, [&](Json& notes) { notes[manifest.id] = note_of(manifest); });
 }
 
+Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id) {
+    return change_notes(data_dir, file, [&](Json& notes) {
+        if (auto agreed = member(notes, id)) notes[new_id] = Json(*agreed);
+    });
+}
+
 std::string plugin_origin(const fs::path& data_dir, const std::string& id) {
     return text_at(read_json_file(data_dir, origins), id);
 }

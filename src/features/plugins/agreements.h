@@ -18,6 +18,8 @@ std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& d
                                                                const PluginManifest& manifest);
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest);
 
+Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id);
+
 // From which offer of the catalog a plugin has come; "" = from none.
 std::string plugin_origin(const fs::path& data_dir, const std::string& id);
 Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id);

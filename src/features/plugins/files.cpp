@@ -249,7 +249,8 @@ Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments)
     auto key = text_at(arguments, "key");
     Json value = arguments.is_object() && arguments.contains("value") ? arguments["value"] : Json();
     auto file = folder / storage_name;
-    if (!real_path_within(folder, file)) return no_access(file);
+    std::error_code unknown;
+    if (!real_path_within(folder, file) || !fs::is_directory(folder, unknown)) return no_access(file);
     bool full = false;
     auto written = update_json_file(
         folder, storage_name,

@@ -25,17 +25,27 @@ Task<Json> install(PluginList list, fs::path source, std::string catalog_id) {
     auto old = CO_TRY(
         co_await runtime.on_pool([=] { return replaced_plugins(list_installed_plugins(folder), id); }));
     std::vector<InstalledPlugin> stopped;
-    for (auto& plugin : old) {
+    for (auto& plugin : old)
         if (list.plugins.find(plugin.manifest.id)) stopped.push_back(plugin);
-        co_await list.plugins.stop(plugin.manifest.id);
-    }
+    auto running = list.plugins.all();  // also one whose folder somebody has taken away
+    for (auto& plugin : running)
+        if (is_same_plugin(plugin->manifest.id, id)) co_await list.plugins.stop(plugin->manifest.id);
 
     auto replaced = co_await runtime.on_pool([&]() -> Result<> {
         const bool is_update =
             !old.empty() && (catalog_id.empty() || plugin_origin(data, old[0].manifest.id) == catalog_id);
-        TRY(staged->replace(old, is_update && old[0].enabled));
-        if (!is_update) TRY(forget_plugin(data, id));
-        return note_plugin_origin(data, id, catalog_id);
+        // First, so that a kill costs a question at most, and nothing new has old rights.
+        const bool was_agreed = !old.empty() && !new_plugin_permissions(data, old[0].manifest);
+        if (!is_update)
+            TRY(forget_plugin(data, id));
+        else if (was_agreed && old[0].manifest.id != id)
+            TRY(pass_agreement_on(data, old[0].manifest.id, id));
+        auto outcome = staged->replace(old, is_update && read_plugin_switch(old[0].folder));
+        if (!outcome && was_agreed) (void)agree_to_plugin(data, old[0].manifest);
+        TRY(std::move(outcome));
+        if (auto noted = note_plugin_origin(data, id, catalog_id); !noted)
+            log_error("[plugins] origin of " + id + " not noted: " + noted.error().text);
+        return {};
     });
     staged.reset();
     turn.reset();
@@ -90,7 +100,9 @@ Task<Json> uninstall(PluginList list, IpcRequest& request) {
             TRY(remove_plugin_folder(plugin.folder));
             std::error_code ignored;
             fs::remove_all(pages, ignored);
-            return forget_plugin(data, plugin.manifest.id);
+            if (auto forgotten = forget_plugin(data, plugin.manifest.id); !forgotten)
+                log_error("[plugins] " + plugin.manifest.id + " not forgotten: " + forgotten.error().text);
+            return {};
         });
     list.tell();
     CO_TRY(removed);

@@ -34,7 +34,8 @@ fs::path folder_with_manifest(const fs::path& folder) {
 
 Result<> copy_files(const fs::path& from, const fs::path& to, fs::copy_options options) {
     std::error_code error;
-    fs::copy(from, to, options, error);
+    auto source = fs::canonical(from, error);  // it may be a link itself
+    if (!error) fs::copy(source, to, options, error);
     if (error) return fail(valid_text(from.string()) + ": " + error.message());
     return {};
 }
@@ -68,9 +69,9 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     if (error) return fail(error.message());
     std::unique_ptr<StagedPlugin> staged(new StagedPlugin(plugins));
     if (fs::is_directory(source, error)) {
+        if (is_within(source, plugins)) return fail("failure.pluginFormat");  // it would hold itself
         auto found = folder_with_manifest(source);
         staged->manifest = TRY(read_plugin_manifest(found));
-        if (is_within(found, plugins)) return fail("failure.pluginFormat");  // it would hold itself
         TRY(copy_files(found, staged->staging, whole_folders));
         staged->folder = staged->staging;
         return staged;
@@ -100,11 +101,18 @@ Result<> StagedPlugin::replace(const std::vector<InstalledPlugin>& old, bool ena
     return {};
 }
 
-std::vector<InstalledPlugin> replaced_plugins(const std::vector<InstalledPlugin>& installed,
-                                              std::string_view id) {
+bool is_same_plugin(std::string_view id, std::string_view other) {
+    return ascii_lower(id) == ascii_lower(other);
+}
+
+Result<std::vector<InstalledPlugin>> replaced_plugins(const std::vector<InstalledPlugin>& installed,
+                                                      std::string_view id) {
     std::vector<InstalledPlugin> found;
     for (auto& plugin : installed)
-        if (ascii_lower(plugin.manifest.id) == ascii_lower(id)) found.push_back(plugin);
+        if (is_same_plugin(plugin.manifest.id, id))
+            found.push_back(plugin);
+        else if (plugin.folder.filename() == id)
+            return fail("failure.pluginPlace", {{"name", std::string(id)}, {"other", plugin.manifest.name}});
     std::ranges::sort(found, {}, [&](auto& plugin) { return plugin.manifest.id == id; });
     return found;
 }

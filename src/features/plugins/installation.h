@@ -29,10 +29,11 @@ class StagedPlugin {
     fs::path folder;  // in `staging`, with the manifest
 };
 
-// Those that the new one replaces: the one with its id, and those that differ from it in letter case only,
-// which come first.
-std::vector<InstalledPlugin> replaced_plugins(const std::vector<InstalledPlugin>& installed,
-                                              std::string_view id);
+bool is_same_plugin(std::string_view id, std::string_view other);  // letter case makes no difference
+// Those that the new one replaces; the one with exactly its id comes last. An error when a plugin with
+// another id lies in its place.
+Result<std::vector<InstalledPlugin>> replaced_plugins(const std::vector<InstalledPlugin>& installed,
+                                                      std::string_view id);
 
 Result<> remove_plugin_folder(const fs::path& folder);
 void finish_plugin_changes(

@@ -126,8 +126,8 @@ void declare_plugin_modules(const fs::path& folder, std::string_view id) {
 
 std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins) {
     std::vector<InstalledPlugin> list, unreadable;
-    auto has_id = [&](const std::string& id) {
-        return std::ranges::any_of(list, [&](auto& other) { return other.manifest.id == id; });
+    auto with_id = [&](const std::string& id) {
+        return std::ranges::find(list, id, [](auto& other) { return other.manifest.id; });
     };
     std::error_code error;
     for (fs::directory_iterator entry(plugins, error), end; !error && entry != end; entry.increment(error)) {
@@ -142,12 +142,14 @@ std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins) {
             unreadable.push_back({.manifest = {.id = valid_text(name), .name = valid_text(name)},
                                   .folder = entry->path(),
                                   .problem = manifest.error().text});
-        } else if (!has_id(manifest->id)) {
+        } else if (auto copy = with_id(manifest->id); copy == list.end()) {
             list.push_back({std::move(*manifest), entry->path(), read_plugin_switch(entry->path())});
+        } else if (name == manifest->id) {
+            *copy = {std::move(*manifest), entry->path(), read_plugin_switch(entry->path())};
         }
     }
     for (auto& plugin : unreadable)
-        if (!has_id(plugin.manifest.id)) list.push_back(std::move(plugin));
+        if (with_id(plugin.manifest.id) == list.end()) list.push_back(std::move(plugin));
     std::ranges::sort(list, {}, [](const InstalledPlugin& plugin) {
         return std::pair(lower(plugin.manifest.name), plugin.manifest.name);
     });

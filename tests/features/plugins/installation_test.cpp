@@ -120,6 +120,22 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
     EXPECT_FALSE(fs::exists(fs::symlink_status(plugins / "demo/out")));
 }
 
+TEST_F(PluginInstallationTest, NobodyElsesFolderIsTaken) {
+    ASSERT_TRUE(write_json_file(plugins / "demo", "manifest.json", *parse_json(manifest("other", "1"))));
+    EXPECT_THAT(install(archive("1")).error().text, HasSubstr("other"));
+    fs::rename(plugins / "demo", plugins / "other");
+
+    // A copy that somebody has kept does not come back, and a linked folder can be installed.
+    ASSERT_TRUE(install(archive("1")));
+    fs::copy(plugins / "demo", plugins / "a copy", fs::copy_options::recursive);
+    ASSERT_TRUE(unpack_archive_bytes(archive("2"), outside / "new"));
+    fs::create_directory_symlink(outside / "new", outside / "link");
+    auto list = ask("plugins:install", (outside / "link").string());
+    ASSERT_TRUE(list) << list.error().text;
+    EXPECT_EQ(list->at(0)["version"], "2");
+    EXPECT_EQ(list->size(), 2);
+}
+
 TEST_F(PluginInstallationTest, OnlyTheSameOfferUpdatesAPluginThatIsSwitchedOn) {
     served = archive("1");
     ASSERT_TRUE(install_offer("7"));
@@ -151,7 +167,7 @@ TEST(PluginUpdate, AKillLeavesOneVersionWhole) {
     ASSERT_TRUE(unpack_archive_bytes(make_archive(files), source));
     auto update = [&]() -> Result<> {
         auto staged = TRY(StagedPlugin::from(plugins, source));
-        return staged->replace(replaced_plugins(list_installed_plugins(plugins), "demo"), true);
+        return staged->replace(TRY(replaced_plugins(list_installed_plugins(plugins), "demo")), true);
     };
     ASSERT_TRUE(update());
     ASSERT_TRUE(write_file(plugins / "demo/storage.json", "{}"));

@@ -149,5 +149,11 @@ function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
   if (error) return <div className="plugin-failure">{t('plugins.failed', { reason: error })}</div>;
   if (starting) return <div className="hint">{t('plugins.starting')}</div>;
   if (running) return <div className="hint">{t(enabled ? 'plugins.running' : 'plugins.stopping')}</div>;
-  return enabled ? <div className="hint">{t('plugins.notRunning')}</div> : null;
+  if (enabled) return <div className="hint">{t('plugins.notRunning')}</div>;
+  if (!plugin.newPermissions) return null;
+  return (
+    <button className="link-btn" onClick={() => showRights(plugin)}>
+      {t('plugins.review')}
+    </button>
+  );
 }
