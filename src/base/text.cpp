@@ -1,11 +1,12 @@
 #include "base/text.h"
 
+#include <unistd.h>
+
 #include <QByteArray>
 #include <QList>
 #include <QString>
 #include <QStringDecoder>
 #include <charconv>
-#include <random>
 
 namespace kq {
 namespace {
@@ -157,9 +158,12 @@ std::string decode_text(std::string_view file) {
 }
 
 std::string random_hex(std::size_t digits) {
-    std::random_device random;
-    std::string text(digits, '0');
-    for (char& digit : text) digit = "0123456789abcdef"[random() % 16];
+    constexpr std::size_t most_at_once = 256;
+    std::string bytes(digits / 2 + 1, '\0');
+    for (std::size_t done = 0; done < bytes.size(); done += most_at_once)
+        if (::getentropy(&bytes[done], std::min(bytes.size() - done, most_at_once)) != 0) std::abort();
+    auto text = QByteArray::fromRawData(bytes.data(), qsizetype(bytes.size())).toHex().toStdString();
+    text.resize(digits);
     return text;
 }
 
