@@ -90,6 +90,14 @@ test('it finds no way to rights, files, the client or others', async (t) => {
     const stored = () => readFileSync(join(victim, 'storage.json'), 'utf8');
     const before = stored();
     assert.deepEqual(await tries('others', JSON.parse(before)), { ok: true });
+    // It has answered everything it may be asked, its own call too.
+    await until('its report', () => {
+      try {
+        return report();
+      } catch {
+        return false;
+      }
+    });
     assert.deepEqual(report(), { read: 'TypeError', call: 'TypeError', blindly: 'opaque', listen: 'refused' });
     assert.equal(stored(), before);
     assert.deepEqual(await ipc(main, 'plugins:open-ui', 'victim'), { ok: true });

@@ -2,9 +2,11 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <thread>
@@ -46,8 +48,19 @@ class HttpServer {
     int port = 0;
 
   private:
+    // Browsers open connections in advance, and say nothing on some of them.
     void serve() {
-        for (int client; (client = ::accept(listener, nullptr, nullptr)) >= 0;) {
+        std::vector<pollfd> open{{.fd = listener, .events = POLLIN, .revents = 0}};
+        while (::poll(open.data(), open.size(), -1) > 0) {
+            if (open[0].revents) {
+                int client = ::accept(listener, nullptr, nullptr);
+                if (client < 0) break;
+                open.push_back({.fd = client, .events = POLLIN, .revents = 0});
+                continue;
+            }
+            auto speaker = std::ranges::find_if(open, [](const pollfd& each) { return each.revents != 0; });
+            int client = speaker->fd;
+            open.erase(speaker);
             std::string bytes = answer(read_request(client));
             if (bytes.empty()) {
                 waiting.push_back(client);
@@ -56,6 +69,7 @@ class HttpServer {
             ::send(client, bytes.data(), bytes.size(), MSG_NOSIGNAL);
             ::close(client);
         }
+        for (std::size_t i = 1; i < open.size(); ++i) ::close(open[i].fd);
     }
 
     static std::string read_request(int client) {
