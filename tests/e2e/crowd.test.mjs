@@ -125,10 +125,14 @@ test('the main window in a crowd', async (t) => {
       );
     });
     const keys = [...'Is anybody up for a game tonight? '.repeat(6)];
-    const work = await workOf(keys.length, async () => {
-      await page.keyboard.type(keys.shift());
+    const press = async (key) => {
+      await page.keyboard.press(key);
       await page.evaluate(() => frame()); // each key gets a picture of its own
-    });
+    };
+    // What it costs to press a key from outside and to ask for a picture does not count.
+    const pressing = await workOf(50, () => press('Shift'));
+    await page.evaluate(() => (window.waits.length = 0));
+    const work = (await workOf(keys.length, () => press(keys.shift()))) - pressing;
     step.diagnostic(
       `typing: ${work.toFixed(1)} ms of work a key; drawn after ${spread(await page.evaluate(() => waits))}`,
     );
