@@ -3,6 +3,7 @@ import { setLocalAudio } from '../../actions/people';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
+import { VolumeSlider } from './VolumeSlider';
 
 // How loud the user hears somebody, here and wherever they meet again.
 export function LocalVolume({ uid }: { uid: string }) {
@@ -19,16 +20,10 @@ export function LocalVolume({ uid }: { uid: string }) {
       >
         {muted ? <EarOff size={16} /> : <Volume2 size={16} />}
       </button>
-      <input
-        type="range"
-        min={0}
-        max={200}
-        step={5}
-        value={volume}
+      <VolumeSlider
+        volume={volume}
         disabled={muted}
-        aria-label={t('context.volume')}
-        title={t('context.volume')}
-        onChange={({ target }) => setLocalAudio(uid, { volume: target.valueAsNumber })}
+        onChange={(chosen) => setLocalAudio(uid, { volume: chosen })}
       />
       <output>{percent(volume)}</output>
     </div>

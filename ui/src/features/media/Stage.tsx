@@ -1,6 +1,7 @@
 import './media.css';
 import { Camera, ExternalLink, Maximize, MonitorUp, X } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { VolumeSlider } from '../../components/voice/VolumeSlider';
 import { run } from '../../stores/dialogs';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
@@ -84,15 +85,10 @@ function Large({ watched: one }: { watched: Watched }) {
       {picture && (
         <figcaption>
           {volume !== null && (
-            <input
-              type="range"
-              min={0}
-              max={200}
-              step={5}
-              value={volume}
-              aria-label={t('context.volume')}
+            <VolumeSlider
+              volume={volume}
               title={`${t('context.volume')}: ${percent(volume)}`}
-              onChange={({ target }) => setVolume(one, target.valueAsNumber)}
+              onChange={(chosen) => setVolume(one, chosen)}
             />
           )}
           <button

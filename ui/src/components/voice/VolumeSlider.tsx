@@ -1,0 +1,25 @@
+import { t } from '../../texts';
+
+interface Props {
+  volume: number; // percent
+  title?: string;
+  disabled?: boolean;
+  onChange: (volume: number) => void;
+}
+
+// How loud somebody, or something, is for the user alone.
+export function VolumeSlider({ volume, title = t('context.volume'), disabled, onChange }: Props) {
+  return (
+    <input
+      type="range"
+      min={0}
+      max={200}
+      step={5}
+      value={volume}
+      disabled={disabled}
+      aria-label={t('context.volume')}
+      title={title}
+      onChange={({ target }) => onChange(target.valueAsNumber)}
+    />
+  );
+}
