@@ -21,7 +21,10 @@ namespace asio = boost::asio;
 
 struct Runtime::State {
     explicit State(Timing timing)
-        : simulated(timing == Timing::simulated), simulated_now(Clock::now()), alarm(io) {}
+        : simulated(timing == Timing::simulated),
+          simulated_now(
+              std::chrono::ceil<std::chrono::seconds>(Clock::now())),  // the same part of a second each time
+          alarm(io) {}
 
     using Resume = std::move_only_function<void(bool)>;
 
