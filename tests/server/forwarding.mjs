@@ -17,7 +17,7 @@ const { PeerConnection, Video, Audio } = require('node-datachannel');
 
 const mostKept = 2000; // packets of each source, to send them again
 const bitrate = 8_000_000; // the line that senders may count on: who hears of none shrinks his picture
-const codecs = { video: 'VP8/90000', audio: 'opus/48000' };
+const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // that we pass on
 
 const say = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const clients = new Map(); // number -> Client
@@ -85,19 +85,17 @@ class Source {
   }
 }
 
-// One media line of a client. It keeps its number and its codec for good; what a line to a watcher carries changes.
+// One media line of a client. Who sends keeps to the codec that he has named first. A line to a watcher takes them all,
+// since what it carries changes.
 class Line {
-  constructor(client, { kind, mid, direction, payload }) {
-    Object.assign(this, {
-      client,
-      kind,
-      payload,
-      sends: direction === 'sendonly' || direction === 'sendrecv',
-    });
+  constructor(client, { kind, mid, direction, offered }) {
+    const sends = direction === 'sendonly' || direction === 'sendrecv';
+    Object.assign(this, { client, kind, sends, codecs: sends ? offered.slice(0, 1) : offered });
     this.ssrc = 1000 * client.number + client.lines.size + 1;
     const media = new (kind === 'video' ? Video : Audio)(mid, this.sends ? 'RecvOnly' : 'SendOnly');
-    if (kind === 'video') media.addVP8Codec(payload);
-    else media.addOpusCodec(payload);
+    for (const { name, payload, profile } of this.codecs)
+      if (kind === 'audio') media.addOpusCodec(payload);
+      else media.addVideoCodec(payload, name, ...profile);
     if (!this.sends) media.addSSRC(this.ssrc, `client-${client.number}`, '{stream}', `${kind}-${mid}`);
     this.track = client.connection.addTrack(media);
     this.track.onMessage((packet) => (this.sends ? this.takeSent(packet) : this.takeReport(packet)));
@@ -140,11 +138,13 @@ class Line {
   }
 
   pass(packet) {
+    const codec = this.codecs.find(({ name }) => name === this.source.line.codecs[0].name);
+    if (!codec) return;
     const number = packet.readUInt16BE(2);
     const time = packet.readUInt32BE(4);
     this.shift ??= { number: this.last.number + 1 - number, time: this.last.time + 3000 - time };
     const own = Buffer.from(packet);
-    own[1] = (packet[1] & 0x80) | this.payload;
+    own[1] = (packet[1] & 0x80) | codec.payload;
     own.writeUInt16BE((number + this.shift.number) & 0xffff, 2);
     own.writeUInt32BE((time + this.shift.time) >>> 0, 4);
     own.writeUInt32BE(this.ssrc, 8);
@@ -174,21 +174,24 @@ class Line {
 
 // ---- Clients
 
-// The media lines of a session description, with the number that the client gives to our codec.
+// The media lines of a session description, with the numbers that the client gives to our codecs, his favourite first.
 const linesOf = (sdp) =>
   sdp
     .split(/^(?=m=)/m)
     .slice(1)
     .map((text) => {
       const kind = /^m=(\w+)/.exec(text)[1];
-      const codec = [...text.matchAll(/^a=rtpmap:(\d+) (\S+)/gm)].find(([, , name]) =>
-        name.startsWith(codecs[kind]),
-      );
+      const offered = new Map();
+      for (const [, payload, name] of text.matchAll(/^a=rtpmap:(\d+) (\w+)/gm)) {
+        if (offered.has(name) || !codecs[kind].includes(name)) continue;
+        const profile = new RegExp(`^a=fmtp:${payload} (.*?)\r?$`, 'm').exec(text)?.slice(1) ?? [];
+        offered.set(name, { name, payload: Number(payload), profile });
+      }
       return {
         kind,
         mid: /^a=mid:(.*?)\r?$/m.exec(text)[1],
         direction: /^a=(sendonly|recvonly|sendrecv|inactive)\r?$/m.exec(text)?.[1] ?? 'sendrecv',
-        payload: Number(codec?.[1]),
+        offered: [...offered.values()],
       };
     });
 

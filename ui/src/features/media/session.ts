@@ -74,7 +74,9 @@ export class Session {
       for (const [name, track] of lines) {
         const line = this.sending.get(name);
         if (!line) {
-          this.sending.set(name, this.connection.addTransceiver(track, { direction: 'sendonly' }));
+          const added = this.connection.addTransceiver(track, { direction: 'sendonly' });
+          if (track.kind === 'video') added.setCodecPreferences(wishedCodecs());
+          this.sending.set(name, added);
           continue;
         }
         await line.sender.replaceTrack(track);
@@ -208,6 +210,14 @@ export class Session {
       .find((text) => text.includes(`a=mid:${mid}\r\n`));
     return Number(/^a=ssrc:(\d+)/m.exec(part ?? '')?.[1] ?? 0);
   }
+}
+
+// The engine would take VP8, whose threads spin while they wait for each other: beside a game that needs the processor,
+// 3 pictures a second are left. H.264 keeps its 30, and knows how to move text that somebody scrolls.
+function wishedCodecs(): RTCRtpCodec[] {
+  const all = RTCRtpSender.getCapabilities('video')?.codecs ?? [];
+  const isFirst = ({ mimeType }: RTCRtpCodec) => mimeType === 'video/H264';
+  return [...all.filter(isFirst), ...all.filter((each) => !isFirst(each))];
 }
 
 export const withFirstBitrate = (sdp: string): string =>

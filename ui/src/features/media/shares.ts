@@ -48,6 +48,7 @@ export async function shareScreen(server: Server, source: Source, cancelled?: Ab
     sound: shareSound,
   });
   if (cancelled?.aborted) return capture.end();
+  capture.video.contentHint = shareKeeps === 'motion' ? 'motion' : 'text';
   if (shareSound && !capture.audio) showNotice(t('media.noSound'));
   const share: Share = {
     server,
