@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "runtime/one_for_all.h"
 #include "runtime/saver.h"
 #include "runtime/shared_answers.h"
 #include "runtime/turns.h"
@@ -102,6 +103,36 @@ TEST_F(SharingTest, TheNewestVersionIsSavedAndWhoAskedHearsOfIt) {
     runtime.run_until_idle();
     EXPECT_EQ(seen.back(), "4");
     EXPECT_THAT(written, ElementsAre(1, 3, 4, 4));
+}
+
+TEST_F(SharingTest, ManyChangesGetOneActionAndLaterOnesTheNext) {
+    OneForAll news;
+    int state = 0;
+    auto change = [&](int to, milliseconds pause = {}) {
+        state = to;
+        auto tell = [&]() -> Task<> {
+            auto told = std::to_string(state);
+            seen.push_back(told + " begins");
+            co_await runtime.sleep_for(seconds(1));
+            seen.push_back(told + " ends");
+            co_return Result<>();
+        };
+        news.act(runtime, tell, runtime.now() + pause);
+    };
+    for (int to : {1, 2, 3}) change(to);
+    EXPECT_THAT(seen, ElementsAre()) << "the step that changes it may change more";
+    runtime.run_for(milliseconds(500));
+    for (int to : {4, 5}) change(to);
+    runtime.run_for(seconds(1));
+    EXPECT_THAT(seen, ElementsAre("3 begins", "3 ends", "5 begins"));
+    runtime.run_until_idle();
+
+    seen.clear();
+    change(6, milliseconds(50));
+    runtime.run_for(milliseconds(40));
+    change(7, milliseconds(50));
+    runtime.run_for(milliseconds(10));
+    EXPECT_THAT(seen, ElementsAre("7 begins"));
 }
 
 }  // namespace

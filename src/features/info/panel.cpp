@@ -22,7 +22,6 @@ Json without_clock(Json view) {
 
 void show_selection(const Info& info, Tab& tab) {
     auto& state = tab.of_login<InfoState>();
-    state.refresh_due = false;
     Json view = node_view(info, tab, state.selected);
     if (view.is_null()) return;
     Json known = without_clock(view);
@@ -96,8 +95,9 @@ void select_node(const Info& info, Tab& tab, std::string node) {
 
 void refresh_panel(const Info& info, Tab& tab) {
     auto& state = tab.of_login<InfoState>();
-    if (state.selected.empty() || std::exchange(state.refresh_due, true)) return;
-    tab.registry.runtime.post([&info, kept = tab.shared_from_this()] { show_selection(info, *kept); });
+    if (state.selected.empty()) return;
+    state.refreshes.act(tab.registry.runtime,
+                        [&info, kept = tab.shared_from_this()] { show_selection(info, *kept); });
 }
 
 void add_info_requests(Router& router, const Info& info) {

@@ -2,6 +2,7 @@
 
 #include "features/info/info.h"
 #include "features/info/polled_view.h"
+#include "runtime/one_for_all.h"
 
 namespace kq {
 
@@ -9,7 +10,7 @@ namespace kq {
 struct InfoState {
     std::string selected;  // the tree node that the pages' info panel shows
     Json shown;            // what they know of it
-    bool refresh_due = false;
+    OneForAll refreshes;
     bool is_reading = false;  // the description of the selected channel
 
     PropertyMap server;                                    // "virtualserver_…", as far as the server has told

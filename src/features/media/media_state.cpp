@@ -31,7 +31,6 @@ void publish_viewers(Tab& tab) {
 
 void forget_ended_streams(Tab& tab) {
     auto& media = tab.of_login<MediaState>();
-    media.list_is_coming = false;
     std::set<std::string> ours;
     for (auto& [key, broadcast] : media.broadcasts)
         if (key.first == tab.session.own_clid) ours.insert(std::to_string(broadcast));
@@ -49,8 +48,7 @@ void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goe
 
     publish_broadcasts(tab);
     // The user's own may stand at the end of the list.
-    if (!std::exchange(media.list_is_coming, true))
-        tab.registry.runtime.post([kept = tab.shared_from_this()] { forget_ended_streams(*kept); });
+    media.lists.act(tab.registry.runtime, [kept = tab.shared_from_this()] { forget_ended_streams(*kept); });
 }
 
 void viewer_changed(Tab& tab, MediaState& media, const Command& news) {

@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "runtime/one_for_all.h"
 #include "session/session.h"
 
 namespace kq {
@@ -35,7 +36,7 @@ struct MediaState {
     bool has_begun = false;
     Scope line;  // ends when the connection is lost, or with the login
 
-    bool list_is_coming = false;                                         // of the broadcasts, entry by entry
+    OneForAll lists;                                                     // of the broadcasts, entry by entry
     std::set<std::string> own_streams;                                   // as the server calls them
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // names by client, by stream
 

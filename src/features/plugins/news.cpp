@@ -1,5 +1,7 @@
 #include "features/plugins/news.h"
 
+#include "runtime/one_for_all.h"
+
 namespace kq {
 namespace {
 
@@ -20,26 +22,22 @@ PluginNews news_of(const Tab* tab) {
     return news;
 }
 
-// Looks when something has changed, after whatever else the same step changes.
 struct Watch {
     Watch(Plugins& plugins, TabRegistry& tabs) : plugins(plugins), tabs(tabs) {}
     Plugins& plugins;
     TabRegistry& tabs;
     PluginNews last;
     std::optional<Scope> watching;
-    bool is_due = false;
+    OneForAll looks;
 
     void begin() {
         if (watching) return;
         last = news_of(tabs.active_tab().get());
         watching.emplace();
         for (auto& changes : {tabs.changes, tabs.talking})
-            changes.follow(*watching, [this] {
-                if (!std::exchange(is_due, true)) tabs.runtime.post([this] { look(); });
-            });
+            changes.follow(*watching, [this] { looks.act(tabs.runtime, [this] { look(); }); });
     }
     void look() {
-        is_due = false;
         bool wanted = false;
         for (auto kind : {"connection", "mute", "talk"}) wanted |= plugins.has_followers(kind);
         if (wanted) {

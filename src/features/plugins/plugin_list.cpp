@@ -68,12 +68,8 @@ Task<> PluginList::start(InstalledPlugin plugin) const {
     co_return started;
 }
 
-// What changes meanwhile is told together, and the newest state last.
 void PluginList::tell() const {
-    if (std::exchange(news->are_due, true)) return;
-    program.runtime.spawn([list = *this]() -> Task<> {
-        auto turn = co_await list.news->turns.take(list.program.runtime);
-        list.news->are_due = false;
+    news.act(program.runtime, [list = *this]() -> Task<> {
         emit_event(list.program.events, "plugins:on-changed", CO_TRY(co_await list.as_json()));
         co_return Result<>();
     });

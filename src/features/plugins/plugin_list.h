@@ -4,7 +4,7 @@
 #include "features/plugins/plugins.h"
 #include "features/program.h"
 #include "ipc/router.h"
-#include "runtime/turns.h"
+#include "runtime/one_for_all.h"
 
 namespace kq {
 
@@ -29,11 +29,7 @@ struct PluginList {
     Task<> start(InstalledPlugin plugin) const;
     Task<> start_enabled() const;
 
-    struct News {
-        Turns turns{1};
-        bool are_due = false;
-    };
-    std::shared_ptr<News> news = std::make_shared<News>();
+    OneForAll news;
 };
 
 void add_plugin_installation(const PluginList& list);

@@ -5,6 +5,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/plugins/allowance.h"
+#include "runtime/one_for_all.h"
 
 namespace kq {
 namespace {
@@ -15,9 +16,9 @@ constexpr milliseconds pause{50};
 
 struct Shortcuts {
     std::vector<std::string> accelerators;  // as the plugin writes them
-    bool is_due = false;
     bool has_warned = false;
-    Allowance changes{30, seconds(60)};
+    OneForAll changes;
+    Allowance allowance{30, seconds(60)};
 };
 
 std::string word_for(std::string_view piece) {
@@ -57,15 +58,11 @@ bool is_shift(KeyCode code) {
     return code == 0x10 || code == 0xa0 || code == 0xa1;
 }
 
-// Once for all that changes at about the same time.
 void watch_later(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin> plugin) {
     auto& own = plugin->of<Shortcuts>();
-    if (std::exchange(own.is_due, true)) return;
     auto& runtime = plugins.needs.runtime;
-    runtime.spawn([&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
-        co_await runtime.sleep_for(pause);
-        co_await own.changes.wait(runtime, plugin->scope);
-        own.is_due = false;
+    auto watch = [&plugins, &keys, &runtime, &own, plugin]() -> Task<> {
+        co_await own.allowance.wait(runtime, plugin->scope);
 
         // Others may have the same keys: each has a name of its own.
         const std::string beginning = "plugin " + plugin->manifest.id + " \"";
@@ -85,7 +82,8 @@ void watch_later(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin
             log_warning("[plugin:" + plugin->manifest.id +
                         "] its keys work in the background only while the user lets the desktop watch keys");
         co_return Result<>();
-    });
+    };
+    own.changes.act(runtime, std::move(watch), runtime.now() + pause);
 }
 
 }  // namespace

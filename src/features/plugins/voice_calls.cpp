@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "features/plugins/connection_calls.h"
 #include "features/voice/voice.h"
-#include "runtime/turns.h"
+#include "runtime/one_for_all.h"
 #include "session/node_ids.h"
 #include "session/voice_routing.h"
 
@@ -21,8 +21,7 @@ struct PluginSounds {
 
 struct PluginWhisper {
     Json target;
-    bool is_due = false;
-    Time next{};
+    OneForAll changes;
 };
 constexpr milliseconds between_whispers{100};
 
@@ -49,14 +48,12 @@ Task<Json> set_muted(Voice& voice, PluginCall call) {
 
 // All windows show who hears a whisper: of many changes only the newest counts.
 Task<Json> choose_whisper(Voice& voice, PluginCall call, Json target) {
-    auto& runtime = voice.tabs.runtime;
     auto& own = call.plugin->of<PluginWhisper>();
     own.target = std::move(target);
-    if (std::exchange(own.is_due, true)) co_return Json();
-    if (runtime.now() < own.next) co_await runtime.sleep_until(own.next);
-    own.is_due = false;
-    own.next = runtime.now() + between_whispers;
-    voice.keys.choose_whisper_target(call.plugin->scope, std::exchange(own.target, {}));
+    auto choose = [&voice, &own, plugin = call.plugin] {
+        voice.keys.choose_whisper_target(plugin->scope, std::exchange(own.target, {}));
+    };
+    own.changes.act(voice.tabs.runtime, std::move(choose), own.changes.last() + between_whispers);
     co_return Json();
 }
 

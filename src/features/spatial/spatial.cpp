@@ -50,16 +50,10 @@ Task<Json> Spatial::change(const IpcRequest& request) {
     co_return changed;
 }
 
-// Games move people all the time. The last state always comes.
+// Games move people all the time.
 void Spatial::show() {
-    if (std::exchange(is_due, true)) return;
-    tabs.runtime.spawn([this]() -> Task<> {
-        co_await tabs.runtime.sleep_until(next_event);
-        is_due = false;
-        next_event = tabs.runtime.now() + between_events;
-        emit_event(tabs.events, "voice:on-spatial-changed", state());
-        co_return Result<>();
-    });
+    auto tell = [this] { emit_event(tabs.events, "voice:on-spatial-changed", state()); };
+    news.act(tabs.runtime, tell, news.last() + between_events);
 }
 
 void add_spatial(Program& program) {

@@ -4,6 +4,7 @@
 #include "features/spatial/positions.h"
 #include "features/spatial/scene.h"
 #include "ipc/router.h"
+#include "runtime/one_for_all.h"
 #include "runtime/saver.h"
 
 namespace kq {
@@ -26,8 +27,7 @@ class Spatial {
 
     TabRegistry& tabs;
     Saver<Json> file;
-    bool is_due = false;
-    Time next_event{};
+    OneForAll news;
 };
 
 }  // namespace kq
