@@ -23,7 +23,6 @@
 #include "features/lifetime/lifetime.h"
 #include "features/profiles/damaged_files.h"
 #include "features/program.h"
-#include "features/windows/page_rights.h"
 #include "features/windows/windows.h"
 #include "ipc/router.h"
 #include "platform/audio.h"

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "base/json.h"
-#include "desktop/page_world.h"
 #include "ipc/events.h"
+#include "ipc/page_rights.h"
 #include "runtime/task.h"
 
 namespace kq {

@@ -17,7 +17,7 @@ struct IpcRequest {
     std::string channel;        // "connection:set-own-nickname"
     Json payload;               // any JSON value
     std::string window;         // label of the calling window: "main"
-    std::string world;          // name of the calling page's rights, see desktop/page_world.h
+    std::string world;          // name of the calling page's rights, see page_rights.h
     std::string connection_id;  // the tab it is meant for; empty = the active one
     Scope page;                 // ends when the page that asks has gone
 
@@ -43,7 +43,7 @@ using FileProvider = std::function<Task<PageFile>(FileRequest request)>;
 
 // The one door for page requests: a table from channel names to handlers and one from schemes to those who
 // bring their files, filled by the features at start. Requests run side by side; one that waits delays no
-// other. Who gets here may ask for everything: which pages do is decided in features/windows/page_rights.cpp.
+// other. Who gets here may ask for everything: which pages do is decided in page_rights.cpp.
 class Router {
   public:
     void add(std::string channel, Handler handler);  // each name once

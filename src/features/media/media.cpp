@@ -1,6 +1,5 @@
 #include "base/log.h"
 #include "base/translations.h"
-#include "desktop/page_world.h"
 #include "features/features.h"
 #include "features/media/capture_sources.h"
 #include "features/media/captures.h"
@@ -10,6 +9,7 @@
 #include "features/media/watch_together.h"
 #include "features/program.h"
 #include "features/voice/voice.h"
+#include "ipc/page_rights.h"
 #include "session/current_tab.h"
 
 namespace kq {

@@ -2,7 +2,7 @@
 
 #include "base/settings.h"
 #include "base/text.h"
-#include "desktop/page_world.h"
+#include "ipc/page_rights.h"
 
 namespace kq {
 

@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "base/web_address.h"
-#include "features/windows/page_rights.h"
 
 namespace kq {
 namespace {
@@ -62,14 +61,16 @@ Task<> show_web_page(Windows& windows, std::string text) {
         co_return Result<>();
     }
     const WindowKind& kind = *windows.find_kind(browser);
-    auto opened = co_await windows.desktop.open_window({.label = browser,
-                                                        .world = preview_page(windows),
-                                                        .page = *address,
-                                                        .title = "Browser",
-                                                        .size = kind.size,
-                                                        .minimum_size = kind.minimum,
-                                                        .background = kind.background,
-                                                        .native_frame = true});
+    auto opened = co_await windows.desktop.open_window(
+        {.label = browser,
+         .world = preview_page(windows.data_dir,
+                               [&windows](auto&&, auto&& address) { follow_preview_link(windows, address); }),
+         .page = *address,
+         .title = "Browser",
+         .size = kind.size,
+         .minimum_size = kind.minimum,
+         .background = kind.background,
+         .native_frame = true});
     if (!opened) windows.open.erase(browser);
     co_return opened;
 }

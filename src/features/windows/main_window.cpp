@@ -2,7 +2,6 @@
 
 #include "base/build_info.h"
 #include "base/log.h"
-#include "features/windows/page_rights.h"
 #include "features/windows/video_popouts.h"
 
 namespace kq {
@@ -15,7 +14,7 @@ constexpr Size main_minimum{720, 540};
 Task<> open_main_window(Windows& windows) {
     if (!windows.open.insert("main").second) co_return Result<>();
     auto opened = co_await windows.desktop.open_window({.label = "main",
-                                                        .world = main_page(windows),
+                                                        .world = main_page(windows.pages()),
                                                         .page = "index.html",
                                                         .title = std::string(product_name),
                                                         .size = {1280, 720},

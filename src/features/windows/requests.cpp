@@ -7,7 +7,6 @@
 #include "features/windows/channel_tree_window.h"
 #include "features/windows/links.h"
 #include "features/windows/main_window.h"
-#include "features/windows/page_rights.h"
 #include "features/windows/video_popouts.h"
 #include "features/windows/view_preferences.h"
 #include "features/windows/windows.h"
@@ -107,7 +106,7 @@ void add_windows(Program& program) {
         answer_later(windows.runtime, router.load(std::move(request)), std::move(answer));
     };
     add_window_requests(router, windows);
-    windows.desktop.keep_page_ready(own_pages(windows));
+    windows.desktop.keep_page_ready(windows.pages());
 }
 
 }  // namespace kq

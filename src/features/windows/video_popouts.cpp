@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/windows/main_window.h"
-#include "features/windows/page_rights.h"
 
 namespace kq {
 namespace {
@@ -98,7 +97,7 @@ Task<Json> direct_video_window(Windows& windows, std::string window, std::string
 
 std::shared_ptr<const WindowOptions> video_popout_options(const Windows& windows) {
     return std::make_shared<const WindowOptions>(WindowOptions{.label = label_start,
-                                                               .world = popout_page(windows),
+                                                               .world = popout_page(windows.data_dir),
                                                                .title = lookup_translation(title_key),
                                                                .size = {960, 640},
                                                                .minimum_size = {640, 420},

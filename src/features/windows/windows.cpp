@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "base/translations.h"
-#include "features/windows/page_rights.h"
+#include "features/windows/links.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -31,6 +31,11 @@ void forget_window(Windows& windows, const std::string& label) {
 }
 
 }  // namespace
+
+PageWorld Windows::pages() const {
+    return own_pages(data_dir, door,
+                     [&desktop = desktop](auto&&, auto&& address) { open_outside(desktop, address); });
+}
 
 void handle_window_event(Windows& windows, const WindowEvent& event) {
     if (event.kind == WindowEvent::Kind::destroyed) forget_window(windows, event.window);
@@ -87,7 +92,7 @@ Task<> open_window(Windows& windows, WindowRequest request) {
     }
 
     WindowOptions options{.label = label,
-                          .world = own_pages(windows),
+                          .world = windows.pages(),
                           .page = "index.html#" + request.route,
                           .title = title,
                           .size = request.kind.size,

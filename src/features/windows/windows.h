@@ -37,6 +37,7 @@ struct Windows {
     std::optional<MenuColors> theme_menus;
     bool has_tray_icon = false;
     std::shared_ptr<PageDoor> door = std::make_shared<PageDoor>();  // of our own pages
+    PageWorld pages() const;                                        // what they may do
 
     // A feature brings its windows.
     void add(WindowKind kind);

@@ -4,7 +4,7 @@ import { type Landing, landingAfter, type Step } from '../stores/channelMoves';
 import { run } from '../stores/dialogs';
 import type { Server } from '../stores/servers';
 import { t } from '../texts';
-import type { MenuEntries } from '../stores/menuEntries';
+import type { MenuEntries } from '../stores/menuLines';
 
 // `channelIds` from the top down: so they stand at their new place.
 export const moveChannels = (server: Server, channelIds: string[], { target, mode }: Landing) =>

@@ -4,7 +4,7 @@ import { numberOf } from './people';
 import { openDialog, run } from '../stores/dialogs';
 import { connections, type Server } from '../stores/servers';
 import { t } from '../texts';
-import type { MenuEntries } from '../stores/menuEntries';
+import type { MenuEntries } from '../stores/menuLines';
 
 // What the user tells the others of himself, and who lets whom talk.
 

@@ -3,7 +3,7 @@ import { request } from '../backend/backend';
 import { run } from '../stores/dialogs';
 import type { Server } from '../stores/servers';
 import { t } from '../texts';
-import type { MenuEntries } from '../stores/menuEntries';
+import type { MenuEntries } from '../stores/menuLines';
 import { pickPicture, picturesIn } from './pictureFiles';
 
 async function pickAvatar(server: Server): Promise<void> {

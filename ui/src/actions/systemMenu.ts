@@ -1,6 +1,6 @@
 import type { ContextMenuItem } from '../backend/app';
 import { request } from '../backend/backend';
-import type { MenuEntries } from '../stores/menuEntries';
+import type { MenuEntries } from '../stores/menuLines';
 
 // Shows the system's own menu and carries out what is chosen.
 export async function showMenu(entries: MenuEntries, at: { x: number; y: number }): Promise<void> {

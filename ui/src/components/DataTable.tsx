@@ -13,7 +13,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { showMenu } from '../actions/systemMenu';
-import type { MenuEntries } from '../stores/menuEntries';
+import type { MenuEntries } from '../stores/menuLines';
 import { t } from '../texts';
 import { Failure } from './Failure';
 import { EmptyState } from './EmptyState';

@@ -2,7 +2,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { ChannelInfo, UserInfo } from '../backend/info';
 import type { ClientNode, FlatChannel } from '../backend/tree';
-import type { MenuEntries } from '../stores/menuEntries';
+import type { MenuEntries } from '../stores/menuLines';
 import type { Server } from '../stores/servers';
 import type { TextKey } from '../texts';
 

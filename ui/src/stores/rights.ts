@@ -1,7 +1,5 @@
 import { onEvent, quietly, request } from '../backend/backend';
 import { Store, useStore } from './store';
-import { namesText, t } from '../texts';
-import type { MenuEntries, MenuEntry } from './menuEntries';
 import { serverById } from './servers';
 
 // What the user may do on each connection. The pages only leave out what would be refused; the server decides.
@@ -95,28 +93,15 @@ function ownOf(connectionId: string): Own {
 export const may = (connectionId: string, ...anyOf: string[]): boolean =>
   ownOf(connectionId).may.get()(...anyOf);
 
+// The same for other channels there, as far as he has been in one that let him.
+export const mayElsewhere = (connectionId: string, ...anyOf: string[]): boolean =>
+  ownOf(connectionId).mayElsewhere(...anyOf);
+
 // How much he has of a permission there, for what demands an amount of its own. It changes with useMay().
 export const powerOf = (connectionId: string, permission: string): number =>
   ownOf(connectionId).powerOf(permission);
 
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
-
-// What of a menu the user may do, without the lines that part nothing then. What only this channel denies him is named.
-export function offered(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
-  const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
-    entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));
-  const notHere = entries
-    .filter(denied)
-    .filter(({ needs = [] }) => ownOf(connectionId!).mayElsewhere(...needs))
-    .map(({ label }) => label.replace(/\s*…$/, ''));
-  const left = entries.filter((entry) => !denied(entry));
-  if (notHere.length > 0)
-    left.push(...(left.length > 0 ? ['-' as const] : []), {
-      label: t('rights.notHere', { what: namesText(notHere) }),
-      disabled: true,
-    });
-  return left.filter((entry, i) => entry !== '-' || (i + 1 < left.length && left[i + 1] !== '-'));
-}
 
 // What one of several permissions lets one do.
 export const needed = {

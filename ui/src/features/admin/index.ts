@@ -5,7 +5,7 @@ import { showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import type { MenuEntries } from '../../stores/menuEntries';
+import type { MenuEntries } from '../../stores/menuLines';
 import { openAbout, openAdmin, openTool, peopleFrom } from './open';
 
 function against(server: Server, people: ClientNode[]): MenuEntries {

@@ -3,7 +3,7 @@ import type { ClientNode } from '../../backend/tree';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
-import type { MenuEntries, MenuEntry } from '../../stores/menuEntries';
+import type { MenuEntries, MenuEntry } from '../../stores/menuLines';
 import type { Group } from '../../backend/permissions';
 import { groupsOf } from './groups';
 import { needed } from '../../stores/rights';

@@ -3,7 +3,7 @@ import { run } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
-import type { MenuEntry } from '../../stores/menuEntries';
+import type { MenuEntry } from '../../stores/menuLines';
 import { assignmentEntries, assignmentEntry } from './assign';
 import { groupsOf } from './groups';
 import { may } from '../../stores/rights';

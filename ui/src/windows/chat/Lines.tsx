@@ -1,6 +1,6 @@
 import { ArrowDown, MessageSquare, ScrollText, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
-import { showNodeMenu } from '../menus';
+import { showNodeMenu } from '../tree/nodeMenu';
 import { askDeleteMessage, sendMessage } from '../../actions/messages';
 import type { ChatMessage } from '../../backend/chat';
 import { type Conversation, type Line, logId, privateId, type Unsent } from '../../stores/chat';

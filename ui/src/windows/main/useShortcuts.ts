@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { keyBinding } from '../../actions/hotkeys';
-import type { MenuEntries } from '../../stores/menuEntries';
+import type { MenuEntries } from '../../stores/menuLines';
 import { settings } from '../../stores/settings';
 
 // The keys that the menus name, and Alt or F10 for the menus themselves. Keys that the user has given a meaning of

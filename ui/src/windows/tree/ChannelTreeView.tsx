@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { showNodeMenu } from '../menus';
+import { showNodeMenu } from './nodeMenu';
 import { moveChannels } from '../../actions/channels';
 import { joinChannel, moveClients, openPrivateChat, showDetails } from '../../actions/people';
 import { followDrops } from '../../actions/files/droppedPaths';

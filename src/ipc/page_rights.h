@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "base/files.h"
 #include "ipc/router.h"
 
 namespace kq {
@@ -32,8 +33,10 @@ struct PageGrants {
     bool operator==(const PageGrants&) const = default;
 };
 
+// An address that a page must not load, or wants to open in a window of its own. On the runtime thread.
+using OpenLink = std::function<void(std::string window, std::string address)>;
+
 // The rights of a page: whoever opens a window puts it into a world. What is not named here is not allowed.
-// Our own worlds are in features/windows/page_rights.cpp.
 struct PageWorld {
     std::string name;  // for the log, and for whoever is asked: "plugin demo"
     // "http://demo.localhost:8123": the door and the events are there only while the window shows a page from
@@ -51,11 +54,23 @@ struct PageWorld {
     // The main frame may go to this address. Without it: to all of the origin. Asked on the thread of the
     // window loop, before every step.
     std::function<bool(const std::string& address)> may_load;
-    // An address that the page must not load, or wants to open in a window of its own. On the runtime thread.
-    std::function<void(std::string window, std::string address)> open_link;
+    OpenLink open_link;
 };
 
 inline constexpr std::string_view own_origin = "kq://app";
+
+// What our own pages store in the browser.
+inline std::string own_data_folder(const fs::path& data_dir) {
+    return data_dir / "pages";
+}
+
+// The worlds of the program's windows. What plugins may ask is decided in features/plugins/permissions.cpp.
+
+// Our own pages may ask for everything.
+PageWorld own_pages(const fs::path& data_dir, std::shared_ptr<const PageDoor> door, OpenLink open_link);
+PageWorld main_page(PageWorld own);
+PageWorld popout_page(const fs::path& data_dir);  // that the main window's page opens and draws into
+PageWorld preview_page(const fs::path& data_dir, OpenLink open_link);  // of the web, within the program
 
 // As far as the engine and the door are concerned.
 inline bool has_same_rights(const PageWorld& one, const PageWorld& other) {

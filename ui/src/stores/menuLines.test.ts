@@ -20,7 +20,9 @@ async function start() {
     for (let i = 0; i < 300; i++) backend.emit('permissions:on-own-changed', { connectionId: 'c1' });
   };
   const asked = () => backend.calls.filter(({ channel }) => channel === 'permissions:get-own').length;
-  return { backend, change, asked, ...(await import('./rights')) };
+  const { may } = await import('./rights');
+  const { offered } = await import('./menuLines');
+  return { backend, change, asked, may, offered };
 }
 
 test('menus offer everything until it is known what the user may do, and follow every change', async () => {

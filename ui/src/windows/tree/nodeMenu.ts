@@ -1,17 +1,17 @@
-import type { ClientNode, FlatChannel } from '../backend/tree';
-import { features } from '../features';
-import type { MenuEntries } from '../stores/menuEntries';
-import { needed, offered } from '../stores/rights';
-import { addFavorite, bookmarks } from '../stores/bookmarks';
-import { channelsAmong } from '../stores/channelMoves';
-import { isClient } from '../stores/channelTree';
-import { run } from '../stores/dialogs';
-import { type Server } from '../stores/servers';
-import { settings } from '../stores/settings';
-import { namesText, percent, t } from '../texts';
-import { askChannel } from '../features/permissions/ChannelList';
-import { editChannel, editDescription, moveEntries } from '../actions/channels';
-import { disconnect } from '../actions/connect';
+import type { ClientNode, FlatChannel } from '../../backend/tree';
+import { features } from '../../features';
+import { type MenuEntries, offered } from '../../stores/menuLines';
+import { needed } from '../../stores/rights';
+import { addFavorite, bookmarks } from '../../stores/bookmarks';
+import { channelsAmong } from '../../stores/channelMoves';
+import { isClient } from '../../stores/channelTree';
+import { run } from '../../stores/dialogs';
+import { type Server } from '../../stores/servers';
+import { settings } from '../../stores/settings';
+import { namesText, percent, t } from '../../texts';
+import { askChannel } from '../../features/permissions/ChannelList';
+import { editChannel, editDescription, moveEntries } from '../../actions/channels';
+import { disconnect } from '../../actions/connect';
 import {
   askDeleteChannel,
   askKick,
@@ -23,8 +23,8 @@ import {
   setLocalAudio,
   chosenName,
   speakOnlyTo,
-} from '../actions/people';
-import { showMenu } from '../actions/systemMenu';
+} from '../../actions/people';
+import { showMenu } from '../../actions/systemMenu';
 
 function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
   const others = selected.filter(({ meta }) => !meta.isSelf);

@@ -1,0 +1,34 @@
+import type { RemoteIcon } from '../backend/tree';
+import { namesText, t } from '../texts';
+import { may, mayElsewhere } from './rights';
+
+// A line of a menu, whether it opens from the menu bar or with the right mouse button; '-' parts groups.
+export interface MenuEntry {
+  label: string;
+  icon?: RemoteIcon; // only where the right mouse button opens the menu
+  checked?: boolean; // present: the line is a switch
+  keys?: string; // in the menu bar: the keys that do the same, as a binding
+  disabled?: boolean;
+  needs?: string[]; // only for who has one of these permissions on the server
+  run?: () => void;
+  submenu?: MenuEntries;
+}
+export type MenuEntries = (MenuEntry | '-')[];
+
+// The lines that the user sees: those that he may use there, without the '-' that part nothing then. What only this
+// channel denies him is named.
+export function offered(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
+  const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
+    entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));
+  const notHere = entries
+    .filter(denied)
+    .filter(({ needs = [] }) => mayElsewhere(connectionId!, ...needs))
+    .map(({ label }) => label.replace(/\s*…$/, ''));
+  const left = entries.filter((entry) => !denied(entry));
+  if (notHere.length > 0)
+    left.push(...(left.length > 0 ? ['-' as const] : []), {
+      label: t('rights.notHere', { what: namesText(notHere) }),
+      disabled: true,
+    });
+  return left.filter((entry, i) => entry !== '-' || (i + 1 < left.length && left[i + 1] !== '-'));
+}
