@@ -2,7 +2,7 @@
 import './shim/electron.js';
 import './shim/http.js';
 
-const { info, rpc } = window.__tkq;
+const { info, rpc, isSaving } = window.__tkq;
 
 const permissions = new Set(
   (Array.isArray(info.permissions) ? info.permissions : []).filter(
@@ -159,6 +159,9 @@ const methods = {
   },
   async deactivate() {
     await pluginModule?.deactivate?.();
+    // It may not have waited for what it saves. After this its folder belongs to its next version.
+    const end = performance.now() + 2000;
+    while (isSaving() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve));
     return null;
   },
   async openUi() {

@@ -80,7 +80,7 @@
       const id = lastCall + 1;
       unsent.push(request(op, args, id));
       lastCall = id;
-      waiting.set(id, { resolve, reject });
+      waiting.set(id, { op, resolve, reject });
       if (isSending) return;
       isSending = true;
       queueMicrotask(send); // with all that is called at this moment
@@ -348,6 +348,7 @@
     info,
     rpc,
     rpcSync,
+    isSaving: () => [...waiting.values()].some(({ op }) => /^(fs|storage)\./.test(op)),
     Buffer,
     EventEmitter,
     bytesToBase64,

@@ -68,6 +68,20 @@ test('the context asks only for what the plugin may', async () => {
   );
 });
 
+test('what it saves at its end is saved before it ends', async () => {
+  const { storage } = globalThis.ctx;
+  globalThis.plugin.deactivate = () => void storage.get('1').then(() => storage.set('1', 'last'));
+  program.calls.length = 0;
+  program.tell({ call: ++lastCall, method: 'deactivate', args: {} });
+  await soon();
+  await soon();
+  delete globalThis.plugin.deactivate;
+  assert.deepEqual(
+    program.calls.map(([op]) => op),
+    ['storage.get', 'storage.set', 'host.reply'],
+  );
+});
+
 test('what it wishes for the voice arrives as the program reads it', async () => {
   const { voice } = globalThis.ctx;
   program.asked();
