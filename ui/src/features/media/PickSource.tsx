@@ -179,23 +179,25 @@ function PickCamera({ server, done }: { server: Server; done: () => void }) {
   return (
     <div className="pick-camera">
       {picture && <Picture stream={picture} label={t('media.preview')} isMirrored />}
-      <button
-        type="button"
-        className="kq-btn"
-        disabled={busy}
-        onClick={() => void (picture ? begin() : look(camera))}
-      >
-        <Camera size={15} aria-hidden /> {t(picture ? 'media.showCamera' : 'media.tryCamera')}
-      </button>
-      {picture && cameras.length > 1 && (
-        <Choice
-          label={t('media.tryCamera')}
-          value={picture.getVideoTracks()[0]?.getSettings().deviceId ?? ''}
-          options={cameras.map(({ deviceId, label }) => ({ value: deviceId, label }))}
-          onChange={choose}
-        />
-      )}
-      <Failure text={error} />
+      <div>
+        {picture && cameras.length > 1 && (
+          <Choice
+            label={t('media.tryCamera')}
+            value={picture.getVideoTracks()[0]?.getSettings().deviceId ?? ''}
+            options={cameras.map(({ deviceId, label }) => ({ value: deviceId, label }))}
+            onChange={choose}
+          />
+        )}
+        <button
+          type="button"
+          className="kq-btn"
+          disabled={busy}
+          onClick={() => void (picture ? begin() : look(camera))}
+        >
+          <Camera size={15} aria-hidden /> {t(picture ? 'media.showCamera' : 'media.tryCamera')}
+        </button>
+        <Failure text={error} />
+      </div>
     </div>
   );
 }
