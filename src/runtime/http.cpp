@@ -120,6 +120,7 @@ void prepare(Transfer& transfer) {
         transfer.header_lines = curl_slist_append(transfer.header_lines, "Expect:");
     }
     set(CURLOPT_HTTPHEADER, transfer.header_lines);
+    if (request.only_head) set(CURLOPT_NOBODY, 1L);
 }
 
 void finish(Transfer& transfer, CURLcode code) {

@@ -26,7 +26,8 @@ struct HttpRequest {
     std::size_t body_limit = 16 << 20;
     // A longer body is cut off there, and one that breaks off is taken as far as it came.
     bool beginning_will_do = false;
-    int redirects = 0;  // followed at most; https stays https
+    int redirects = 0;       // followed at most; https stays https
+    bool only_head = false;  // what there is to say about it, and no body
 
     // Asked for every address before a connection is made to it: "192.0.2.1", "2001:db8::1". No proxy is used
     // then. Runs on another thread.

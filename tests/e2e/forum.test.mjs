@@ -87,10 +87,21 @@ test('who logs in shows his badges on all servers, until he logs out', async (t)
   await logIn(page, 'wrong-one');
   await shows(page, '.settings-page', 'Wrong name or password');
   await logIn(page, 'pass-word');
-  await shows(page, '.settings-page', 'Log out');
+  // Whoever uses keys goes on from where he was, although the button that he has pressed is gone.
+  const isOn = (name) =>
+    until(`the focus on ${name}`, () => page.evaluate((text) => document.activeElement.closest('button')?.innerText === text || document.activeElement.ariaLabel === text, name));
+  await isOn('Log out');
   await sees('Early Supporter / Early Supporter');
 
-  await press(page, 'Translator');
+  const pressKey = async (name) => {
+    await (await page.waitForSelector(`::-p-aria([name="${name}"][role="button"])`)).focus();
+    await page.keyboard.press('Enter');
+  };
+  await pressKey('Gold');
+  await isOn('Translator');
+  await pressKey('Stop showing: Gold');
+  await isOn('Gold');
+  await pressKey('Translator');
   await sees('Early Supporter,Translator / Early Supporter,Translator');
   await (await page.waitForSelector('[aria-label="Move up: Translator"]:enabled')).focus();
   await page.keyboard.press('Enter');

@@ -19,7 +19,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
     const manifest = JSON.parse(readFileSync(join(soundboard, 'manifest.json'), 'utf8'));
     writeFileSync(join(folder, 'manifest.json'), JSON.stringify({ ...manifest, version }));
     const archive = execFileSync('tar', ['-cf', '-', '-C', home, version]);
-    catalog.answers['/soundboard'] = (_, response) => response.end(archive);
+    catalog.answers['/soundboard'] = (_, response) => response.setHeader('ETag', version).end(archive);
   };
   const catalog = await startServices(t);
   catalog.answers['/api/packs.php'] = {
@@ -34,28 +34,39 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
   const folder = join(home, 'kq/plugins/soundboard');
   await ipc(main, 'app:open-settings-window', { page: 'plugins' });
   const settings = await program.page('settings');
+  const pressKey = async (name) => {
+    await (await settings.waitForSelector(`::-p-aria([name="${name}"][role="button"])`)).focus();
+    await settings.keyboard.press('Enter');
+  };
+  const isOn = (name) => until(`the focus on ${name}`, () => settings.evaluate((text) => document.activeElement.innerText === text, name));
 
   offer('1.1');
   await press(settings, 'Install: Soundboard');
   await until('the plugin', async () => (await plugin())?.version === '1.1');
   assert.equal((await plugin()).enabled, false);
-  await until('the focus', () => settings.evaluate(() => document.activeElement.innerText === 'Update'));
+  await settings.waitForSelector('[aria-label="Installed: Soundboard"]:disabled');
   await settings.locator('.plugin .switch').click();
   await press(settings, 'Turn on');
   await until('the start', async () => (await plugin()).running && !(await plugin()).starting);
 
   writeFileSync(join(folder, 'storage.json'), '{"mine":true}');
   offer('1.2');
-  await press(settings, 'Update: Soundboard');
+  await settings.click('#tab-sounds');
+  await settings.waitForSelector('#packs-title');
+  await settings.click('#tab-plugins');
+  await pressKey('Update: Soundboard');
   await until('the new version', async () => {
     const { version, running, starting } = (await plugin()) ?? {};
     return version === '1.2' && running && !starting;
   });
   assert.equal(JSON.parse(readFileSync(join(folder, 'storage.json'), 'utf8')).mine, true);
 
-  await press(settings, 'Delete: Soundboard');
-  await press(settings, 'Delete');
+  await settings.waitForSelector('[aria-label="Installed: Soundboard"]:disabled');
+
+  await pressKey('Delete: Soundboard');
+  await pressKey('Delete');
   await until('the end', async () => (await plugin()) === undefined);
   assert.equal(existsSync(folder), false);
-  await settings.waitForSelector('.catalog-item .kq-btn:enabled');
+  await isOn('Install from file…');
+  await settings.waitForSelector('[aria-label="Install: Soundboard"]:enabled');
 });

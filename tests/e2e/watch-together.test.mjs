@@ -118,7 +118,10 @@ test("people watch a video together", async (t) => {
     for (const page of [mira, tom])
       await shows(page, ".stage", "Ana is watching a video with the channel");
     assert.equal(asked.filter((each) => each.includes("/embed/")).length, 1); // nothing is loaded before they want it
-    for (const page of [mira, tom]) await press(page, "Join");
+    await press(mira, "Join");
+    await (await tom.$(".stage .kq-btn")).focus();
+    await tom.keyboard.press("Enter");
+    await tom.waitForSelector(".stage.open button:focus");
     await areTogether();
     assert.match(callers.at(-1), /^http:\/\/127\.0\.0\.1:\d+\/$/);
   });

@@ -24,7 +24,8 @@ struct HttpTest : testing::Test {
             return HttpServer::reply("302 Found", "", "Location: file:///etc/passwd\r\n");
         if (path == "GET /end")
             return HttpServer::reply("200 OK", "end", "Set-Cookie: a=1\r\nSet-Cookie: b=2\r\n");
-        if (path == "GET /large") return HttpServer::reply("200 OK", std::string(100'000, 'x'));
+        if (path == "HEAD /large" || path == "GET /large")
+            return HttpServer::reply("200 OK", std::string(100'000, 'x'));
         if (path == "GET /cut") return "HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nonly this";
         if (path == "GET /headers") {
             std::string lines;
@@ -60,6 +61,14 @@ TEST_F(HttpTest, AnswersCarryStatusHeadersAndBody) {
     EXPECT_THAT(answer->body, testing::HasSubstr("X-Mine: yes\r\n"));
     EXPECT_TRUE(answer->body.ends_with(std::string("\r\n\r\na\0b", 7)));
     EXPECT_FALSE(send({.url = server.url("/echo"), .headers = {{"X-Mine", "yes\r\nX-Forged: 1"}}}));
+}
+
+TEST_F(HttpTest, TheHeadComesWithoutItsBody) {
+    auto request = get("/large");
+    request.only_head = true;
+    auto answer = send(request);
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(answer->header("content-length") + answer->body, "100000");
 }
 
 TEST_F(HttpTest, RedirectsAreBoundedAndLeadToTheWebOnly) {

@@ -71,6 +71,7 @@ export function playPlugins(isEmpty: boolean, emit: PlayedBackend['emit']): Answ
   };
   return {
     'plugins:list': () => plugins,
+    'plugins:has-update': () => true,
     'plugins:enable': ({ id }) => change(id, { ...running, newPermissions: undefined }),
     'plugins:uninstall': ({ id }) => {
       plugins = plugins.filter((each) => each.id !== id);

@@ -7,6 +7,7 @@ import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
+import { keepFocus } from './components/keepFocus';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
 import { hasUnsaved } from './components/unsaved';
@@ -161,6 +162,7 @@ async function start(): Promise<void> {
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
   startTips();
   startSelectAll();
+  keepFocus();
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
   window.addEventListener('hashchange', changeRoute);

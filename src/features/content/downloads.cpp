@@ -44,8 +44,8 @@ HttpHeaders content_headers() {
     return {{"User-Agent", "Talvori-KQ/" + std::string(client_version)}};
 }
 
-Task<> download_offer(const Http& http, std::string address, fs::path place,
-                      std::function<void(double)> progress, DownloadLimits limits) {
+Task<HttpAnswer> download_offer(const Http& http, std::string address, fs::path place,
+                                std::function<void(double)> progress, DownloadLimits limits) {
     auto file = std::make_shared<std::ofstream>(place, std::ios::binary);
     if (!*file) co_return fail("failure.downloadSave");
     auto received = std::make_shared<std::uint64_t>(0);
@@ -73,7 +73,7 @@ Task<> download_offer(const Http& http, std::string address, fs::path place,
     file->close();
     if (!*file) co_return fail("failure.downloadSave");
     progress(1);
-    co_return Result<>();
+    co_return std::move(*answer);
 }
 
 }  // namespace kq

@@ -21,9 +21,9 @@ struct DownloadLimits {
     milliseconds time{0};                       // for all of it; 0 = as long as something comes
 };
 // Downloads it into a new file. `progress` hears how much of it is there, from 0 to 1, on another thread; 0
-// throughout when nobody knows.
-Task<> download_offer(const Http& http, std::string address, fs::path file,
-                      std::function<void(double)> progress, DownloadLimits limits = {});
+// throughout when nobody knows. Gives what the server has said about it.
+Task<HttpAnswer> download_offer(const Http& http, std::string address, fs::path file,
+                                std::function<void(double)> progress, DownloadLimits limits = {});
 
 // With which all that belongs to the catalog is asked for.
 HttpHeaders content_headers();

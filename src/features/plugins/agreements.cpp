@@ -59,15 +59,24 @@ Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, cons
 }
 
 std::string plugin_origin(const fs::path& data_dir, const std::string& id) {
-    return text_at(read_json_file(data_dir, origins), id);
+    auto notes = read_json_file(data_dir, origins);
+    auto origin = member(notes, id);
+    return origin ? text_at(*origin, "catalogId") : "";
 }
 
-Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id) {
+Json installed_archive(const fs::path& data_dir, const std::string& catalog_id) {
+    for (auto& origin : read_json_file(data_dir, origins))
+        if (text_at(origin, "catalogId") == catalog_id) return origin["archive"];
+    return nullptr;
+}
+
+Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id,
+                            const Json& archive) {
     return change_notes(data_dir, origins, [&](Json& notes) {
         if (catalog_id.empty())
             notes.erase(id);
         else
-            notes[id] = catalog_id;
+            notes[id] = {{"catalogId", catalog_id}, {"archive", archive}};
     });
 }
 

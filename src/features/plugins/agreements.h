@@ -20,9 +20,12 @@ Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifes
 
 Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id);
 
-// From which offer of the catalog a plugin has come; "" = from none.
+// From which offer of the catalog a plugin has come; "" = from none. `archive` is what its server has said
+// about the archive, to tell it from the next one.
 std::string plugin_origin(const fs::path& data_dir, const std::string& id);
-Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id);
+Json installed_archive(const fs::path& data_dir, const std::string& catalog_id);
+Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id,
+                            const Json& archive = nullptr);
 
 Result<> forget_plugin(const fs::path& data_dir, const std::string& id);  // all of this
 

@@ -13,10 +13,13 @@ namespace {
 constexpr DownloadLimits download_limits{.size = 1 << 30, .time = seconds(300)};
 constexpr double step_of_progress = 0.02;
 
+// By which a server tells one archive from the next at the same address, the surest first.
+constexpr std::array archive_marks = {"etag", "last-modified", "content-length"};
+
 // An update goes on as the plugin was: switched on or off, with all that it has stored. What only bears the
 // name of a plugin from elsewhere is new, and off. `catalog_id` is "" when the user has picked the file
 // himself.
-Task<Json> install(PluginList list, fs::path source, std::string catalog_id) {
+Task<Json> install(PluginList list, fs::path source, std::string catalog_id = "", Json archive = nullptr) {
     auto& runtime = list.program.runtime;
     const auto folder = list.plugins.folder(), data = list.program.data;
     auto turn = co_await list.plugins.changes.take(runtime);
@@ -43,7 +46,7 @@ Task<Json> install(PluginList list, fs::path source, std::string catalog_id) {
         auto outcome = staged->replace(old, is_update && read_plugin_switch(old[0].folder));
         if (!outcome && was_agreed) (void)agree_to_plugin(data, old[0].manifest);
         TRY(std::move(outcome));
-        if (auto noted = note_plugin_origin(data, id, catalog_id); !noted)
+        if (auto noted = note_plugin_origin(data, id, catalog_id, archive); !noted)
             log_error("[plugins] origin of " + id + " not noted: " + noted.error().text);
         return {};
     });
@@ -85,9 +88,32 @@ Task<Json> install_offer(PluginList list, IpcRequest& request) {
             tell(progress, "Plugin wird heruntergeladen…");
         },
         download_limits);
-    CO_TRY(downloaded);
+    auto answer = CO_TRY(std::move(downloaded));
     tell(1, "Plugin wird installiert…");
-    co_return co_await install(list, archive, catalog_id);
+    auto marks = Json::object();
+    for (auto name : archive_marks) marks[name] = answer.header(name);
+    co_return co_await install(list, archive, catalog_id, marks);
+}
+
+// Whether the catalog has another archive than the installed one. Where nobody can tell, the user may try.
+Task<Json> has_update(PluginList list, IpcRequest& request) {
+    auto& program = list.program;
+    const auto address = trimmed_text_at(request.payload, "downloadUrl");
+    if (!is_secret_way(address)) co_return fail("Ungültige Download-URL");
+    auto installed = CO_TRY(co_await program.runtime.on_pool(
+        [data = program.data, id = request.text("catalogId")] { return installed_archive(data, id); }));
+    auto http = no_nearer_than(program.runtime, program.http, program.services.catalog);
+    auto answer = co_await http({.url = address,
+                                 .headers = content_headers(),
+                                 .timeout = seconds(10),
+                                 .redirects = 10,
+                                 .only_head = true});
+    if (!answer || answer->status < 200 || answer->status > 299) co_return true;
+    for (auto name : archive_marks)
+        if (auto before = text_at(installed, name), now = answer->header(name);
+            !before.empty() && !now.empty())
+            co_return before != now;
+    co_return true;
 }
 
 // With what its pages have stored in the browser, and what is known of it.
@@ -114,10 +140,11 @@ Task<Json> uninstall(PluginList list, IpcRequest& request) {
 void add_plugin_installation(const PluginList& list) {
     auto& router = list.program.router;
     router.add("plugins:install", [list](IpcRequest& request) {
-        return install(list, text_or_member(request.payload, "path"), "");
+        return install(list, text_or_member(request.payload, "path"));
     });
     router.add("plugins:install-from-url",
                [list](IpcRequest& request) { return install_offer(list, request); });
+    router.add("plugins:has-update", [list](IpcRequest& request) { return has_update(list, request); });
     router.add("plugins:uninstall", [list](IpcRequest& request) { return uninstall(list, request); });
 }
 

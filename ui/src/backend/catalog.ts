@@ -19,6 +19,7 @@ declare module './channels' {
     'soundpack:list-available': [{ type?: CatalogItem['type'] }, CatalogItem[]];
     'soundpack:download': [Download & { name: string; imageUrl?: string }, { id: string }];
     'plugins:install-from-url': [Download, unknown];
+    'plugins:has-update': [Download, boolean]; // whether there is another archive than the installed one
     'theme:download': [Download & { name: string }, Theme];
   }
   interface Events {

@@ -1,6 +1,6 @@
 import { Download, Inbox, Package } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
-import { errorKind, errorText, onEvent, request } from '../../backend/backend';
+import { useEffect, useState } from 'react';
+import { errorKind, errorText, onEvent, quietly, request } from '../../backend/backend';
 import { type CatalogItem, programAddress } from '../../backend/catalog';
 import { EmptyState } from '../../components/EmptyState';
 import { Failure } from '../../components/Failure';
@@ -65,24 +65,18 @@ interface OfferProps {
 }
 
 function Offer({ item, isInstalled }: OfferProps) {
-  const { catalogId, name, sizeBytes, imageUrl } = item;
+  const { type, catalogId, downloadUrl, name, sizeBytes, imageUrl } = item;
   const isLoading = useStore(downloads).includes(catalogId);
   const [hasPicture, setHasPicture] = useState(true);
   // Plugins get better by and by, and keep what they have stored.
-  const again = item.type === 'plugin' ? 'catalog.update' : 'catalog.installed';
-  const label = isInstalled ? again : 'catalog.install';
-
-  // The progress takes the place of the button, and the focus with it.
-  const button = useRef<HTMLButtonElement>(null);
-  const isPressed = useRef(false);
+  const [hasUpdate, setHasUpdate] = useState(false);
   useEffect(() => {
-    if (isLoading || !isPressed.current) return;
-    isPressed.current = false;
-    if (document.activeElement === document.body) button.current?.focus();
-  }, [isLoading]);
+    if (type === 'plugin' && isInstalled && !isLoading)
+      quietly(request('plugins:has-update', { catalogId, downloadUrl }).then(setHasUpdate));
+  }, [type, catalogId, downloadUrl, isInstalled, isLoading]);
+  const label = !isInstalled ? 'catalog.install' : hasUpdate ? 'catalog.update' : 'catalog.installed';
 
   function install(): void {
-    isPressed.current = true;
     downloads.set([...downloads.get(), catalogId]);
     run(download(item).finally(() => downloads.set(downloads.get().filter((each) => each !== catalogId))));
   }
@@ -107,7 +101,6 @@ function Offer({ item, isInstalled }: OfferProps) {
         <Progress catalogId={catalogId} name={name} />
       ) : (
         <button
-          ref={button}
           className="kq-btn"
           aria-label={`${t(label)}: ${name}`}
           disabled={label === 'catalog.installed'}
@@ -131,7 +124,7 @@ function Progress({ catalogId, name }: { catalogId: string; name: string }) {
       }),
     [catalogId],
   );
-  return <progress aria-label={name} value={progress || undefined} />;
+  return <progress tabIndex={0} aria-label={name} value={progress || undefined} />; // takes over the focus
 }
 
 // Pages are not told when a pack takes the place of the active one: choosing it again tells them.

@@ -9,7 +9,6 @@ import { useStore } from '../../stores/store';
 import { ownLookKeys, theme } from '../../stores/theme';
 import { t } from '../../texts';
 import { Catalog } from './Catalog';
-import { useFocusAfterDelete } from './useFocusAfterDelete';
 
 const choose = (id: string) => run(request('theme:set-active', { id }));
 
@@ -17,7 +16,6 @@ const choose = (id: string) => run(request('theme:set-active', { id }));
 export default function ExtensionsPage() {
   const active = useStore(theme);
   const [themes, setThemes] = useState<Theme[]>([]);
-  const list = useFocusAfterDelete(themes.length);
   const read = () => quietly(request('theme:list').then(setThemes));
   useOnFocus(read); // files may have come into the folder
   // Whatever else changes the list tells the pages the active theme anew.
@@ -27,7 +25,7 @@ export default function ExtensionsPage() {
     <>
       <section className="kq-card" aria-labelledby="themes-title">
         <h3 id="themes-title">{t('themes.title')}</h3>
-        <div ref={list} role="radiogroup" aria-labelledby="themes-title">
+        <div role="radiogroup" aria-labelledby="themes-title">
           {[{ id: '', name: t('themes.own') }, ...themes].map((each: Theme) => (
             <ThemeLine key={each.id} theme={each} isActive={each.id === active.id} />
           ))}

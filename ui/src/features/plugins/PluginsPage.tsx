@@ -7,7 +7,6 @@ import { useOnFocus } from '../../components/useOnFocus';
 import { openDialog, run } from '../../stores/dialogs';
 import { plainName, t } from '../../texts';
 import { Catalog } from '../extensions/Catalog';
-import { useFocusAfterDelete } from '../extensions/useFocusAfterDelete';
 import type { Plugin } from './channels';
 import { askToTurnOn, showRights } from './rights';
 
@@ -16,17 +15,14 @@ export default function PluginsPage() {
   const [plugins, setPlugins] = useState<Plugin[] | null>(null);
   useOnFocus(() => quietly(request('plugins:list').then(setPlugins))); // folders may have come or gone
   useEffect(() => onEvent('plugins:on-changed', setPlugins), []);
-  const list = useFocusAfterDelete(plugins?.length ?? 0);
   if (!plugins) return null;
   return (
     <>
       <section className="kq-card">
         {plugins.length === 0 && <EmptyState Icon={Blocks}>{t('plugins.empty')}</EmptyState>}
-        <div ref={list}>
-          {plugins.map((plugin) => (
-            <PluginLine key={plugin.id} plugin={plugin} />
-          ))}
-        </div>
+        {plugins.map((plugin) => (
+          <PluginLine key={plugin.id} plugin={plugin} />
+        ))}
         <div className="button-row start">
           <button className="kq-btn" onClick={() => run(installFile())}>
             <Import size={15} aria-hidden />
@@ -146,7 +142,13 @@ function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
         </button>
       </div>
     );
-  if (error) return <div className="plugin-failure">{t('plugins.failed', { reason: error })}</div>;
+  if (error)
+    return (
+      <details className="plugin-failure">
+        <summary>{t('plugins.failed')}</summary>
+        {error}
+      </details>
+    );
   if (starting) return <div className="hint">{t('plugins.starting')}</div>;
   if (running) return <div className="hint">{t(enabled ? 'plugins.running' : 'plugins.stopping')}</div>;
   if (enabled) return <div className="hint">{t('plugins.notRunning')}</div>;

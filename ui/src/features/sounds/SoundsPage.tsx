@@ -9,7 +9,6 @@ import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { Catalog, downloads } from '../extensions/Catalog';
-import { useFocusAfterDelete } from '../extensions/useFocusAfterDelete';
 import type { SoundPack } from './channels';
 import { packFile, playSound, soundFile, spokenPacks } from './play';
 
@@ -30,7 +29,6 @@ export default function SoundsPage() {
   const [active, setActive] = useState('');
   const [installed, setInstalled] = useState<SoundPack[]>();
 
-  const list = useFocusAfterDelete(installed?.length ?? 0);
   const read = () => quietly(request('soundpack:list-imported').then((packs) => setInstalled(packs ?? [])));
   useOnFocus(read); // files may have come into the folder
   useEffect(() => {
@@ -104,7 +102,7 @@ export default function SoundsPage() {
       </section>
       <section className="kq-card" aria-labelledby="packs-title">
         <h3 id="packs-title">{t('sounds.packs')}</h3>
-        <div ref={list} role="radiogroup" aria-labelledby="packs-title">
+        <div role="radiogroup" aria-labelledby="packs-title">
           {packs.map(({ id, name, pack }) => (
             <div key={id} className="sound-pack">
               <label>

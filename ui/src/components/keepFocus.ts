@@ -1,0 +1,32 @@
+const fields = 'button, input, select, textarea, a[href], summary, [tabindex]';
+
+// Whoever presses a button that goes away with what it has done goes on from what stands there next. Only for
+// those who use keys: the pointer needs no focus, and a key to talk would press what it has never chosen.
+export function keepFocus(): void {
+  const root = document.getElementById('root')!; // dialogs and menus lie beside it
+  const place = document.createRange(); // stays where the focus was, whatever goes and comes there
+  let last: Element = root;
+  let hasKeys = false;
+  let timer = 0;
+  addEventListener('keydown', () => (hasKeys = true), true);
+  addEventListener('pointerdown', () => (hasKeys = false), true);
+  root.addEventListener('focusin', ({ target }) => {
+    last = target as Element;
+    place.selectNode(last);
+    place.collapse(true);
+  });
+
+  const isLost = () => hasKeys && !last.isConnected && document.activeElement === document.body;
+  function goOn(): void {
+    timer = 0;
+    if (!isLost()) return;
+    const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(
+      (each) => each.tabIndex >= 0 && !each.matches(':disabled') && each.getClientRects().length > 0,
+    );
+    (all.find((each) => place.comparePoint(each, 0) > 0) ?? all.at(-1))?.focus();
+  }
+  // A dialog that closes has a moment to give the focus back.
+  new MutationObserver(() => {
+    if (isLost()) timer ||= window.setTimeout(goOn, 100);
+  }).observe(document.body, { childList: true, subtree: true });
+}
