@@ -174,12 +174,25 @@ test("people watch a video together", async (t) => {
     await until("silence", () => inPlayer(tom, "now.isMuted"));
   });
 
-  await t.test("it ends for all", async () => {
-    await press(ana, "End it for everybody");
+  const ends = async () => {
     for (const page of people)
       await until("the end", () =>
         page.evaluate(() => !document.querySelector(".stage")),
       );
     await shows(tom, ".notices", "Ana has stopped watching the video");
+  };
+
+  await t.test("it ends for all with the page of who leads", async () => {
+    await ana.reload();
+    await ends();
+    await press(ana, "Show again");
+    await shows(mira, ".stage", "Ana is watching a video with the channel");
+    await press(tom, "Join");
+  });
+
+  await t.test("it ends for all with a click", async () => {
+    await tom.click(".notice-close");
+    await press(ana, "End it for everybody");
+    await ends();
   });
 });

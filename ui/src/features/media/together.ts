@@ -1,5 +1,5 @@
 import { onEvent, quietly, request } from '../../backend/backend';
-import { showNotice } from '../../stores/dialogs';
+import { run, showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverById } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { fillPlaceholders, t } from '../../texts';
@@ -169,7 +169,33 @@ function end({ server, leader, hasJoined }: Together): void {
 
 export const stopTogether = forget; // with the connection
 
+// What a page has led ends for all when it is loaded again. The next one finds here what that was.
+const memory = 'talvori.leads';
+type Led = { connection: string; video: string };
+
+function endWhatThePageHasLed(): void {
+  const before = JSON.parse(sessionStorage.getItem(memory) ?? '[]') as Led[];
+  for (const { connection, video } of before) {
+    const message = { type: 'player-closed', payload: {} } as const;
+    quietly(request('media:watch-together-send', { connectionId: connection, ...message }));
+    const again = async () => {
+      const server = serverById(connection);
+      if (!server) throw new Error(t('admin.serverGone'));
+      await choose(server, video);
+    };
+    showNotice(t('together.reloaded'), true, { label: t('media.again'), run: () => run(again()) });
+  }
+  const remember = () => {
+    const led = together.get().filter(({ leader }) => !leader);
+    const now = led.map(({ server, video }) => ({ connection: server.id, video }));
+    sessionStorage.setItem(memory, JSON.stringify(now satisfies Led[]));
+  };
+  together.subscribe(remember);
+  remember();
+}
+
 export function startTogether(): void {
+  endWhatThePageHasLed();
   onEvent('media:on-watch-together', ({ connectionId, message, ...sender }) => {
     const server = serverById(connectionId);
     if (server) hear(server, message, sender);
