@@ -14,21 +14,28 @@ export interface CaptureWish {
   sound: boolean;
 }
 
+export interface Size {
+  width: number;
+  height: number;
+}
+
 export interface Capture {
   id: number;
+  size: Size; // of the first picture, as far as it is known
   video: MediaStreamTrack;
   audio: MediaStreamTrack | null;
   refresh: () => void; // somebody has begun to watch
   end: () => void;
 }
 
-// The pictures of a screen or window, and what other programs play.
+// The pictures of a screen or window, and what other programs play. `resized` hears of each new size.
 export async function startCapture(
   server: Server,
   source: Source,
   { height, fps, sound }: CaptureWish,
+  resized: (size: Size) => void,
 ): Promise<Capture> {
-  const { id, address, audio } = await request('media:native-capture-start', {
+  const { id, address, audio, ...size } = await request('media:native-capture-start', {
     ...onServer(server),
     sourceId: source.id,
     maxWidth: Math.round((height * 16) / 9),
@@ -40,9 +47,11 @@ export async function startCapture(
   const sounds = audio ? new MediaStreamTrackGenerator({ kind: 'audio' }) : null;
   const worker = new Worker(new URL('./captureWorker.ts', import.meta.url), { type: 'module' });
   const order = { address, video: pictures.writable, audio: sounds?.writable } as CaptureOrder;
+  worker.onmessage = ({ data }: MessageEvent<Size>) => resized(data);
   worker.postMessage(order, [order.video, ...(order.audio ? [order.audio] : [])]);
   return {
     id,
+    size,
     video: pictures,
     audio: sounds,
     refresh: () => worker.postMessage('watched'),

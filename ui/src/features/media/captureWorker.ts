@@ -1,4 +1,4 @@
-import type { CaptureOrder } from './capture';
+import type { CaptureOrder, Size } from './capture';
 
 // Turns the messages of a capture into pictures and sound of a track. In a thread of its own, so that pictures never
 // wait for the page. The messages are described in src/features/media/README.md of the backend.
@@ -46,6 +46,8 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
     const timestamp = Number(header.getBigInt64(16, true));
     if (header.getUint32(0, true) === 0) {
       const [codedWidth, codedHeight] = size;
+      if (last?.frame.codedWidth !== codedWidth || last.frame.codedHeight !== codedHeight)
+        postMessage({ width: codedWidth, height: codedHeight } satisfies Size);
       const content = new Uint8Array(data, headerSize);
       show(new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace }), 0);
       socket.send('picture');

@@ -72,6 +72,10 @@ declare module '../../backend/channels' {
     ];
     'media:start-screen-share': [OnServer<Announcement>, Announced];
     'media:start-camera': [OnServer<Announcement>, Announced];
+    'media:configure-broadcast': [
+      OnServer<{ mode: Video; bitrate: number }>,
+      { ok: boolean; bitrate: number }, // as much as the server allows
+    ];
     'media:stop-stream': [OnServer<{ mode: Video }>, null];
     'media:list-broadcasts': [OnServer, Broadcast[]];
     'media:join-broadcast': [OnServer<Reference>, null];

@@ -4,7 +4,7 @@ import { onServer, type Server, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store } from '../../stores/store';
 import { say, t, type TextKey } from '../../texts';
-import { startCapture } from './capture';
+import { type Size, startCapture } from './capture';
 import type { Source, Video, Viewer } from './channels';
 import type { Line, Quality } from './session';
 import { hasSession, sessionOf } from './sessions';
@@ -36,17 +36,26 @@ const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture =
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
 
-const bitrateOf = (height: number, fps: number) => Math.round(height * height * (16 / 9) * fps * 0.12);
+const ofCapture = (id: number) => shares.get().find(({ capture }) => capture === id);
+
+const least = 1_000_000; // bit/s; letters in a small window need as much
+const bitrateOf = ({ width, height }: Size, fps: number) =>
+  Math.max(least, Math.round(width * height * fps * 0.12));
 
 // Until it has begun, `cancelled` ends it.
 export async function shareScreen(server: Server, source: Source, cancelled?: AbortSignal): Promise<void> {
   const { id, label, kind } = source;
   const { shareHeight, shareRate, shareSound, shareKeeps } = settings.get();
-  const capture = await startCapture(server, source, {
-    height: shareHeight,
-    fps: shareRate,
-    sound: shareSound,
-  });
+  let timer = 0;
+  const resized = (size: Size) => {
+    clearTimeout(timer);
+    timer = window.setTimeout(() => {
+      const share = ofCapture(capture.id);
+      if (share) quietly(changeBitrate(share, bitrateOf(size, shareRate)));
+    }, 1000); // whoever pulls at a window goes on for a while
+  };
+  const wish = { height: shareHeight, fps: shareRate, sound: shareSound };
+  const capture = await startCapture(server, source, wish, resized);
   if (cancelled?.aborted) return capture.end();
   capture.video.contentHint = shareKeeps === 'motion' ? 'motion' : 'text';
   if (shareSound && !capture.audio) showNotice(t('media.noSound'));
@@ -61,7 +70,7 @@ export async function shareScreen(server: Server, source: Source, cancelled?: Ab
     end: capture.end,
     sound: capture.audio,
     quality: {
-      bitrate: bitrateOf(shareHeight, shareRate),
+      bitrate: bitrateOf(capture.size, shareRate),
       keeps: shareKeeps === 'motion' ? 'motion' : 'size',
     },
   };
@@ -140,6 +149,14 @@ async function send(share: Share): Promise<void> {
   }
 }
 
+async function changeBitrate({ server, video, quality }: Share, wanted: number): Promise<void> {
+  if (wanted === quality.bitrate) return;
+  quality.bitrate = wanted;
+  const order = { ...onServer(server), mode: video, bitrate: wanted };
+  const { ok, bitrate } = await request('media:configure-broadcast', order);
+  if (ok) await sessionOf(server).setQuality(video, { ...quality, bitrate });
+}
+
 // First nothing leaves this computer any more, then the server hears of it.
 function remove(share: Share): void {
   share.end();
@@ -192,7 +209,6 @@ const captureEnds: Record<string, TextKey> = {
 // A lost connection is told by its own state, which also says why: endShares().
 export function startShares(): void {
   tellWhatEndedWithThePage();
-  const ofCapture = (id: number) => shares.get().find(({ capture }) => capture === id);
   onEvent('media:on-native-capture-ended', ({ id, reason }) => {
     const share = ofCapture(id);
     if (share && reason !== 'disconnected') stopFor(share, t(captureEnds[reason] ?? 'media.ended.failed'));
