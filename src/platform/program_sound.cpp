@@ -11,6 +11,7 @@
 
 #include "base/log.h"
 #include "base/numbers.h"
+#include "platform/sound_surplus.h"
 #include "platform/sound_thread.h"
 
 namespace kq {
@@ -24,7 +25,6 @@ constexpr auto block_time = 20ms;
 // So much is kept of each program, so that one that comes a little late leaves no gap. Some play seconds
 // ahead: these wait here as they do on their way to the loudspeaker.
 constexpr std::size_t reserve = 2 * block, most_kept = 250 * block;
-constexpr int blocks_to_measure = 250;
 constexpr auto patience = 3 * PA_USEC_PER_SEC;
 constexpr pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 2};
 
@@ -124,15 +124,10 @@ class ProgramRecordings : public ProgramSound {
 
         void mix_into(std::span<float> mixed) {
             plays = kept.size() >= (plays ? mixed.size() : reserve);
-            if (!plays) return;
+            if (!plays) return surplus.begin_again();
             for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] += kept[i];
             drop(mixed.size());
-            // Its clock is not ours: what never gets empty any more has become too long.
-            least_kept = std::min(least_kept, kept.size());
-            if (++measured < blocks_to_measure) return;
-            if (least_kept > 2 * reserve) drop(least_kept - reserve);
-            measured = 0;
-            least_kept = most_kept;
+            drop(surplus.after_turn(kept.size()));  // its clock is not ours, either
         }
         void drop(std::size_t samples) {
             kept.erase(kept.begin(), kept.begin() + std::ptrdiff_t(samples & ~std::size_t(1)));
@@ -140,8 +135,7 @@ class ProgramRecordings : public ProgramSound {
 
         pa_stream* const stream;
         std::vector<float> kept;
-        std::size_t least_kept = most_kept;
-        int measured = 0;  // blocks
+        SoundSurplus surplus{int(1s / block_time)};
         bool plays = false;
         bool is_there = true;
     };

@@ -364,9 +364,10 @@ void Mixer::play_video(const std::string& connection_id, std::uint64_t number, s
 void Mixer::mix_video(Video& video, std::span<float, 480> left, std::span<float, 480> right, float gain) {
     video.buffering = video.queue.size() < (video.buffering ? video_store : 2 * chunk);
     video.silent_chunks = video.buffering ? video.silent_chunks + 1 : 0;
-    if (video.buffering) return;
+    if (video.buffering) return video.surplus.begin_again();
     std::array<float, 2 * chunk> pairs;
     video.queue.pop(pairs);
+    video.queue.drop(video.surplus.after_turn(video.queue.size()));
     for (std::size_t i = 0; i < chunk; ++i) {
         left[i] += pairs[2 * i] * gain;
         right[i] += pairs[2 * i + 1] * gain;

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/sound_surplus.h"
 #include "voice/sample_queue.h"
 #include "voice/sound_turn.h"
 #include "voice/voice_types.h"
@@ -72,6 +73,7 @@ class Mixer {
         SampleQueue queue;
         bool buffering = true;
         int silent_chunks = 0;
+        SoundSurplus surplus{100};
     };
     struct Talker {
         Talker();
