@@ -14,6 +14,7 @@ const colorSpace: VideoColorSpaceInit = {
 // and at last hardly ever, since each time costs as much as a change.
 const pauses = [300, 400, 1000, 1000, 1000, 1000];
 const lastPause = 5000;
+const soundDelay = 15; // ms that sound takes longer on its way: pictures with sound wait for it
 let beginAgain = () => {}; // somebody has begun to watch
 
 onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
@@ -29,7 +30,9 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
   const show = (frame: VideoFrame, repeats: number) => {
     last?.frame.close();
     last = { frame: frame.clone(), at: performance.now() };
-    pictures.write(frame).catch(() => frame.close());
+    const write = () => void pictures.write(frame).catch(() => frame.close());
+    if (sounds) setTimeout(write, soundDelay);
+    else write();
     clearTimeout(timer);
     timer = setTimeout(() => repeat(repeats + 1), pauses[repeats] ?? lastPause);
   };
