@@ -18,14 +18,15 @@ class Connection {
   connectionState = 'new';
   signalingState = 'stable';
   localDescription = { sdp: '' };
-  lines: { direction: string; mid: string; sender: { replaceTrack: () => Promise<void> } }[] = [];
+  lines: { direction: string; mid: string; receiver: object; sender: object }[] = [];
   onconnectionstatechange = () => {};
   constructor() {
     connection = this;
   }
   getTransceivers = () => this.lines;
   addTransceiver(_: object, { direction }: { direction: string }) {
-    const line = { direction, mid: String(this.lines.length), sender: { replaceTrack: async () => {} } };
+    const ends = { receiver: { track: {} }, sender: { replaceTrack: async () => {} } };
+    const line = { direction, mid: String(this.lines.length), ...ends };
     this.lines.push(line);
     return line;
   }
@@ -69,6 +70,19 @@ test('what is stopped before its turn leaves no line open', async () => {
   await Promise.all([camera, screen]);
   await vi.advanceTimersByTimeAsync(1);
   expect(connection.lines.map(({ direction }) => direction)).toEqual(['sendonly', 'inactive']);
+});
+
+test('the server learns of one broadcast and its lines before it hears of the next', async () => {
+  const order: string[] = [];
+  connection.setLocalDescription = async () => void order.push('lines');
+  const join = (name: string) => async () => order.push(name);
+  const both = ['one', 'two'].map((name) => session.watch(['video'], join(name)));
+  for (let i = 0; i < 3; i++) {
+    await vi.advanceTimersByTimeAsync(1);
+    answer();
+  }
+  await Promise.all(both);
+  expect(order).toEqual(['one', 'lines', 'two', 'lines']);
 });
 
 test('a way that stands still is given up, one that recovers is not', async () => {

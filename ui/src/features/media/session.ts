@@ -114,8 +114,10 @@ export class Session {
     quietly(this.inTurn(restAndTell));
   }
 
-  watch(kinds: ('video' | 'audio')[]): Promise<void> {
+  // The server gives the lines to what `join` has told it last.
+  watch(kinds: ('video' | 'audio')[], join: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
+      await join();
       for (const kind of kinds) {
         const free = [...this.receiving].find(([line, of]) => !of && line.receiver.track.kind === kind)?.[0];
         if (free) free.direction = 'recvonly';
@@ -125,8 +127,9 @@ export class Session {
     });
   }
 
-  leave(stream: string): Promise<void> {
+  leave(stream: string, tell?: () => Promise<unknown>): Promise<void> {
     return this.inTurn(async () => {
+      await tell?.();
       for (const [line, of] of this.receiving) {
         if (of !== stream) continue;
         line.direction = 'inactive';

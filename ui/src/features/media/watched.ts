@@ -46,10 +46,13 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
   const { broadcastId, type } = broadcast;
   const session = sessionOf(server);
   let hasJoined = false;
-  try {
+  const join = async () => {
     await request('media:join-broadcast', { ...onServer(server), broadcastId, type });
     hasJoined = true;
-    await session.watch(type === 1 ? ['video', 'audio'] : ['video']);
+  };
+  try {
+    await session.watch(type === 1 ? ['video', 'audio'] : ['video'], join);
+    setTimeout(() => giveUp(server, broadcast), longestWait);
   } catch (error) {
     // It may come over another way by now.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
@@ -62,8 +65,18 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
 export async function leave(server: Server, broadcast: Broadcast): Promise<void> {
   drop(server, broadcast);
   const { broadcastId, type } = broadcast;
-  await request('media:leave-broadcast', { ...onServer(server), broadcastId, type });
-  if (hasSession(server)) await sessionOf(server).leave(String(broadcastId));
+  const tell = () => request('media:leave-broadcast', { ...onServer(server), broadcastId, type });
+  if (hasSession(server)) await sessionOf(server).leave(String(broadcastId), tell);
+}
+
+const tellEnd = ({ nickname = '' }: Broadcast) => showNotice(t('media.watchEnded', { name: nickname }));
+
+const longestWait = 10_000; // ms for the first picture
+function giveUp(server: Server, broadcast: Broadcast): void {
+  const one = watched.get().find((each) => each.server === server && each.broadcast === broadcast);
+  if (!one || one.picture) return;
+  quietly(leave(server, broadcast));
+  tellEnd(broadcast);
 }
 
 function drop(server: Server, broadcast: Broadcast): void {
@@ -141,11 +154,10 @@ export function startWatching(): void {
 export async function renewWatched(server: Server, hasWorked: boolean): Promise<void> {
   for (const { server: of, broadcast } of watched.get()) {
     if (of !== server) continue;
-    const tellEnd = () => showNotice(t('media.watchEnded', { name: broadcast.nickname ?? '' }));
-    if (hasWorked) await receive(server, broadcast).catch(tellEnd);
+    if (hasWorked) await receive(server, broadcast).catch(() => tellEnd(broadcast));
     else {
       drop(server, broadcast);
-      tellEnd();
+      tellEnd(broadcast);
     }
   }
 }
