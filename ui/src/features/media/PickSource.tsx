@@ -41,6 +41,7 @@ function useClosed(): () => AbortSignal {
 function PickSource({ server, done }: { server: Server; done: () => void }) {
   const [sources, setSources] = useState<Source[] | null>(null);
   const [may, setMay] = useState({ screen: true, camera: true });
+  const [hasPreview, setHasPreview] = useState(false); // of a camera: nothing else matters then
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
 
@@ -64,7 +65,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
 
   return (
     <div className="pick-source">
-      {may.screen ? (
+      {hasPreview ? null : may.screen ? (
         <ul aria-busy={!sources}>
           {sources?.map((source) => (
             <li key={source.id}>
@@ -81,7 +82,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
       ) : (
         <p className="hint">{t('media.screenForbidden')}</p>
       )}
-      {may.screen && (
+      {may.screen && !hasPreview && (
         <div className="pick-source-options">
           <Choice
             label={t('media.size')}
@@ -115,25 +116,33 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
         </div>
       )}
       <div className="pick-others">
-        {may.camera && <PickCamera server={server} done={done} />}
-        <button
-          type="button"
-          className="kq-btn"
-          onClick={() => {
-            done();
-            askForVideo(server);
-          }}
-        >
-          <Users size={15} aria-hidden /> {t('together.title')}
-        </button>
+        {may.camera && <PickCamera server={server} done={done} opened={setHasPreview} />}
+        {!hasPreview && (
+          <button
+            type="button"
+            className="kq-btn"
+            onClick={() => {
+              done();
+              askForVideo(server);
+            }}
+          >
+            <Users size={15} aria-hidden /> {t('together.title')}
+          </button>
+        )}
       </div>
       <Failure text={error} />
     </div>
   );
 }
 
+interface PickCameraProps {
+  server: Server;
+  done: () => void;
+  opened: (isOpen: boolean) => void;
+}
+
 // The user sees himself before anybody else does.
-function PickCamera({ server, done }: { server: Server; done: () => void }) {
+function PickCamera({ server, done, opened }: PickCameraProps) {
   const [picture, setPicture] = useState<MediaStream | null>(null);
   const [cameras, setCameras] = useState<MediaDeviceInfo[]>([]);
   const { camera } = useStore(settings);
@@ -143,6 +152,7 @@ function PickCamera({ server, done }: { server: Server; done: () => void }) {
     preview.current.stream?.getTracks().forEach((track) => track.stop());
     preview.current.stream = stream;
     setPicture(stream);
+    opened(!!stream);
   };
   // What does not go out ends with the question.
   useEffect(() => {
@@ -173,7 +183,7 @@ function PickCamera({ server, done }: { server: Server; done: () => void }) {
     const stream = picture!;
     preview.current.stream = null; // it goes out, or has ended
     if (await work(() => shareCamera(server, stream, closed()))) done();
-    else setPicture(null);
+    else show(null);
   };
 
   return (
