@@ -54,22 +54,15 @@ class ProgramRecordings : public ProgramSound {
     ProgramRecordings() : loop(pa_threaded_mainloop_new()) {}
     ~ProgramRecordings() override {
         pa_threaded_mainloop_stop(loop);
-        programs.clear();
-        if (context) {
-            pa_context_disconnect(context);
-            pa_context_unref(context);
-        }
+        close();
         pa_threaded_mainloop_free(loop);
     }
 
     Result<> connect() {
         auto api = pa_threaded_mainloop_get_api(loop);
-        context = pa_context_new(api, "Talvori KQ");
-        pa_context_set_state_callback(
-            context, [](pa_context*, void* self) { static_cast<ProgramRecordings*>(self)->changed(); }, this);
         pa_mainloop_api_once(
             api, [](pa_mainloop_api*, void*) { begin_sound_thread("kq-loopback"); }, nullptr);
-        if (pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return fail(reason());
+        if (!open()) return fail(reason());
 
         pa_threaded_mainloop_lock(loop);
         auto end = pa_context_rttime_new(
@@ -143,10 +136,43 @@ class ProgramRecordings : public ProgramSound {
     pa_context_state_t state() const { return pa_context_get_state(context); }
     std::string reason() const { return pa_strerror(pa_context_errno(context)); }
 
+    bool open() {
+        context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Talvori KQ");
+        pa_context_set_state_callback(
+            context, [](pa_context*, void* self) { static_cast<ProgramRecordings*>(self)->changed(); }, this);
+        return pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) >= 0;
+    }
+    void close() {
+        programs.clear();
+        if (!context) return;
+        pa_context_set_state_callback(context, nullptr, nullptr);
+        pa_context_disconnect(context);
+        pa_context_unref(context);
+    }
+
+    // A sound server that has ended comes back, as after an update.
+    void begin_again_later() {
+        pa_context_rttime_new(
+            context, pa_rtclock_now() + PA_USEC_PER_SEC,
+            [](pa_mainloop_api* api, pa_time_event* event, const timeval*, void* data) {
+                api->time_free(event);
+                auto self = static_cast<ProgramRecordings*>(data);
+                self->close();
+                self->is_looking = self->has_to_look_again = false;
+                self->open();
+            },
+            this);
+    }
+
     void changed() {
         pa_threaded_mainloop_signal(loop, 0);
-        if (state() == PA_CONTEXT_FAILED) log_warning("[capture] loopback ended: " + reason());
+        if (state() == PA_CONTEXT_FAILED) {
+            if (has_worked) log_warning("[capture] loopback ended: " + reason());
+            has_worked = false;
+            begin_again_later();
+        }
         if (state() != PA_CONTEXT_READY) return;
+        has_worked = true;
         pa_context_set_subscribe_callback(
             context,
             [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
@@ -235,7 +261,7 @@ class ProgramRecordings : public ProgramSound {
     pa_threaded_mainloop* const loop;
     pa_context* context = nullptr;
     std::map<std::uint32_t, std::unique_ptr<Program>> programs;  // by the server's number of what it plays
-    bool is_looking = false, has_to_look_again = false, is_late = false;
+    bool is_looking = false, has_to_look_again = false, is_late = false, has_worked = false;
     Clock::time_point next_block;
 };
 
