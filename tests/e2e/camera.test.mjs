@@ -38,4 +38,9 @@ test('one of several cameras is shown', async (t) => {
   await until('its picture there', () => own.evaluate(() => document.querySelector('video')?.currentTime > 1));
   await watcher.closeWindow('What Mira shows');
   await shows(ana, '.stage', 'Mira: camera');
+
+  await press(ana, 'In a window of its own');
+  await watcher.window('What Mira shows');
+  (await ana.createCDPSession()).send('Page.crash').catch(() => {});
+  await until('its end', () => watcher.windows().length === 1);
 });

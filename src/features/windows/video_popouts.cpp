@@ -58,6 +58,8 @@ void follow_popout(Windows& windows, const WindowEvent& event) {
     if (event.kind == Kind::popout_opened) add_popout(windows, event.window);
     if (event.kind == Kind::title_changed) name_popout(windows, event.window, event.text);
     if (event.kind == Kind::resized) tell_popout_state(windows, event.window);
+    // Whoever has drawn into it has died with it.
+    if (event.kind == Kind::page_died) windows.desktop.close_window(event.window);
 }
 
 // Carries out the action and answers what the newest pop-out looks like.
@@ -102,7 +104,8 @@ std::shared_ptr<const WindowOptions> video_popout_options(const Windows& windows
                                                                .size = {960, 640},
                                                                .minimum_size = {640, 420},
                                                                .background = "#0a0a0c",
-                                                               .native_frame = true});
+                                                               .native_frame = true,
+                                                               .comes_back = false});
 }
 
 void add_video_popouts(Router& router, Windows& windows) {

@@ -135,4 +135,5 @@ function openInWindow(picture: MediaStream, title: string): void {
     stop();
     child.close();
   });
+  window.addEventListener('pagehide', () => child.close()); // nobody would draw into it any more
 }
