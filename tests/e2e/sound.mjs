@@ -1,13 +1,43 @@
 // Speech for the virtual microphone, and ears at the virtual loudspeakers.
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 import { until } from './program.mjs';
 
 const rate = 48; // samples per millisecond
 
 // Loads a module into the sound server, and gives its number.
 export const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
+
+// The sound of another computer, with devices as on this one: a value for PULSE_SERVER.
+export async function startOtherSound(test) {
+  const folder = mkdtempSync(join(tmpdir(), 'kq-sound-'));
+  const script = fileURLToPath(new URL('../../scripts/sound-server', import.meta.url));
+  const child = spawn(script, [folder], { stdio: 'ignore', detached: true });
+  const server = `unix:${folder}/pulse/native`;
+  test.after(async () => {
+    process.kill(-child.pid);
+    await once(child, 'exit');
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const ask = (...order) => execFileSync('pactl', [`--server=${server}`, ...order], { stdio: 'ignore' });
+  await until('the other sound server', () => {
+    try {
+      return ask('info') ?? true;
+    } catch {
+      return false;
+    }
+  });
+  for (const sink of ['speaker', 'micwire']) ask('load-module', 'module-null-sink', `sink_name=${sink}`);
+  ask('load-module', 'module-remap-source', 'source_name=mic', 'master=micwire.monitor');
+  ask('set-default-source', 'mic');
+  ask('set-default-sink', 'speaker');
+  return server;
+}
 
 // Another loudspeaker on the sound server; it is called by its name and ends with the test.
 export function plugInLoudspeaker(test, name) {
@@ -31,16 +61,18 @@ export function speech(sayings, pause = 700) {
   return Buffer.concat(parts.flatMap((part) => [part, Buffer.alloc(2 * rate * pause)]));
 }
 
-export async function play(sink, sound) {
-  const player = spawn('pacat', [`--device=${sink}`, '--rate=48000', '--channels=1', '--format=s16le', '--latency-msec=100']);
+const on = (server) => (server ? [`--server=${server}`] : []); // none = this computer's
+
+export async function play(sink, sound, server) {
+  const player = spawn('pacat', [...on(server), `--device=${sink}`, '--rate=48000', '--channels=1', '--format=s16le', '--latency-msec=100']);
   player.stdin.end(sound);
   await once(player, 'exit');
 }
 
 // Listens until stop() is called, which gives how loud each millisecond was (0 to 1), and when the first one was.
 // With one ear only: 'front-left' or 'front-right'.
-export async function listen(sink, ear = 'mono') {
-  const recorder = spawn('parec', [`--device=${sink}.monitor`, '--rate=48000', '--channels=1', `--channel-map=${ear}`, '--format=s16le', '--latency-msec=11']);
+export async function listen(sink, ear = 'mono', server) {
+  const recorder = spawn('parec', [...on(server), `--device=${sink}.monitor`, '--rate=48000', '--channels=1', `--channel-map=${ear}`, '--format=s16le', '--latency-msec=11']);
   const chunks = [];
   const starts = [];
   let length = 0;

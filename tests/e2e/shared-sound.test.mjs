@@ -1,0 +1,56 @@
+// Somebody shows a window with what her programs play, to somebody at another computer, and they talk meanwhile.
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+import { findSaying, listen, play, plugInLoudspeaker, sayings, speech, startOtherSound } from './sound.mjs';
+
+const words = 'hello garden tomorrow yes winter coffee listen apple'.split(' ');
+
+test('the sound of what is shown', async (t) => {
+  const server = await startServer(t, '--video');
+  const elsewhere = await startOtherSound(t);
+  plugInLoudspeaker(t, 'radio');
+  const window = spawn('xmessage', ['-title', 'Letters', '-geometry', '640x360', 'Hello']);
+  t.after(() => window.kill());
+  const join = async (nickname, env) => {
+    const page = await (await startProgram(t, { env: { ...english.env, ...env } })).page('main');
+    await ipc(page, 'connection:connect', { address: server.address, nickname });
+    await shows(page, '.voice-dock', `${nickname} · Lobby`);
+    return page;
+  };
+  const [mira, ana] = await Promise.all([join('Mira'), join('Ana', { PULSE_SERVER: elsewhere })]);
+  await press(mira, 'Show your screen or camera');
+  await mira.locator('.pick-source li button[title="Letters"]').click(); // a large picture may hold up its sound
+  await shows(ana, '.stage', 'Mira: screen');
+  await press(ana, 'Watch');
+  await until('the picture', () => ana.evaluate(() => document.querySelector('.stage-large video')?.videoWidth > 0));
+  await sleep(2000);
+
+  // Where it is said, where it is to be heard, and where nothing is.
+  const say = async ({ said: [sink, server], heard, silent }) => {
+    const ends = await Promise.all([listen(sink, 'mono', server), ...[heard, silent].map((at) => listen('speaker', 'mono', at))]);
+    await play(sink, speech(words), server);
+    await sleep(700);
+    const [original, copy, echo] = await Promise.all(ends.map((end) => end()));
+    const found = sayings(original).map((saying) => findSaying(original, copy, saying));
+    assert.equal(found.length, words.length);
+    assert.ok(found.every(({ likeness }) => likeness > 0.75), JSON.stringify(found));
+    const delay = found.map((each) => each.delay).sort((a, b) => a - b)[words.length / 2];
+    t.diagnostic(`heard after ${delay} ms`);
+    return { delay, echo: sayings(echo) };
+  };
+
+  await t.test('comes along with the picture', async () => {
+    const { delay } = await say({ said: ['radio'], heard: elsewhere });
+    assert.ok(delay < 300, `after ${delay} ms`);
+  });
+
+  await t.test('has no voice of the call in it, and the call loses no word', async () => {
+    const { echo } = await say({ said: ['micwire', elsewhere], silent: elsewhere });
+    assert.deepEqual(echo, [], 'she hears herself');
+  });
+});
