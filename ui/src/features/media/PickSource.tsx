@@ -13,6 +13,7 @@ import { t } from '../../texts';
 import type { Source } from './channels';
 import { Picture } from './Picture';
 import { shareCamera, shareScreen } from './shares';
+import { together } from './together';
 import { askForVideo } from './WatchTogether';
 
 // The second click, on a picture, begins.
@@ -42,6 +43,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const [sources, setSources] = useState<Source[] | null>(null);
   const [may, setMay] = useState({ screen: true, camera: true });
   const [hasPreview, setHasPreview] = useState(false); // of a camera: nothing else matters then
+  const isWatching = useStore(together).some((each) => each.server === server); // that has a line of its own
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
 
@@ -117,7 +119,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
       )}
       <div className="pick-others">
         {may.camera && <PickCamera server={server} done={done} opened={setHasPreview} />}
-        {!hasPreview && (
+        {!hasPreview && !isWatching && (
           <button
             type="button"
             className="kq-btn"

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
-import { hear, together, videoIn } from './together';
+import { choose, hear, together, videoIn } from './together';
 
 const ana = { clientId: 2, clientUniqueId: 'ana', clientName: 'Ana' };
 const bob = { clientId: 3, clientUniqueId: 'bob', clientName: 'Bob' };
@@ -31,6 +31,7 @@ test('an address tells nothing but its video', () => {
   for (const [address, id] of [
     [first, first],
     [`https://videos.example.org/watch?list=PLabcdefghijklmn&v=${first}&t=5`, first],
+    [`https://videos.example.org/watch?from=frontpage-1&v=${first}`, first],
     [`https://v.example/${first}?t=5`, first],
     [`https://videos.example.org/watch?v=${first}x`, ''],
     [`javascript:alert("${first}")`, ''],
@@ -39,7 +40,7 @@ test('an address tells nothing but its video', () => {
     expect(videoIn(address!), address).toBe(id);
 });
 
-test('only who leads is followed, and guests where he lets them', () => {
+test('only who leads is followed, and guests where he lets them', async () => {
   hear(server, { type: 'control', payload: { ...video(first), followingId: 3 } }, ana);
   expect(together.get()).toEqual([]); // she follows somebody whom we have not heard
   hear(server, { type: 'update-status', payload: { ...video(first), followingId: 2 } }, ana);
@@ -51,6 +52,7 @@ test('only who leads is followed, and guests where he lets them', () => {
   } as const;
   hear(server, choice, bob);
   expect(together.get()).toMatchObject([{ video: first, guestsMay: false }]);
+  await expect(choose(server, second)).rejects.toThrow(); // nor does the user lead beside her
   hear(server, { type: 'update-status', payload: { guestControl: true } }, ana);
   hear(server, choice, bob);
   expect(together.get()).toMatchObject([{ video: second, leader: { name: 'Ana' } }]);

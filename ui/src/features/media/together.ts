@@ -34,8 +34,10 @@ export const timeNow = ({ isPlaying, time, at }: Position): number =>
 export const mayControl = ({ leader, guestsMay }: Together): boolean => !leader || guestsMay;
 
 // Others may write any address: only the id in it counts.
-export const videoIn = (address: string): string =>
-  /(?:^|[/=])([\w-]{11})(?![\w-])/.exec(address.trim())?.[1] ?? '';
+export function videoIn(address: string): string {
+  const named = /[?&]v=([\w-]{11})(?![\w-])/.exec(address);
+  return (named ?? /(?:^|\/)([\w-]{11})\/?(?:[?#]|$)/.exec(address.trim()))?.[1] ?? '';
+}
 
 let places: VideoPlaces | null = null; // known before the user joins
 const learnPlaces = async () => void (places ??= await request('media:watch-together-places'));
@@ -92,9 +94,10 @@ function begin(server: Server, part: Partial<Together> & { video: string }): voi
 
 // The user leads from now on, or chooses another video where he may.
 export async function choose(server: Server, video: string): Promise<void> {
-  await learnPlaces();
   const now = togetherOn(server);
-  if (now?.hasJoined && mayControl(now)) change(server, { video, position: atBegin() });
+  if (now && !mayControl(now)) throw new Error(t('together.leads', { name: now.leader?.name ?? '' }));
+  await learnPlaces();
+  if (togetherOn(server)) change(server, { video, hasJoined: true, position: atBegin() });
   else begin(server, { video, hasJoined: true });
   tell(server, 'control');
 }
