@@ -139,29 +139,38 @@ test('a desktop without a panel tells what happened while the window was out of 
 });
 
 test('a message to a window out of sight is told once for each person, until he was read', async (t) => {
-  const { home, env, hears } = await startDesktop(t, 'news');
+  const { home, env, panel, hears } = await startDesktop(t, 'news');
   const server = await startServer(t);
   const main = await (await startProgram(t, { env, home })).page('main');
-  const hers = await (await startProgram(t, english)).page('main');
+  const join = async (nickname) => {
+    const page = await (await startProgram(t, english)).page('main');
+    await ipc(page, 'connection:connect', { address: server.address, nickname });
+    await page.waitForSelector('.tree-row[aria-label^="Mira"]');
+    const row = await page.$eval('.tree-row[aria-label^="Mira"]', ({ id }) => id);
+    return (text) => ipc(page, 'chat:send-message', { channelId: `pm-${row.replace('row-u-', '')}`, text });
+  };
   await ipc(main, 'connection:connect', { address: server.address, nickname: 'Mira' });
   await main.waitForSelector('.tree-row.self');
-  await ipc(hers, 'connection:connect', { address: server.address, nickname: 'Ana' });
-  await hers.waitForSelector('.tree-row[aria-label^="Mira"]');
-  const row = await hers.$eval('.tree-row[aria-label^="Mira"]', ({ id }) => id);
-  const write = (text) =>
-    ipc(hers, 'chat:send-message', { channelId: `pm-${row.replace('row-u-', '')}`, text });
+  const [ana, bo] = await Promise.all(['Ana', 'Bo'].map(join));
+  const hide = async () => {
+    await ipc(main, 'app:hide-main-window');
+    await until('the hidden page', () => main.evaluate(() => document.hidden));
+  };
 
-  await ipc(main, 'app:hide-main-window');
-  await until('the hidden page', () => main.evaluate(() => document.hidden));
-  await write('one');
-  await write('two');
+  await hide();
+  await ana('one');
+  await ana('two');
   assert.equal(await hears(), 'Ana: Ana has written to you.');
-  await ipc(main, 'app:focus-main-window');
-  await main.locator('.chat-tab.private button').click();
+  await bo('three');
+  assert.equal(await hears(), 'Bo: Bo has written to you.');
+
+  // A click leads to who is meant, not to who wrote last. What was read is told no longer.
+  panel.stdin.write('click 1\n');
+  assert.deepEqual([await hears(), await hears()].sort(), ['done', 'no longer 1']);
+  await until('the window', () => shell(main, 'window|is_visible'));
   await shows(main, '.chat-lines', 'two');
-  await ipc(main, 'app:hide-main-window');
-  await until('the hidden page', () => main.evaluate(() => document.hidden));
-  await write('three');
+  await hide();
+  await ana('four');
   assert.equal(await hears(), 'Ana: Ana has written to you.');
 });
 

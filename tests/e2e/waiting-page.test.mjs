@@ -57,3 +57,11 @@ test('windows open without a waiting page, too', async (t) => {
   for (const view of views) await (await program.page(`dialog-${view}`)).waitForSelector('.kq-window h1');
   await until('all windows', () => program.windows().length === views.length + 2);
 });
+
+test('a window that is closed at once leaves a page for the next one', async (t) => {
+  const { main, waiting, open } = await start(t);
+  await waiting();
+  await open();
+  await shell(main, 'window|close', { label: 'settings' });
+  await waiting();
+});

@@ -7,8 +7,6 @@
 #include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QApplication>
-#include <QDBusConnection>
-#include <QDBusMessage>
 #include <QDesktopServices>
 #include <QDir>
 #include <QEventLoop>
@@ -42,6 +40,7 @@
 #include "desktop/qt/graphics.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/menus.h"
+#include "desktop/qt/notices.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/tray_icon.h"
 #include "desktop/qt/window.h"
@@ -122,17 +121,6 @@ std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& fol
     profile->setPersistentStoragePath(QString::fromStdString(folder));
     profile->setCachePath(QString::fromStdString(folder));
     return profile;
-}
-
-// For desktops that have no panel for icons but show news, as GNOME does.
-void show_news(const QWebEngineNotification& news) {
-    auto message =
-        QDBusMessage::createMethodCall("org.freedesktop.Notifications", "/org/freedesktop/Notifications",
-                                       "org.freedesktop.Notifications", "Notify");
-    message << text(product_name) << 0U << text(program_identifier) << news.title()
-            << news.message().toHtmlEscaped() << QStringList()
-            << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
-    QDBusConnection::sessionBus().send(message);
 }
 
 // The events that some page has not taken in yet.
@@ -498,7 +486,8 @@ class QtDesktop : public Desktop {
 
     void report(WindowEvent event) {
         if (event.kind == WindowEvent::Kind::destroyed) windows.erase(event.window);
-        if (event.kind == WindowEvent::Kind::page_loaded)
+        // Some are closed before their page counts as loaded.
+        if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
             QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });
         if (event.kind == WindowEvent::Kind::page_died) revive(event.window);
         if (event.kind == WindowEvent::Kind::page_held_up)
@@ -617,10 +606,11 @@ class QtDesktop : public Desktop {
                          [this](QWebEngineDownloadRequest* download) { save_for_page(*download); });
         // What pages tell somebody who does not see them.
         profile->setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
-            auto own = trays.find("");
-            if (own == trays.end() ||
-                !own->second.show_message(news->title(), news->message(), [news] { news->click(); }))
-                show_news(*news);
+            if (!notices) notices = std::make_unique<Notices>();
+            notices->show(news, [this, news] {
+                if (auto own = trays.find(""); own != trays.end())
+                    own->second.show_message(news->title(), news->message(), [news] { news->click(); });
+            });
         });
         return profile.get();
     }
@@ -647,6 +637,7 @@ class QtDesktop : public Desktop {
     std::optional<PageWorld> world_of_ready_page;
     std::map<std::string, Time> revived;
     std::map<std::string, TrayIcon> trays;  // by name
+    std::unique_ptr<Notices> notices;
     QTranslator qt_texts;
     QString last_folder;                                    // in which the user has chosen a file
     std::map<std::string, std::pair<Time, int>> downloads;  // of this minute, by world

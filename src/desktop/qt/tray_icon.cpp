@@ -77,13 +77,10 @@ void TrayIcon::show(Tray wanted, std::function<void(bool)> answer) {
     });
 }
 
-bool TrayIcon::show_message(const QString& title, const QString& text, std::function<void()> clicked) {
-    if (!parts) return false;
+void TrayIcon::show_message(const QString& title, const QString& text, std::function<void()> clicked) {
+    if (!parts || spoken != Protocol::embedding) return;
     parts->message_clicked = std::move(clicked);
-    // Such a panel takes the text for a page, in which others could hide links and pictures.
-    bool is_page = spoken == Protocol::status_notifier;
-    parts->icon.showMessage(title, is_page ? text.toHtmlEscaped() : text, parts->icon.icon());
-    return true;
+    parts->icon.showMessage(title, text, parts->icon.icon());
 }
 
 void TrayIcon::make_parts() {

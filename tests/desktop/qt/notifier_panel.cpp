@@ -3,8 +3,9 @@
 //   tooltip         what the icon says
 //   activate        a click on it
 //   choose LABEL    a line of its menu
-// It tells a line for whatever it is asked to show. Called with "news" it does only that, as a desktop
-// without a panel.
+//   click NUMBER    a click on what it was asked to show
+// It tells a line for whatever it is asked to show, or no longer to show. Called with "news" it does only
+// that, as a desktop without a panel.
 #include <poll.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
@@ -41,16 +42,32 @@ const sd_bus_vtable methods[] = {
     SD_BUS_SIGNAL("StatusNotifierHostRegistered", "", 0),
     SD_BUS_VTABLE_END};
 
+constexpr const char *desktop = "org.freedesktop.Notifications",
+                     *desktop_object = "/org/freedesktop/Notifications";
+unsigned news_count = 0;
+
 int take_news(sd_bus_message* message, void*, sd_bus_error*) {
     const char *program = "", *picture = "", *title = "", *text = "";
     unsigned replaced = 0;
     sd_bus_message_read(message, "susss", &program, &replaced, &picture, &title, &text);
     std::cout << title << ": " << text << std::endl;
-    return sd_bus_reply_method_return(message, "u", 1);
+    return sd_bus_reply_method_return(message, "u", ++news_count);
+}
+int end_news(sd_bus_message* message, void*, sd_bus_error*) {
+    unsigned number = 0;
+    sd_bus_message_read(message, "u", &number);
+    std::cout << "no longer " << number << std::endl;
+    sd_bus_emit_signal(sd_bus_message_get_bus(message), desktop_object, desktop, "NotificationClosed", "uu",
+                       number, 3);
+    return sd_bus_reply_method_return(message, "");
 }
 const sd_bus_vtable news_methods[] = {
     SD_BUS_VTABLE_START(0),
-    SD_BUS_METHOD("Notify", "susssasa{sv}i", "u", take_news, SD_BUS_VTABLE_UNPRIVILEGED), SD_BUS_VTABLE_END};
+    SD_BUS_METHOD("Notify", "susssasa{sv}i", "u", take_news, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_METHOD("CloseNotification", "u", "", end_news, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_SIGNAL("ActionInvoked", "us", 0),
+    SD_BUS_SIGNAL("NotificationClosed", "uu", 0),
+    SD_BUS_VTABLE_END};
 
 // The number of the menu's line with that text, 0 when there is none.
 int find_line(sd_bus_message* layout, const std::string& wanted) {
@@ -96,6 +113,12 @@ std::string obey(sd_bus* bus, const std::string& order) {
             if (letter == '\n') letter = ' ';
         return all;
     }
+    if (order.starts_with("click ")) {
+        auto number = unsigned(std::stoul(order.substr(6)));
+        return sd_bus_emit_signal(bus, desktop_object, desktop, "ActionInvoked", "us", number, "default") < 0
+                   ? "refused"
+                   : "done";
+    }
     const char* place = "";
     if (sd_bus_get_property(bus, icon.c_str(), item_object, item, "Menu", nullptr, &reply, "o") < 0)
         return "no menu";
@@ -122,8 +145,7 @@ int main(int argc, char**) {
         return sd_bus_add_object_vtable(bus, nullptr, object, name, served, nullptr) >= 0 &&
                sd_bus_request_name(bus, name, 0) >= 0;
     };
-    if (sd_bus_open_user(&bus) < 0 ||
-        !serve("/org/freedesktop/Notifications", "org.freedesktop.Notifications", news_methods) ||
+    if (sd_bus_open_user(&bus) < 0 || !serve(desktop_object, desktop, news_methods) ||
         (has_panel && !serve(watcher_object, watcher, methods)))
         return 1;
     if (has_panel) sd_bus_emit_signal(bus, watcher_object, watcher, "StatusNotifierHostRegistered", "");

@@ -1,0 +1,58 @@
+#include "desktop/qt/notices.h"
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+
+#include "base/build_info.h"
+#include "desktop/qt/conversions.h"
+
+namespace kq {
+namespace {
+
+constexpr char service[] = "org.freedesktop.Notifications", object[] = "/org/freedesktop/Notifications";
+
+QDBusMessage message(const char* method) {
+    return QDBusMessage::createMethodCall(service, object, service, method);
+}
+
+}  // namespace
+
+Notices::Notices() {
+    auto bus = QDBusConnection::sessionBus();
+    bus.connect(service, object, service, "ActionInvoked", this, SLOT(click(uint, QString)));
+    bus.connect(service, object, service, "NotificationClosed", this, SLOT(forget(uint, uint)));
+}
+
+void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
+    auto wanted = message("Notify");
+    wanted << text(product_name) << 0U << text(program_identifier) << notice->title()
+           << notice->message().toHtmlEscaped() << QStringList{"default", ""}
+           << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
+    auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(wanted), this);
+    connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, notice, otherwise] {
+        QDBusPendingReply<uint> number = *call;
+        call->deleteLater();
+        number.isValid() ? follow(number.value(), notice) : otherwise();
+    });
+}
+
+void Notices::follow(uint number, std::shared_ptr<QWebEngineNotification> notice) {
+    connect(notice.get(), &QWebEngineNotification::closed, this, [this, number] {
+        if (shown.contains(number))
+            QDBusConnection::sessionBus().send(message("CloseNotification") << number);
+    });
+    notice->show();
+    shown[number] = std::move(notice);
+}
+
+void Notices::click(uint number, const QString&) {
+    if (auto found = shown.find(number); found != shown.end()) found->second->click();
+}
+
+void Notices::forget(uint number, uint) {
+    if (auto notice = shown.extract(number)) notice.mapped()->close();
+}
+
+}  // namespace kq
