@@ -16,6 +16,7 @@ import { answers, errorText, holdEvents, onEvent, releaseEvents, request, send }
 import { parseRoute } from './windows/route';
 import { keepFillsReadable } from './stores/colors';
 import { dismissDialogs, openDialog } from './stores/dialogs';
+import { isFirstPicture } from './stores/firstPicture';
 import { settings, startSettings } from './stores/settings';
 import { colorScheme, startTheme, theme } from './stores/theme';
 import { currentLanguage, loadLanguage, locale, t } from './texts';
@@ -57,9 +58,11 @@ function Drawn() {
       Promise.allSettled([...document.images].map((each) => each.decode())),
     );
     const late = new Promise((isLate) => setTimeout(isLate, 60));
-    void Promise.race([complete, late]).then(() =>
-      requestAnimationFrame(() => requestAnimationFrame(window.kq.drawn)),
-    );
+    const show = () => {
+      window.kq.drawn();
+      setTimeout(() => isFirstPicture.set(false), 100);
+    };
+    void Promise.race([complete, late]).then(() => requestAnimationFrame(() => requestAnimationFrame(show)));
   }, []);
   return null;
 }
@@ -79,8 +82,10 @@ function render(): void {
   );
 }
 
+const loadRoute = () => loadWindow(parseRoute(location.hash).name);
+
 async function showRoute(): Promise<void> {
-  Window = await loadWindow(parseRoute(location.hash).name);
+  Window = await loadRoute();
   render();
 }
 
@@ -149,8 +154,10 @@ async function waitForWindow(): Promise<void> {
 async function start(): Promise<void> {
   if (location.hash === waitingRoute) await waitForWindow();
   holdEvents();
+  isFirstPicture.set(true);
   await Promise.all([
     window.kq.named,
+    loadRoute(),
     startSettings().catch((error: unknown) => reportError('settings', error)),
     startTheme().catch((error: unknown) => reportError('theme', error)),
   ]);

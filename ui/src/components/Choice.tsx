@@ -1,4 +1,6 @@
 import { Check } from 'lucide-react';
+import { isFirstPicture } from '../stores/firstPicture';
+import { useStore } from '../stores/store';
 import { Button, ListBox, ListBoxItem, Popover, Select, SelectValue } from 'react-aria-components';
 
 interface ChoiceProps<T extends string> {
@@ -11,6 +13,8 @@ interface ChoiceProps<T extends string> {
 
 // One of several. Its list looks like the menus, which the engine's own cannot.
 export function Choice<T extends string>({ label, value, options, onChange, onOpen }: ChoiceProps<T>) {
+  const shown = options.find((option) => option.value === value);
+  const listed = useStore(isFirstPicture) && shown ? [shown] : options;
   return (
     <Select
       className="select"
@@ -20,11 +24,11 @@ export function Choice<T extends string>({ label, value, options, onChange, onOp
       onOpenChange={(open) => open && onOpen?.()}
     >
       <Button>
-        <SelectValue>{options.find((option) => option.value === value)?.label}</SelectValue>
+        <SelectValue>{shown?.label}</SelectValue>
       </Button>
       <Popover className="menu-popover" offset={4}>
         <ListBox>
-          {options.map((option) => (
+          {listed.map((option) => (
             <ListBoxItem
               key={option.value}
               id={`=${option.value}`}

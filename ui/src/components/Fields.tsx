@@ -1,6 +1,8 @@
 import './fields.css';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
+import { isFirstPicture } from '../stores/firstPicture';
+import { useStore } from '../stores/store';
 
 interface FieldProps {
   label: string;
@@ -65,6 +67,7 @@ export function FormTabs({ label, tabs }: FormTabsProps) {
   const [open, setOpen] = useState(tabs[0]?.id ?? '');
   const box = useRef<HTMLDivElement>(null);
   const wrong = useRef<HTMLInputElement | null>(null);
+  const isFirst = useStore(isFirstPicture);
   useEffect(() => {
     wrong.current?.reportValidity();
     wrong.current = null;
@@ -98,7 +101,7 @@ export function FormTabs({ label, tabs }: FormTabsProps) {
       </TabList>
       {tabs.map(({ id, content, isWhole }) => (
         <TabPanel key={id} id={id} shouldForceMount className={isWhole ? 'form-page whole' : 'form-page'}>
-          {content}
+          {(!isFirst || id === open) && content}
         </TabPanel>
       ))}
     </Tabs>

@@ -83,11 +83,11 @@ export function GeneralPage() {
           onChange={(on) => changeSettings({ loadsPreviews: on, previewsExplained: true })}
         />
       </section>
-      {autostart?.supported && (
+      {autostart?.supported !== false && (
         <section className="kq-card">
           <Switch
             title={t('settings.autostart')}
-            isOn={autostart.enabled}
+            isOn={autostart?.enabled === true}
             onChange={(enabled) => run(request('app:set-autostart', { enabled }).then(setAutostart))}
           />
         </section>
