@@ -131,7 +131,7 @@ void serve_connection_calls(Plugins& plugins, TabRegistry& tabs) {
         plugins.serve(op, [&tabs, op](PluginCall call) -> Task<Json> {
             auto turn =
                 co_await call.plugin->of<ServerChanges>().allowance.wait(tabs.runtime, call.plugin->scope);
-            if (call.plugin->scope.has_ended()) co_return fail("Plugin not running");
+            CO_TRY(call.plugin->still_runs());
             co_return co_await call_connection(tabs, op, std::move(call.arguments));
         });
 }

@@ -90,7 +90,7 @@ LocalAnswer not_found() {
 
 struct PluginHost::Page {
     Page(Runtime& runtime, PluginPage page)
-        : manifest(std::move(page.manifest)), files(std::move(page.files)), changed(runtime) {
+        : manifest(std::move(page.manifest)), files(std::move(page.files)), went_on(runtime) {
         for (auto& permission : manifest.permissions) permissions.emplace(trim(permission));
     }
 
@@ -110,8 +110,18 @@ struct PluginHost::Page {
         return text;
     }
     std::string missing;  // a script that was asked for: the engine names only the one that wanted it
-    bool is_loaded = false, is_ready = false, is_closed = false;
-    Signal changed;  // one of the three
+    // One after the other: nobody has asked for it, the window loads it, it can be asked, it has gone.
+    enum class Stage { offered, loading, ready, closed } stage = Stage::offered;
+    Signal went_on;  // to the next one
+    void go_on(Stage next) {
+        stage = next;
+        went_on.notify();
+    }
+    bool is_closed() const { return stage == Stage::closed; }
+    Result<> still_runs() const {
+        if (is_closed()) return fail("Plugin not running: " + manifest.id);
+        return {};
+    }
 
     std::optional<WebSocket> socket;
     std::vector<std::string> unsent;
@@ -168,7 +178,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
 
     // The arguments are JSON already.
     Task<Json> ask(PagePointer page, std::string method, std::string arguments, Clock::duration patience) {
-        if (page->is_closed) co_return fail("Plugin not running: " + page->manifest.id);
+        CO_TRY(page->still_runs());
         auto number = last_call++;
         auto [sender, receiver] = make_reply<Result<Json>>(runtime);
         page->asked[number] = std::move(sender);
@@ -177,7 +187,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         auto answer = co_await receiver.wait(runtime.now() + patience);
         page->asked.erase(number);
         if (answer) co_return std::move(*answer);
-        if (page->is_closed) co_return fail("Plugin not running: " + page->manifest.id);
+        CO_TRY(page->still_runs());
         co_return fail("Plugin " + page->manifest.id + " antwortet nicht (" + method + ")");
     }
 
@@ -209,8 +219,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         }
         if (!permission->empty() && !page.permissions.contains(*permission))
             return fail(missing_permission_text(page.manifest.id, *permission));
-        if (page.is_closed) return fail("Plugin not running: " + page.manifest.id);
-        return {};
+        return page.still_runs();
     }
 
     boost::asio::awaitable<std::string> carry_out(PagePointer page, std::string op, Json arguments) {
@@ -229,9 +238,10 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     boost::asio::awaitable<std::string> work_on_files(PagePointer page, std::string op, Json arguments) {
         auto turn = co_await page->turn_for_files.take(runtime);
         // A page that does not take its answers gets no more of them; one that is blocked cannot.
-        while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed)
+        while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await runtime.sleep_for(milliseconds(5));
-        if (page->is_closed) co_return outcome_text(fail("Plugin not running: " + page->manifest.id));
+        if (auto there = page->still_runs(); !there)
+            co_return outcome_text(std::unexpected(there.error()));
         co_return *co_await runtime.on_pool(
             [files = page->files, op = std::move(op), arguments = std::move(arguments)] {
                 return outcome_text(call_files(files, op, arguments));
@@ -244,8 +254,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         } else if (op == "host.info") {
             return info(*page);
         } else if (op == "host.ready") {
-            page->is_ready = true;
-            page->changed.notify();
+            page->go_on(Page::Stage::ready);
         } else if (op == "host.reply") {
             take_reply(page, arguments);
         } else if (op == "http.listen") {
@@ -354,7 +363,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         if (!page) co_return not_found();
         const std::string name = request.path().substr(page->folder.size());
         if (name == "index.html") {
-            if (std::exchange(page->is_loaded, true)) co_return not_found();
+            if (page->stage != Page::Stage::offered) co_return not_found();
+            page->go_on(Page::Stage::loading);
             auto text = program.page_file(name).value_or("");
             replace_all(text, "{{TITLE}}", html_text(page->manifest.name));
             auto answer = found(content_type(name), std::move(text));
@@ -408,7 +418,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             page->moment_end = runtime.now() + moment;
         }
         if (++page->calls_now > calls_in_a_moment) co_await runtime.sleep_until(page->moment_end);
-        while (page->calls_under_way >= most_calls_under_way && !page->is_closed)
+        while (page->calls_under_way >= most_calls_under_way && !page->is_closed())
             co_await runtime.sleep_for(moment);
     }
 
@@ -425,7 +435,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     }
 
     Task<> talk(PagePointer page, WebSocket socket) {
-        if (page->socket || page->is_closed) co_return Result<>();
+        if (page->socket || page->is_closed()) co_return Result<>();
         page->socket = std::move(socket);
         while (auto message = co_await page->socket->read()) {
             auto size = message->bytes.size();
@@ -442,7 +452,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             }
         }
         page->socket->close();
-        if (!page->is_closed) program.lost(page->key);
+        if (!page->is_closed()) program.lost(page->key);
         co_return Result<>();
     }
 };
@@ -480,10 +490,9 @@ void PluginHost::close(const std::string& key) {
     auto page = state->find(key);
     if (!page) return;
     state->pages.erase(key);
-    page->is_closed = true;
+    page->go_on(Page::Stage::closed);
     page->servers.clear();
     page->asked.clear();
-    page->changed.notify();
     if (page->socket) page->socket->close();
     if (state->pages.empty()) state->server.reset();
 }
@@ -499,9 +508,9 @@ void PluginHost::set_picked_files(const std::string& key, std::vector<fs::path> 
 
 boost::asio::awaitable<bool> PluginHost::wait_until_ready(std::string key, Time until) {
     auto page = state->find(key);
-    while (page && !page->is_ready && !page->is_closed)
-        if (!co_await page->changed.wait(until)) break;
-    co_return page && page->is_ready && !page->is_closed;
+    while (page && page->stage < Page::Stage::ready)
+        if (!co_await page->went_on.wait(until)) break;
+    co_return page && page->stage == Page::Stage::ready;
 }
 
 Task<Json> PluginHost::ask(std::string key, std::string method, Json arguments, Clock::duration patience) {

@@ -24,7 +24,7 @@ Task<std::vector<PluginList::Entry>> PluginList::read() const {
             entries, [&](auto& each) { return each.plugin.manifest.id == plugin->manifest.id; });
         if (entry == entries.end()) entry = entries.insert(entry, Entry{{.problem = "gone"}, {}, {}});
         if (!entry->plugin.problem.empty())
-            entry->plugin = {plugin->manifest, plugin->files.folder, !plugin->is_ending};
+            entry->plugin = {plugin->manifest, plugin->files.folder, plugin->stage != RunningPlugin::Stage::stopping};
     }
     co_return entries;
 }
@@ -34,7 +34,7 @@ Task<Json> PluginList::as_json() const {
     for (auto& [installed, new_permissions, catalog_id] : CO_TRY(co_await read())) {
         auto plugin = plugins.find(installed.manifest.id);
         auto entry = plugin_entry_to_json(installed, plugin != nullptr, plugin && plugin->can_open);
-        if (plugin && !plugin->has_started) entry["starting"] = true;
+        if (plugin && plugin->stage == RunningPlugin::Stage::starting) entry["starting"] = true;
         if (new_permissions) entry["newPermissions"] = *new_permissions;
         if (!catalog_id.empty()) entry["catalogId"] = catalog_id;
         if (auto error = plugins.error_of(installed.manifest.id); !error.empty()) entry["error"] = error;

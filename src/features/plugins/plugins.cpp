@@ -12,6 +12,8 @@
 namespace kq {
 namespace {
 
+using Stage = RunningPlugin::Stage;
+
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
 // In which a plugin at the start of the program holds up those behind it.
 constexpr seconds patience_for_earlier{5};
@@ -23,10 +25,6 @@ boost::asio::awaitable<void> wait_for_end(Runtime& runtime, Scope& scope, Time u
     auto ends = make_reply<bool>(runtime);
     scope.at_end([sender = std::move(ends.first)]() mutable { sender.send(true); });
     co_await ends.second.wait(until);
-}
-
-std::unexpected<Error> not_running(const std::string& id) {
-    return fail("Plugin not running: " + id);
 }
 
 // The plugin as it lies there now: since somebody asked for the start, the user may have switched it off, or
@@ -50,6 +48,11 @@ void warn_of_unknown_permissions(const PluginManifest& manifest) {
 }
 
 }  // namespace
+
+Result<> RunningPlugin::still_runs() const {
+    if (stage == Stage::over) return fail("Plugin not running: " + manifest.id);
+    return {};
+}
 
 Plugins::Plugins(Needs needs_) : needs(std::move(needs_)) {}
 
@@ -75,11 +78,8 @@ PluginHost& Plugins::make_host() {
     };
     auto lost = [this](std::string key) {
         needs.runtime.post([this, key = std::move(key)] {
-            if (auto plugin = find_by_key(key)) {
-                if (!plugin->is_ending)
-                    errors[plugin->manifest.id] = "Plugin " + plugin->manifest.id + " ist abgestürzt";
-                end(plugin, "crashed");
-            }
+            if (auto plugin = find_by_key(key))
+                enter(plugin, Stage::over, "Plugin " + plugin->manifest.id + " ist abgestürzt");
         });
     };
     host = std::make_unique<PluginHost>(there, PluginHost::Program{.call = call,
@@ -115,7 +115,7 @@ Task<Json> Plugins::carry_out(std::string key, std::string op, Json arguments) {
     auto handler = handlers.find(op);
     if (handler == handlers.end()) co_return fail("Unbekannte Plugin-Funktion: " + op);
     co_await share_thread(plugin);
-    if (plugin->scope.has_ended()) co_return not_running(plugin->manifest.id);
+    CO_TRY(plugin->still_runs());
     co_return co_await handler->second({std::move(plugin), std::move(arguments)});
 }
 
@@ -171,18 +171,35 @@ std::string Plugins::error_of(const std::string& id) const {
     return found == errors.end() ? "" : found->second;
 }
 
+// The one place where a plugin gets from one stage to the next. `failure` is why it has ended by itself, or has
+// not done so in good order.
+void Plugins::enter(Pointer plugin, Stage stage, const std::string& failure) {
+    if (plugin->stage == Stage::over) return;
+    const Stage before = std::exchange(plugin->stage, stage);
+    auto& id = plugin->manifest.id;
+    if (stage == Stage::running) log_info("[plugins] started " + id + " v" + plugin->manifest.version);
+    if (stage == Stage::over) {
+        log_info((failure.empty() ? "[plugins] stopped " : "[plugins] crashed ") + id);
+        if (!failure.empty() && before != Stage::stopping) errors[id] = failure;
+        std::erase(running, plugin);
+        plugin->scope.end();
+    }
+    std::exchange(plugin->until_next_stage, Scope()).end();
+    changed();
+}
+
 Task<> Plugins::start(InstalledPlugin installed) {
     co_return co_await start_after(std::move(installed), nullptr);
 }
 
 Task<> Plugins::start_after(InstalledPlugin installed, Pointer earlier) {
     const std::string id = installed.manifest.id;
-    while (auto plugin = find(id)) {
-        if (plugin->has_started && !plugin->is_ending) co_return Result<>();
-        co_await wait_for_end(needs.runtime, plugin->is_ending ? plugin->scope : plugin->start);
-        if (!plugin->has_started && !plugin->is_ending) co_return fail(error_of(id));
+    while (auto other = find(id)) {
+        if (other->stage == Stage::running) co_return Result<>();
+        co_await wait_for_end(needs.runtime, other->until_next_stage);
+        if (auto error = error_of(id); !error.empty()) co_return fail(error);
     }
-    if (is_over) co_return not_running(id);
+    if (is_over) co_return fail("Plugin not running: " + id);
     auto plugin = std::make_shared<RunningPlugin>();
     plugin->manifest = std::move(installed.manifest);
     plugin->files.folder = std::move(installed.folder);
@@ -192,16 +209,9 @@ Task<> Plugins::start_after(InstalledPlugin installed, Pointer earlier) {
     changed();
 
     auto result = co_await bring_up(plugin, std::move(earlier));
-    if (result) {
-        plugin->has_started = true;
-        log_info("[plugins] started " + id + " v" + plugin->manifest.version);
-        changed();
-    } else if (!plugin->scope.has_ended()) {
-        errors[id] = result.error().text;
-        end(plugin, "crashed");
-    }
-    plugin->start.end();
-    co_return result;
+    result ? enter(plugin, Stage::running) : enter(plugin, Stage::over, result.error().text);
+    if (auto error = error_of(id); !error.empty()) co_return fail(error);
+    co_return plugin->still_runs();
 }
 
 Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
@@ -211,16 +221,16 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
             return prepare_folder(data, id, folder);
         }));
     turn.reset();
-    if (!manifest) end(plugin, "stopped");
-    if (plugin->scope.has_ended()) co_return not_running(plugin->manifest.id);
+    if (!manifest) enter(plugin, Stage::over);
+    CO_TRY(plugin->still_runs());
     plugin->manifest = std::move(*manifest);
     warn_of_unknown_permissions(plugin->manifest);
     CO_TRY(co_await load_page(plugin));
-    if (earlier)
-        co_await wait_for_end(needs.runtime, earlier->start, needs.runtime.now() + patience_for_earlier);
+    if (earlier && earlier->stage == Stage::starting)
+        co_await wait_for_end(needs.runtime, earlier->until_next_stage,
+                              needs.runtime.now() + patience_for_earlier);
     auto answer = CO_TRY(co_await ask(plugin, "activate", patience_for_start));
     plugin->can_open = flag_at(answer, "hasOpenUi");
-    if (plugin->scope.has_ended()) co_return not_running(plugin->manifest.id);
     co_return Result<>();
 }
 
@@ -236,7 +246,7 @@ Task<> Plugins::load_page(Pointer plugin) {
     plugin->key = opened->key;
     plugin->scope.at_end(
         [this, key = plugin->key] { post_to_host([key](PluginHost& there) { there.close(key); }); });
-    if (plugin->scope.has_ended()) co_return not_running(id);
+    CO_TRY(plugin->still_runs());
 
     auto shown = co_await needs.desktop.open_window(
         {.label = plugin->window,
@@ -269,24 +279,17 @@ boost::asio::awaitable<void> Plugins::stop(std::string id) {
     errors.erase(id);
     auto plugin = find(id);
     if (!plugin) co_return;
-    if (plugin->is_ending) co_return co_await wait_for_end(needs.runtime, plugin->scope);
-    plugin->is_ending = true;
-    Result<Json> answer;
-    if (plugin->has_started) answer = co_await ask(plugin, "deactivate", patience_for_end);
+    if (plugin->stage == Stage::starting) co_return enter(plugin, Stage::over);
+    if (plugin->stage == Stage::stopping) co_return co_await wait_for_end(needs.runtime, plugin->scope);
+    enter(plugin, Stage::stopping);
+    auto answer = co_await ask(plugin, "deactivate", patience_for_end);
     if (!answer) log_warning("[plugins] deactivate failed for " + id + ": " + answer.error().text);
-    end(plugin, answer ? "stopped" : "crashed");
-}
-
-void Plugins::end(Pointer plugin, std::string_view how) {
-    if (std::erase(running, plugin) == 0) return;
-    log_info("[plugins] " + std::string(how) + " " + plugin->manifest.id);
-    plugin->scope.end();
-    changed();
+    enter(plugin, Stage::over, answer ? "" : answer.error().text);
 }
 
 void Plugins::stop_all() {
     is_over = true;
-    while (!running.empty()) end(running.back(), "stopped");
+    while (!running.empty()) enter(running.back(), Stage::over);
 }
 
 void Plugins::start_all(std::vector<InstalledPlugin> installed) {

@@ -21,13 +21,18 @@ namespace kq {
 // What is made or changed for it outside its page ends with it: whoever does that says in `scope` how. When
 // the plugin has been stopped meanwhile, that happens at once.
 struct RunningPlugin {
+    // One after the other; "over" may follow any of them. Plugins::enter is where it goes on.
+    enum class Stage { starting, running, stopping, over };
+
     PluginManifest manifest;
     PluginFiles files;
-    Scope scope;
+    Stage stage = Stage::starting;
+    Scope scope;                 // until it is over
     std::string window;          // label of its hidden page
     std::set<std::string> news;  // the kinds that it follows: "talk", "mute", "connection"
-    bool has_started = false;
-    bool can_open = false;  // it has a function for it
+    bool can_open = false;       // it has a function for it
+
+    Result<> still_runs() const;  // for whoever has waited in one of its calls
 
     // State of whoever serves its calls.
     template <class State>
@@ -40,8 +45,7 @@ struct RunningPlugin {
     Time rested_at{};  // from its calls so far
 
     std::string key;
-    Scope start;  // lasts until it runs, or has failed to
-    bool is_ending = false;
+    Scope until_next_stage;
 };
 
 // A call of a plugin, which may make it.
@@ -109,7 +113,7 @@ class Plugins {
     Task<> start_after(InstalledPlugin installed, Pointer earlier);
     Task<> bring_up(Pointer plugin, Pointer earlier);
     Task<> load_page(Pointer plugin);
-    void end(Pointer plugin, std::string_view how);
+    void enter(Pointer plugin, RunningPlugin::Stage stage, const std::string& failure = "");
 
     std::map<std::string, Handler> handlers;
     std::vector<Pointer> running;

@@ -59,7 +59,7 @@ Task<Json> choose_files(Plugins& plugins, PluginCall call, bool save) {
             return plugin_file_dialog(page, arguments, save);
         }));
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
-    if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
+    CO_TRY(plugin.still_runs());
     dialog.window = plugin.window;
     auto paths = co_await plugins.needs.desktop.choose_files(std::move(dialog));
     plugins.grant(plugin, paths);
@@ -71,7 +71,7 @@ Task<Json> choose_files(Plugins& plugins, PluginCall call, bool save) {
 Task<Json> show_message(Plugins& plugins, PluginCall call) {
     auto& plugin = *call.plugin;
     auto turn = co_await plugin.of<UserCalls>().dialogs.take(plugins.needs.runtime);
-    if (plugin.scope.has_ended()) co_return fail("Plugin not running: " + plugin.manifest.id);
+    CO_TRY(plugin.still_runs());
     co_await plugins.needs.desktop.show_message(
         {.window = plugin.window,
          .title = plugin_dialog_title(plugin.manifest, trimmed_text_at(call.arguments, "title")),

@@ -109,7 +109,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
                  std::string address) {
     auto& own = plugin->of<OwnWindows>();
     auto turn = co_await own.work.wait(calls.plugins.needs.runtime, plugin->scope, work_of_window);
-    if (plugin->scope.has_ended()) co_return fail("Plugin not running: " + plugin->manifest.id);
+    CO_TRY(plugin->still_runs());
 
     auto& open = own.open;
     if (auto found = open.find(number); found != open.end()) {
