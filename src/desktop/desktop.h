@@ -202,6 +202,9 @@ class Desktop {
     // The chosen paths; none when the dialog was cancelled.
     virtual boost::asio::awaitable<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
     virtual boost::asio::awaitable<std::string> show_message(MessageDialog dialog) = 0;  // the chosen button
+    // What the user has written, in place of `text`; none when he would rather not. It has two buttons.
+    virtual boost::asio::awaitable<std::optional<std::string>> ask_for_text(MessageDialog dialog,
+                                                                            std::string text) = 0;
     // Shows a menu at a position in the window's page; the id of the chosen item, none when it was closed.
     virtual boost::asio::awaitable<std::optional<std::string>> popup_menu(std::string window,
                                                                           std::vector<MenuItem> items,

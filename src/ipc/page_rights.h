@@ -47,7 +47,8 @@ struct PageWorld {
     // The page may take files that the user picks, and give him some. The dialogs for it have this title:
     // "Plugin Demo". Empty = it may not.
     std::string asks_as;
-    bool logs = false;  // what its pages say on the console is for the log; ours always do
+    std::string script;  // runs in its pages before theirs, but not in frames
+    bool logs = false;   // what its pages say on the console is for the log; ours always do
     std::shared_ptr<const PageDoor> door;
     std::function<bool(const std::string& channel)> hears;  // events; asked on the thread of the window loop
 

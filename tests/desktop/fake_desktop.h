@@ -105,6 +105,11 @@ class FakeDesktop : public Desktop {
         messages.push_back(std::move(dialog));
         co_return chosen_button;
     }
+    Answer<std::optional<std::string>> ask_for_text(MessageDialog dialog, std::string text) override {
+        messages.push_back(std::move(dialog));
+        if (chosen_button.empty()) co_return std::nullopt;
+        co_return text + chosen_button;
+    }
     Answer<std::optional<std::string>> popup_menu(std::string, std::vector<MenuItem> items,
                                                   Position) override {
         menus.push_back(std::move(items));

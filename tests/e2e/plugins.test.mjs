@@ -185,7 +185,7 @@ export async function activate() {
 export const openUi = () => new BrowserWindow({ title: 'Office' }).loadURL(address);
 `;
 
-test('pages of its windows take files from the user and give him some', async (t) => {
+test('pages of its windows ask the user, take files from him and give him some', async (t) => {
   const home = homeWith({ office: { script: office } });
   const program = await startProgram(t, { home });
   const main = await program.page('main');
@@ -204,6 +204,16 @@ test('pages of its windows take files from the user and give him some', async (t
     for (const order of orders) keyboard(...order);
     await until('its end', () => dialogs().length === 0);
   };
+  for (const [question, keys, expected] of [
+    ["confirm('Sure?')", [['key', 'Return']], true],
+    ["confirm('Really?')", [['key', 'Escape']], false],
+    ["prompt('<b>Name</b>', 'Mi')", [['key', 'End'], ['type', 'ra'], ['key', 'Return']], 'Mira'],
+    ["prompt('And yours?')", [['key', 'Escape']], null],
+  ]) {
+    const answered = page.evaluate(question);
+    await answer(...keys);
+    assert.equal(await answered, expected, question);
+  }
   const song = join(home, 'song.txt');
   writeFileSync(song, 'la');
   await page.click('input');

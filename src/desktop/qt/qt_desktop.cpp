@@ -11,6 +11,8 @@
 #include <QDir>
 #include <QEventLoop>
 #include <QFileDialog>
+#include <QInputDialog>
+#include <QLabel>
 #include <QLibraryInfo>
 #include <QMessageBox>
 #include <QPointer>
@@ -263,6 +265,25 @@ class QtDesktop : public Desktop {
                 QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
             }
             box->open();
+        });
+    }
+
+    Awaitable<std::optional<std::string>> ask_for_text(MessageDialog wanted, std::string start) override {
+        return ask<std::optional<std::string>>([=, this](auto answer) {
+            Window* window = find(wanted.window);
+            auto* dialog = new QInputDialog(window);
+            if (window) dialog->setPalette(window->palette());
+            dialog->setAttribute(Qt::WA_DeleteOnClose);
+            dialog->setWindowTitle(text(wanted.title));
+            dialog->setLabelText(text(wanted.text));
+            for (auto* label : dialog->findChildren<QLabel*>()) label->setTextFormat(Qt::PlainText);
+            dialog->setTextValue(text(start));
+            dialog->setOkButtonText(text(wanted.buttons.front()));
+            dialog->setCancelButtonText(text(wanted.buttons.back()));
+            QObject::connect(dialog, &QDialog::finished, [dialog, answer](int result) {
+                if (result == QDialog::Accepted) answer(dialog->textValue().toStdString());
+            });
+            dialog->open();
         });
     }
 

@@ -154,6 +154,13 @@ class Window::Page : public QWebEnginePage {
                 });
         if (is_ours(world())) return;
         keep_quiet_when_left();
+        if (!world().script.empty()) {
+            QWebEngineScript script;
+            script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+            script.setWorldId(QWebEngineScript::MainWorld);
+            script.setSourceCode(text(world().script));
+            scripts().insert(script);
+        }
         connect(this, &QWebEnginePage::urlChanged, this, &Page::weigh);
         auto* minute = new QTimer(this);
         minute->callOnTimeout([this] { weight = lines = links = 0; });
@@ -176,8 +183,8 @@ class Window::Page : public QWebEnginePage {
         return false;
     }
 
-    // While one of these is open nothing else of the program works. Our own pages have better ones, and
-    // others could open them without end.
+    // While one of these is open nothing else of the program works: pages that need them get others, see
+    // PageWorld::script.
     void javaScriptAlert(const QUrl&, const QString&) override {}
     bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
     bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }

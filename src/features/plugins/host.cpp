@@ -1,6 +1,7 @@
 #include "features/plugins/host.h"
 
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "features/plugins/paths.h"
 #include "features/plugins/permissions.h"
@@ -103,6 +104,7 @@ struct PluginHost::Page {
     // nothing.
     const std::string pass = random_hex(32);
     const std::string folder = "/host/" + key + "/";
+    const std::string questions = "/ask/" + random_hex(32) + "/";
     std::string host, origin;
     // Errors name the files in which they were made, and with them what is secret.
     std::string without_address(std::string text) const {
@@ -240,8 +242,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         // A page that does not take its answers gets no more of them; one that is blocked cannot.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
             co_await runtime.sleep_for(milliseconds(5));
-        if (auto there = page->still_runs(); !there)
-            co_return outcome_text(std::unexpected(there.error()));
+        if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));
         co_return *co_await runtime.on_pool(
             [files = page->files, op = std::move(op), arguments = std::move(arguments)] {
                 return outcome_text(call_files(files, op, arguments));
@@ -358,7 +359,25 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         return request.header("cookie").contains("pass=" + page.pass);
     }
 
+    // The one whose windows ask there.
+    PagePointer page_asked(const LocalRequest& request) {
+        for (auto& [key, page] : pages)
+            if (request.path().starts_with(page->questions)) return page;
+        return nullptr;
+    }
+
+    Task<LocalAnswer> serve_question(PagePointer page, LocalRequest request) {
+        auto question = parse_json(request.body);
+        if (!question || !question->is_object()) co_return not_found();
+        (*question)["winId"] = parse_integer(request.path().substr(page->questions.size())).value_or(0);
+        auto outcome = co_await carry_out(page, "window.ask", std::move(*question));
+        auto answer = found(content_type("x.json"), "{" + outcome + "}");
+        answer.headers["access-control-allow-origin"] = "*";
+        co_return answer;
+    }
+
     Task<LocalAnswer> serve(LocalRequest request) {
+        if (auto page = page_asked(request)) co_return co_await serve_question(page, std::move(request));
         auto page = page_of(request);
         if (!page) co_return not_found();
         const std::string name = request.path().substr(page->folder.size());
@@ -475,15 +494,18 @@ Result<PluginHost::Opened> PluginHost::open(PluginPage description) {
             },
             [weak = std::weak_ptr(state)](const LocalRequest& head) {
                 auto kept = weak.lock();
-                auto page = kept ? kept->page_of(head) : nullptr;
-                return page && State::has_pass(*page, head);
+                if (!kept) return false;
+                auto page = kept->page_of(head);
+                return (page && State::has_pass(*page, head)) || kept->page_asked(head);
             },
             largest_message));
     auto page = std::make_shared<Page>(state->runtime, std::move(description));
-    page->host = page->name + ".localhost:" + std::to_string(state->server->port());
+    const auto port = std::to_string(state->server->port());
+    page->host = page->name + ".localhost:" + port;
     page->origin = "http://" + page->host;
     state->pages[page->key] = page;
-    return Opened{page->key, page->origin, page->origin + page->folder + "index.html"};
+    return Opened{page->key, page->origin, page->origin + page->folder + "index.html",
+                  "http://127.0.0.1:" + port + page->questions};
 }
 
 void PluginHost::close(const std::string& key) {

@@ -44,6 +44,9 @@ class PluginHost {
         std::string key;
         std::string origin;   // of the page: nobody else has it
         std::string address;  // the page can be loaded from there once
+        // For pages of the plugin's windows: what they ask here, followed by the window's number, is the call
+        // "window.ask". They wait for its answer.
+        std::string questions;
     };
     Result<Opened> open(PluginPage page);
     // From now on nothing that the plugin wants is done, and what it serves is closed.

@@ -24,7 +24,8 @@ Task<std::vector<PluginList::Entry>> PluginList::read() const {
             entries, [&](auto& each) { return each.plugin.manifest.id == plugin->manifest.id; });
         if (entry == entries.end()) entry = entries.insert(entry, Entry{{.problem = "gone"}, {}, {}});
         if (!entry->plugin.problem.empty())
-            entry->plugin = {plugin->manifest, plugin->files.folder, plugin->stage != RunningPlugin::Stage::stopping};
+            entry->plugin = {plugin->manifest, plugin->files.folder,
+                             plugin->stage != RunningPlugin::Stage::stopping};
     }
     co_return entries;
 }

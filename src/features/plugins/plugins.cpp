@@ -171,8 +171,8 @@ std::string Plugins::error_of(const std::string& id) const {
     return found == errors.end() ? "" : found->second;
 }
 
-// The one place where a plugin gets from one stage to the next. `failure` is why it has ended by itself, or has
-// not done so in good order.
+// The one place where a plugin gets from one stage to the next. `failure` is why it has ended by itself, or
+// has not done so in good order.
 void Plugins::enter(Pointer plugin, Stage stage, const std::string& failure) {
     if (plugin->stage == Stage::over) return;
     const Stage before = std::exchange(plugin->stage, stage);
@@ -244,6 +244,7 @@ Task<> Plugins::load_page(Pointer plugin) {
         });
     if (!opened) co_return fail("Plugin-Host konnte nicht starten: " + opened.error().text);
     plugin->key = opened->key;
+    plugin->questions = opened->questions;
     plugin->scope.at_end(
         [this, key = plugin->key] { post_to_host([key](PluginHost& there) { there.close(key); }); });
     CO_TRY(plugin->still_runs());

@@ -44,7 +44,7 @@ struct RunningPlugin {
     Turns turn{1};     // of calls that begin
     Time rested_at{};  // from its calls so far
 
-    std::string key;
+    std::string key, questions;  // see PluginHost::Opened
     Scope until_next_stage;
 };
 

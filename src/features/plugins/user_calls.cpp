@@ -2,6 +2,7 @@
 
 #include "base/clean_text.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "features/plugins/allowance.h"
 #include "features/plugins/paths.h"
 #include "features/windows/links.h"
@@ -81,6 +82,24 @@ Task<Json> show_message(Plugins& plugins, PluginCall call) {
 }
 
 }  // namespace
+
+Task<Json> ask_for_page(Plugins& plugins, std::shared_ptr<RunningPlugin> plugin, std::string window,
+                        Json question) {
+    auto& desktop = plugins.needs.desktop;
+    auto turn = co_await plugin->of<UserCalls>().dialogs.take(plugins.needs.runtime);
+    CO_TRY(plugin->still_runs());
+    MessageDialog dialog{.window = std::move(window),
+                         .title = plugin_dialog_title(plugin->manifest),
+                         .text = first_characters(text_at(question, "message"), longest_message),
+                         .buttons = {"OK"}};
+    const auto kind = text_at(question, "kind");
+    if (kind != "alert") dialog.buttons.push_back(lookup_translation("common.cancel"));
+    if (kind == "prompt") {
+        auto text = co_await desktop.ask_for_text(std::move(dialog), text_at(question, "text"));
+        co_return text ? Json(*text) : Json();
+    }
+    co_return co_await desktop.show_message(std::move(dialog)) == "OK";
+}
 
 std::string plugin_dialog_title(const PluginManifest& plugin, std::string_view wanted) {
     auto title = without_steering(wanted);

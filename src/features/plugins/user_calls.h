@@ -8,6 +8,10 @@ namespace kq {
 // "shell.open".
 void serve_user_calls(Plugins& plugins);
 
+// What a page in one of the plugin's windows asks by alert(), confirm() or prompt(), which is the `kind`.
+Task<Json> ask_for_page(Plugins& plugins, std::shared_ptr<RunningPlugin> plugin, std::string window,
+                        Json question);
+
 // What a plugin, or a page of its windows, wants to show in the user's browser or mail program: only so much
 // in a short time.
 Result<> open_plugin_link(Plugins& plugins, RunningPlugin& plugin, const std::string& address);

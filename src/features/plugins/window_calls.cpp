@@ -77,8 +77,15 @@ std::string title_of(std::string_view text) {
 
 void follow_link(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, const std::string& link);
 
-WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin>& plugin, const Json& wanted,
-                         std::string address) {
+// See pages/dialogs.js.
+std::string dialogs_of(const Plugins& plugins, const RunningPlugin& plugin, Number window) {
+    auto script = plugins.needs.page_file("dialogs.js").value_or("");
+    replace_all(script, "{{ADDRESS}}", plugin.questions + std::to_string(window));
+    return script;
+}
+
+WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin>& plugin, Number number,
+                         const Json& wanted, std::string address) {
     auto& manifest = plugin->manifest;
     Size minimum{side_at(wanted, "minWidth", 0), side_at(wanted, "minHeight", 0)};
     bool resizable = flag_at(wanted, "resizable", true);
@@ -88,6 +95,7 @@ WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin
                   .data_folder = calls.plugins.browser_folder(manifest.id),
                   .grants = {.full_screen = true, .sound = true},
                   .asks_as = plugin_dialog_title(manifest),
+                  .script = dialogs_of(calls.plugins, *plugin, number),
                   .logs = true,
                   .may_load = [](const std::string& next) { return local_page_address(next).has_value(); },
                   .open_link =
@@ -117,7 +125,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         co_return Result<>();
     }
     if (open.size() >= most_windows) co_return fail("Zu viele Fenster");
-    auto options = options_of(calls, plugin, wanted, address);
+    auto options = options_of(calls, plugin, number, wanted, address);
     const std::string label = options.label;
     calls.owners[label] = {plugin, number};
     open[number] = {label, plugin->scope.at_end([&calls, label] { calls.desktop.close_window(label); })};
@@ -215,6 +223,14 @@ Task<Json> act_on_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
     co_return Json();
 }
 
+Task<Json> ask_user(std::shared_ptr<WindowCalls> calls, PluginCall call) {
+    auto& open = call.plugin->of<OwnWindows>().open;
+    auto found = open.find(Number(integer_at(call.arguments, "winId").value_or(0)));
+    if (found == open.end()) co_return Json();
+    const std::string label = found->second.label;
+    co_return co_await ask_for_page(calls->plugins, call.plugin, label, std::move(call.arguments));
+}
+
 void tell(WindowCalls& calls, const WindowEvent& event) {
     using Kind = WindowEvent::Kind;
     static const std::map<Kind, const char*> names{{Kind::page_loaded, "did-finish-load"},
@@ -237,6 +253,7 @@ void serve_window_calls(Plugins& plugins, Windows& windows) {
     plugins.serve("window.open", [calls](PluginCall call) { return open_window(calls, std::move(call)); });
     plugins.serve("window.action",
                   [calls](PluginCall call) { return act_on_window(calls, std::move(call)); });
+    plugins.serve("window.ask", [calls](PluginCall call) { return ask_user(calls, std::move(call)); });
     windows.follow([calls](const WindowEvent& event) { tell(*calls, event); });
 }
 

@@ -1,6 +1,7 @@
 #include "features/plugins/window_calls.h"
 
 #include "features/plugins/played_plugins.h"
+#include "features/plugins/user_calls.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -101,6 +102,33 @@ TEST_F(PluginWindowTest, ScriptsRunOnlyInItsOwnPages) {
             co_await runtime.sleep_for(milliseconds(50));
         }
         EXPECT_THAT(desktop.scripts, testing::ElementsAre(std::pair("plugin-ui-1", "a()")));
+        co_return Result<>();
+    });
+}
+
+TEST_F(PluginWindowTest, ItsPagesAskTheUserAndWait) {
+    serve_user_calls(plugins);
+    run([&]() -> Task<> {
+        CO_TRY(co_await plugins.start(install("demo")));
+        page = desktop.pages["Plugin demo"];
+        CO_TRY(co_await open(3, "http://localhost:1/"));
+        auto address = plugins.find("demo")->questions;
+        auto path = address.substr(address.find("/ask/"));
+        auto ask = [&](std::string place, std::string kind) -> Task<std::string> {
+            const Json question{{"kind", kind}, {"message", "Sure?"}, {"text", "Mi"}};
+            auto answer = CO_TRY(co_await page->get(place, json_text(question),
+                                                    {{"Origin", "http://localhost:1"}, {"Cookie", ""}}));
+            co_return answer.substr(answer.find("\r\n\r\n") + 4);
+        };
+        EXPECT_EQ(CO_TRY(co_await ask(path + "3", "confirm")), R"({"ok":true,"value":false})");
+        desktop.chosen_button = "OK";
+        EXPECT_EQ(CO_TRY(co_await ask(path + "3", "confirm")), R"({"ok":true,"value":true})");
+        EXPECT_EQ(CO_TRY(co_await ask(path + "3", "prompt")), R"({"ok":true,"value":"MiOK"})");
+        EXPECT_EQ(desktop.messages.back().window, "plugin-ui-1");
+        EXPECT_EQ(desktop.messages.back().title, "Plugin demo");
+        EXPECT_EQ(CO_TRY(co_await ask(path + "4", "confirm")), R"({"ok":true,"value":null})");
+        EXPECT_EQ(CO_TRY(co_await ask("/ask/x/3", "confirm")), "Not found");
+        EXPECT_EQ(desktop.messages.size(), 3);
         co_return Result<>();
     });
 }
