@@ -103,7 +103,8 @@ std::string address_host(std::string_view text) {
 
 std::optional<std::string> plain_mail_address(std::string_view text) {
     QUrl address = parse(text);
-    if (address.scheme() != "mailto" || !address.path().contains('@')) return {};
+    const QString receiver = address.path();
+    if (address.scheme() != "mailto" || !(receiver.isEmpty() || receiver.contains('@'))) return {};
     QUrlQuery plain;
     for (auto& [name, value] : QUrlQuery(address).queryItems(QUrl::FullyEncoded)) {
         auto key = name.toLower();

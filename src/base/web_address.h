@@ -23,8 +23,8 @@ bool is_secret_way(std::string_view address);
 
 std::string address_host(std::string_view text);  // as a reader knows it: "münchen.example"
 
-// A mail address with subject and text at most, since mail programs also attach files, hide recipients and so
-// on when a link says so; none for what is no mail address.
+// A mail address, or none yet, with subject and text at most, since mail programs also attach files, hide
+// recipients and so on when a link says so; none for what is no mail address.
 std::optional<std::string> plain_mail_address(std::string_view text);
 
 // How far away a machine is: nearer ones trust who reaches them.

@@ -114,6 +114,9 @@ bool read_plugin_switch(const fs::path& folder) {
 
 Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
     auto written = write_file(folder / "state.json", json_text({{"enabled", enabled}}, true));
+    // None is "off", too, and a full disk does not keep it.
+    std::error_code error;
+    if (!written && !enabled && (fs::remove(folder / "state.json", error) || !error)) return {};
     if (!written) return fail("state.json nicht schreibbar: " + written.error().text);
     return {};
 }

@@ -3,9 +3,14 @@
 #include "base/text.h"
 
 namespace kq {
-namespace {
 
-// The path as written, with the base in its own spelling.
+fs::path plugin_path(const fs::path& folder, std::string_view text) {
+    std::string plain(text.substr(0, text.find('\0')));  // the system, too, reads no further
+    replace_all(plain, "\\", "/");
+    auto path = (folder / plain).lexically_normal();
+    return path.has_filename() || path == path.root_path() ? path : path.parent_path();
+}
+
 std::optional<fs::path> path_within(const fs::path& base, const fs::path& path) {
     auto key = [](const fs::path& part) { return lower(valid_text(part.string())); };
     auto part = path.begin();
@@ -16,15 +21,6 @@ std::optional<fs::path> path_within(const fs::path& base, const fs::path& path) 
     auto place = base;
     for (; part != path.end(); ++part) place /= *part;
     return place;
-}
-
-}  // namespace
-
-fs::path plugin_path(const fs::path& folder, std::string_view text) {
-    std::string plain(text.substr(0, text.find('\0')));  // the system, too, reads no further
-    replace_all(plain, "\\", "/");
-    auto path = (folder / plain).lexically_normal();
-    return path.has_filename() || path == path.root_path() ? path : path.parent_path();
 }
 
 std::optional<fs::path> real_path_within(const fs::path& base, const fs::path& path) {

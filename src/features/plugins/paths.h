@@ -13,6 +13,9 @@ namespace kq {
 // Where the text leads from the folder, without "." and ".."; an absolute one leaves it.
 fs::path plugin_path(const fs::path& folder, std::string_view text);
 
+// The path as written, with the base in its own spelling; none when it lies outside.
+std::optional<fs::path> path_within(const fs::path& base, const fs::path& path);
+
 // The path as a real place in the base, with links followed; none when it lies outside, also by a link. The
 // base itself is within, and may be a link.
 std::optional<fs::path> real_path_within(const fs::path& base, const fs::path& path);

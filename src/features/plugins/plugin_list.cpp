@@ -47,10 +47,10 @@ Task<Json> PluginList::as_json() const {
 
 Task<PluginList::Entry> PluginList::find(const IpcRequest& request) const {
     auto id = text_or_member(request.payload, "id");
-    if (!is_valid_plugin_id(id)) co_return fail(invalid_plugin_id_text(id));
+    // One that cannot be read bears the name of its folder, whatever that is.
     for (auto& entry : CO_TRY(co_await read()))
         if (entry.plugin.manifest.id == id) co_return std::move(entry);
-    co_return fail("Plugin not found: " + id);
+    co_return fail(is_valid_plugin_id(id) ? "Plugin not found: " + id : invalid_plugin_id_text(id));
 }
 
 Task<> PluginList::start_enabled() const {

@@ -44,9 +44,9 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
         return write_plugin_switch(folder, false);
     });
     turn.reset();
-    CO_TRY(written);
     list.tell();
     co_await list.plugins.stop(entry.plugin.manifest.id);
+    CO_TRY(written);
     co_return co_await list.as_json();
 }
 

@@ -28,9 +28,7 @@ constexpr milliseconds between_whispers{100};
 Task<Json> change_audio(Voice& voice, PluginCall call, AudioFactors change) {
     auto id = CO_TRY(client_of_call(call.arguments));
     auto tab = CO_TRY(tab_of_call(voice.tabs, call.arguments));
-    auto client = tab->session.clients.find(id);
-    auto person = client ? prop_text(*client, "client_unique_identifier") : "";
-    if (!person.empty()) voice.set_factors(call.plugin->scope, tab->session.id, person, change);
+    voice.set_factors(call.plugin->scope, *tab, id, change);
     co_return Json();
 }
 

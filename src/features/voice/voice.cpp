@@ -147,9 +147,11 @@ void Voice::set_person_audio(const std::string& unique_id, const ClientAudio& ch
     if (change.latency_ms) audio.latency_ms = change.latency_ms;
 }
 
-void Voice::set_factors(const Scope& owner, const std::string& connection_id, const std::string& unique_id,
-                        const AudioFactors& change) {
-    auto& wishes = factors[unique_id][connection_id];
+void Voice::set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, const AudioFactors& change) {
+    auto client = person(tab, client_id);
+    auto unique_id = client ? prop_text(*client, "client_unique_identifier") : "";
+    if (unique_id.empty()) return;
+    auto& wishes = factors[unique_id][{tab.session.id, client_id}];
     auto before = wishes.of(owner);
     AudioFactors now = before ? *before : AudioFactors();
     if (change.volume) now.volume = change.volume;
@@ -169,7 +171,7 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
         auto unique_id = prop_text(*client, "client_unique_identifier");
         if (auto person = people.find(unique_id); person != people.end()) audio = person->second;
         if (auto others = factors.find(unique_id); others != factors.end())
-            if (auto here = others->second.find(connection_id); here != others->second.end())
+            if (auto here = others->second.find({connection_id, client_id}); here != others->second.end())
                 for (auto& wish : here->second.all()) {
                     volume *= wish.value.volume.value_or(1);
                     muted |= wish.value.muted.value_or(false);

@@ -30,10 +30,9 @@ class Voice {
 
     // How the user wants to hear a person, whatever number he has now.
     void set_person_audio(const std::string& unique_id, const ClientAudio& change);
-    // For a person on one connection. Holds until the owner ends, or the user himself decides about that
-    // person.
-    void set_factors(const Scope& owner, const std::string& connection_id, const std::string& unique_id,
-                     const AudioFactors& change);
+    // For a client, as long as he is there. Holds until the owner ends, or the user himself decides about
+    // that person.
+    void set_factors(const Scope& owner, Tab& tab, std::uint16_t client_id, const AudioFactors& change);
     // Whoever puts people somewhere says here where they are heard. Asked for each packet; all of them count.
     using Place = std::function<StereoGains(Tab& tab, std::uint16_t client_id, const PropertyMap& client)>;
     std::vector<Place> places;
@@ -54,7 +53,8 @@ class Voice {
 
     // By unique id.
     std::map<std::string, ClientAudio> people;
-    std::map<std::string, std::map<std::string, Wishes<AudioFactors>>> factors;  // then by connection
+    using Login = std::pair<std::string, std::uint16_t>;  // connection and number there
+    std::map<std::string, std::map<Login, Wishes<AudioFactors>>> factors;
     Json shown_state;
 };
 

@@ -29,6 +29,11 @@ std::string receiver_of(const std::string& mail) {
     return mail.substr(0, mail.find('?')).substr(std::string_view("mailto:").size());
 }
 
+bool has_plain_receiver(const std::string& mail) {
+    auto receiver = receiver_of(mail);
+    return !receiver.empty() && receiver.size() <= longest_receiver;
+}
+
 // A page needs no click to follow a link.
 Task<> offer_mail(Windows& windows, std::string address) {
     if (windows.of<MailQuestion>().is_open || windows.runtime.now() < windows.of<MailQuestion>().next)
@@ -99,23 +104,27 @@ void name_browser(Windows& windows, std::string title) {
 void follow_preview_link(Windows& windows, const std::string& address) {
     if (auto accepted = outside_web_address(address))
         windows.desktop.change_window(browser, {.address = *accepted});
-    else if (auto mail = plain_mail_address(address); mail && receiver_of(*mail).size() <= longest_receiver)
+    else if (auto mail = plain_mail_address(address); mail && has_plain_receiver(*mail))
         windows.runtime.spawn(offer_mail(windows, *mail));
     else
         log_warning("[url-preview] blocked navigation to " + address_scheme(address) + ": link");
 }
 
-void open_outside(Desktop& desktop, std::string_view address) {
+bool open_outside(Desktop& desktop, std::string_view address) {
     address = trim(address);
     auto scheme = address_scheme(address);
     std::error_code ignored;
-    if (auto mail = plain_mail_address(address))
+    if (auto mail = plain_mail_address(address)) {
         desktop.open_with_system(*mail);
-    else if (scheme == "http" || scheme == "https" ||
-             (address.starts_with('/') && fs::is_directory(address, ignored)))
+        return true;
+    }
+    const bool is_open = scheme == "http" || scheme == "https" ||
+                         (address.starts_with('/') && fs::is_directory(address, ignored));
+    if (is_open)
         desktop.open_with_system(std::string(address));
     else
         log_warning("[open-external] blocked " + for_log(address) + " link");
+    return is_open;
 }
 
 void add_links(Router& router, Windows& windows) {

@@ -54,9 +54,13 @@ TEST_F(PluginVoiceTest, APluginMakesPeopleLouderAndSilentUntilItEnds) {
     add_client(*tab, 7, "eve");
     EXPECT_EQ(volume_of(7), 100) << "who has his number now is somebody else";
     add_client(*tab, 8, "bob");
-    plugin->scope.end();
-    EXPECT_EQ(volume_of(8), 50);
+    EXPECT_EQ(volume_of(8), 50) << "somebody who comes back is as the user wants him";
     EXPECT_EQ(voice.audio_of("tab", 8).muted, false);
+    tab->session.clients.clear();
+    add_client(*tab, 7, "bob");
+    EXPECT_EQ(volume_of(7), 150);
+    plugin->scope.end();
+    EXPECT_EQ(volume_of(7), 50);
 }
 
 TEST_F(PluginVoiceTest, AWhisperUnderWayOutlivesWhoeverHasChosenIt) {

@@ -255,9 +255,9 @@ TEST_F(VoiceRequests, OthersChangeHowAPersonIsHeardUntilTheyGoOrTheUserDecides) 
     auto volume = [&] { return voice.audio_of("tab", 7).volume; };
     Scope game, silencer;
     choose(50);
-    voice.set_factors(game, "tab", "bob", {.volume = 0.5});
-    voice.set_factors(silencer, "tab", "bob", {.muted = true});
-    voice.set_factors(game, "tab", "bob", {.muted = false});
+    voice.set_factors(game, *tab, 7, {.volume = 0.5});
+    voice.set_factors(silencer, *tab, 7, {.muted = true});
+    voice.set_factors(game, *tab, 7, {.muted = false});
     EXPECT_EQ(volume(), 25);
     EXPECT_EQ(voice.audio_of("tab", 7).muted, true);
     silencer.end();
@@ -265,7 +265,7 @@ TEST_F(VoiceRequests, OthersChangeHowAPersonIsHeardUntilTheyGoOrTheUserDecides) 
 
     choose(80);
     EXPECT_EQ(volume(), 80);
-    voice.set_factors(game, "tab", "bob", {.volume = 0.5});
+    voice.set_factors(game, *tab, 7, {.volume = 0.5});
     EXPECT_EQ(volume(), 40) << "the last one holds";
     game.end();
     EXPECT_EQ(volume(), 80);

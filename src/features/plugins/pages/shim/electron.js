@@ -9,6 +9,8 @@ const withoutMissing = (object) =>
 const windows = new Map();
 let lastWindow = 0;
 
+const pageOf = (address) => address.replace(/#.*/s, '');
+
 class WebContents extends EventEmitter {
   constructor(owner) {
     super();
@@ -16,6 +18,7 @@ class WebContents extends EventEmitter {
     this.owner = owner;
   }
   async executeJavaScript(code) {
+    if (this.isLoading()) await new Promise((done) => this.once('did-stop-loading', done));
     if (this.owner.destroyed || !this.owner.opened) return;
     await rpc('window.action', { winId: this.id, action: 'eval', code: String(code) });
   }
@@ -23,7 +26,7 @@ class WebContents extends EventEmitter {
     return this.owner.destroyed;
   }
   isLoading() {
-    return false;
+    return this.owner.loading;
   }
   getURL() {
     return this.owner.address;
@@ -46,6 +49,7 @@ export class BrowserWindow extends EventEmitter {
     this.options = { ...options };
     this.destroyed = false;
     this.opened = false;
+    this.loading = false;
     this.visible = this.options.show !== false;
     this.title = String(this.options.title ?? info.name);
     this.address = '';
@@ -66,13 +70,21 @@ export class BrowserWindow extends EventEmitter {
     if (this.destroyed) throw new Error('Object has been destroyed');
     const { width, height, minWidth, minHeight, resizable, alwaysOnTop, backgroundColor } = this.options;
     const options = { width, height, minWidth, minHeight, resizable, alwaysOnTop, backgroundColor };
-    await rpc('window.open', {
-      winId: this.id,
-      url: String(url),
-      options: withoutMissing({ title: this.title, show: this.visible, ...options }),
-    });
-    this.opened = true;
-    this.address = String(url);
+    const [before, address] = [this.address, String(url)];
+    const wasOpen = this.opened;
+    const isSamePage = address !== before && pageOf(address) === pageOf(before);
+    Object.assign(this, { address, opened: true, loading: !isSamePage });
+    try {
+      await rpc('window.open', {
+        winId: this.id,
+        url: address,
+        options: withoutMissing({ title: this.title, show: this.visible, ...options }),
+      });
+    } catch (error) {
+      Object.assign(this, { address: before, opened: wasOpen, loading: false });
+      this.webContents.emit('did-stop-loading');
+      throw error;
+    }
   }
   async loadFile() {
     throw new Error(
@@ -126,9 +138,11 @@ export class BrowserWindow extends EventEmitter {
     return this.title;
   }
   setSize(width, height) {
+    Object.assign(this.options, { width, height });
     this.act('setSize', { width, height });
   }
   setAlwaysOnTop(value) {
+    this.options.alwaysOnTop = Boolean(value);
     this.act('setAlwaysOnTop', { value: Boolean(value) });
   }
   setBackgroundColor(color) {
@@ -162,6 +176,7 @@ export class BrowserWindow extends EventEmitter {
     windows.delete(this.id);
     this.emit('close', { preventDefault: ignore });
     this.emit('closed');
+    this.webContents.emit('did-stop-loading');
   }
 }
 
@@ -170,8 +185,8 @@ window.__tkq.windowEvent = ({ winId, event }) => {
   if (!target) return;
   if (event === 'closed') return target.markClosed();
   if (event !== 'did-finish-load') return void target.emit(event);
-  target.webContents.emit('dom-ready');
-  target.webContents.emit('did-finish-load');
+  target.loading = false;
+  for (const name of ['dom-ready', 'did-finish-load', 'did-stop-loading']) target.webContents.emit(name);
   target.emit('ready-to-show');
 };
 

@@ -1,3 +1,5 @@
+import { fileURLToPath } from './url.js';
+
 const { info, rpc, rpcSync, Buffer, EventEmitter, bytesToBase64, base64ToBytes } = window.__tkq;
 
 export const constants = { F_OK: 0, R_OK: 4, W_OK: 2, X_OK: 1, COPYFILE_EXCL: 1 };
@@ -5,6 +7,7 @@ export const constants = { F_OK: 0, R_OK: 4, W_OK: 2, X_OK: 1, COPYFILE_EXCL: 1 
 // ---- What the functions take
 
 function pathOf(path) {
+  if (path instanceof URL && path.origin === location.origin) return fileURLToPath(path);
   const address = String(path?.href ?? path);
   if (typeof path !== 'string' || address.startsWith('file:')) {
     if (!/^[a-z][a-z0-9+.-]+:/i.test(address)) return address;

@@ -29,8 +29,8 @@ export class IncomingMessage extends EventEmitter {
     this.rawHeaders = Object.entries(this.headers).flat();
     Object.assign(this, { httpVersion: '1.1', httpVersionMajor: 1, httpVersionMinor: 1 });
     this.socket = this.connection = { remoteAddress: '127.0.0.1', remotePort: 0, encrypted: false };
-    this.body = Buffer.from(base64ToBytes(body));
     this.hasFlowed = false;
+    Object.defineProperty(this, 'bytes', { value: Buffer.from(base64ToBytes(body)) }); // `body` is the plugin's
   }
   on(name, fn) {
     super.on(name, fn);
@@ -45,19 +45,19 @@ export class IncomingMessage extends EventEmitter {
     if (this.hasFlowed) return this;
     this.hasFlowed = true;
     setTimeout(() => {
-      if (this.body.length > 0)
-        this.emit('data', this.encoding ? this.body.toString(this.encoding) : this.body);
+      if (this.bytes.length > 0)
+        this.emit('data', this.encoding ? this.bytes.toString(this.encoding) : this.bytes);
       this.emit('end');
       this.emit('close');
     });
     return this;
   }
   pipe(destination) {
-    destination.end(this.body);
+    destination.end(this.bytes);
     return destination;
   }
   async *[Symbol.asyncIterator]() {
-    if (this.body.length > 0) yield this.body;
+    if (this.bytes.length > 0) yield this.bytes;
   }
 }
 
