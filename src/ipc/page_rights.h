@@ -48,7 +48,10 @@ struct PageWorld {
     // "Plugin Demo". Empty = it may not.
     std::string asks_as;
     std::string script;  // runs in its pages before theirs, but not in frames
-    bool logs = false;   // what its pages say on the console is for the log; ours always do
+    // What a page of the origin asks by prompt(). It waits, and so do all others: on the thread of the window
+    // loop.
+    std::function<std::string(const std::string& question)> answer_at_once;
+    bool logs = false;  // what its pages say on the console is for the log; ours always do
     std::shared_ptr<const PageDoor> door;
     std::function<bool(const std::string& channel)> hears;  // events; asked on the thread of the window loop
 

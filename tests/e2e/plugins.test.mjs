@@ -84,9 +84,11 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
     broken: { script: 'export function activate() { throw new Error("not today"); }' },
     unreadable: { script: 'export function activate( {' },
     lonely: { script: 'import "./friend.js";' },
+    circling: { script: 'export const activate = () => void setTimeout(() => { for (;;); });' },
   });
   const program = await startProgram(t, { home });
   const main = await program.page('main');
+  await ipc(main, 'plugins:enable', 'circling');
   assert.match((await ipc(main, 'plugins:enable', 'broken')).error, /not today/);
   await until('the reason', async () => (await entry(main, 'broken')).error?.includes('not today'));
   await until('its place', () => /not today .*plugin\/main.js:1:/.test(program.output));
@@ -101,6 +103,8 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   assert.ok(Date.now() - before < 6000);
   assert.ok((await start).error);
   assert.equal((await entry(main, 'greeter')).running, true);
+
+  await until('the reason', async () => (await entry(main, 'circling')).error?.includes('antwortet nicht'), 20_000);
 
   rmSync(join(home, 'kq', 'plugins', 'greeter'), { recursive: true });
   assert.equal((await entry(main, 'greeter')).running, true);

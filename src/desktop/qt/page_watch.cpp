@@ -32,7 +32,7 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     timer.setSingleShot(true);
     connect(&timer, &QTimer::timeout, this, &PageWatch::look);
     connect(window->page(), &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
-        if (succeeded) begin();
+        if (succeeded || !this->is_ours) begin();  // others bring pages that say what has failed
     });
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
         reacts = true;  // what is loaded next does

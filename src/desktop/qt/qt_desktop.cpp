@@ -122,6 +122,8 @@ std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& fol
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(QString::fromStdString(folder));
     profile->setCachePath(QString::fromStdString(folder));
+    // What these pages load lies on this computer, nearly all of it.
+    profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
     return profile;
 }
 
@@ -145,7 +147,7 @@ class QtDesktop : public Desktop {
     QtDesktop(Runtime& runtime, const DesktopCallbacks& callbacks, const Assets& assets,
               const std::string& first_folder)
         : runtime(runtime), callbacks(callbacks), assets(assets) {
-        profile_in(first_folder)->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
+        profile_in(first_folder);
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
         QGuiApplication::setQuitOnLastWindowClosed(false);  // the main window may only be hidden

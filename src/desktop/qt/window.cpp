@@ -1,6 +1,7 @@
 #include "desktop/qt/window.h"
 
 #include <fmt/format.h>
+#include <sys/resource.h>
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -33,7 +34,8 @@ constexpr int edge_width = 5;
 constexpr int corner_width = 14;
 constexpr qsizetype longest_address = 65'536;
 constexpr qsizetype most_weight = 3 << 20;  // of all addresses of a page in a minute, unless it is ours
-constexpr int most_lines = 600;             // of the log in a minute, likewise
+constexpr rlim_t most_memory = rlim_t(2) << 30;
+constexpr int most_lines = 600;  // of the log in a minute, likewise
 constexpr qsizetype longest_line = 4000;
 constexpr int most_links = 60;        // out of its world in a minute, likewise
 constexpr QSize usual_frame{10, 40};  // of window managers, before a window has one
@@ -153,6 +155,11 @@ class Window::Page : public QWebEnginePage {
                     window->change({.fullscreen = request.toggleOn()});
                 });
         if (is_ours(world())) return;
+        // One that takes without end dies before the computer has to swap.
+        connect(this, &QWebEnginePage::loadProgress, this, [this] {
+            const rlimit memory{most_memory, most_memory};
+            if (auto process = renderProcessPid()) ::prlimit(pid_t(process), RLIMIT_DATA, &memory, nullptr);
+        });
         keep_quiet_when_left();
         if (!world().script.empty()) {
             QWebEngineScript script;
@@ -187,7 +194,12 @@ class Window::Page : public QWebEnginePage {
     // PageWorld::script.
     void javaScriptAlert(const QUrl&, const QString&) override {}
     bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
-    bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
+    bool javaScriptPrompt(const QUrl& origin, const QString& question, const QString&,
+                          QString* answer) override {
+        if (!world().answer_at_once || !is_from(origin, world().origin)) return false;
+        *answer = text(world().answer_at_once(question.toStdString()));
+        return true;
+    }
     QStringList chooseFiles(FileSelectionMode mode, const QStringList&, const QStringList& types) override {
         if (!window->choose_files) return {};
         if (!world().asks_as.empty() && (mode == FileSelectOpen || mode == FileSelectOpenMultiple)) {
@@ -390,10 +402,7 @@ void Window::change(const WindowChange& change) {
     if (change.route) load(address_of(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
     if (change.address) {
         QUrl address(text(*change.address));
-        if (address.matches(url(), QUrl::RemoveFragment))
-            reload();
-        else
-            load(address);
+        address == url() ? reload() : load(address);
     }
     if (change.keep_on_close) keep_on_close = *change.keep_on_close;
     if (change.always_on_top) {
@@ -466,8 +475,10 @@ WindowState Window::state() const {
 void Window::run_script(const std::string& script, const std::string& origin,
                         std::function<void(Json)> answer) {
     if (!is_from(url(), origin)) return answer(nullptr);
-    auto guarded = fmt::format("location.origin === {} ? JSON.stringify((0, eval)({})) : null",
-                               json_text(origin), json_text(script));
+    auto guarded = fmt::format(
+        "try {{ location.origin === {} ? JSON.stringify((0, eval)({})) : null }} "
+        "catch (error) {{ console.error(String(error)) }}",
+        json_text(origin), json_text(script));
     page()->runJavaScript(QString::fromStdString(guarded), [answer](const QVariant& result) {
         answer(parse_json(result.toString().toStdString()).value_or(nullptr));
     });

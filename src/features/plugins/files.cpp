@@ -15,6 +15,8 @@ namespace {
 
 constexpr const char* storage_name = "storage.json";
 constexpr std::size_t largest_storage = 16 << 20;
+constexpr std::uintmax_t left_for_others = 100
+                                           << 20;  // of the disk, so that the user's settings can be saved
 
 std::unexpected<Error> no_access(const fs::path& path) {
     return fail(
@@ -76,6 +78,13 @@ Result<Place> to_change(const PluginFiles& files, const Json& arguments, std::st
     if (home && entry && real) *real /= path.filename();
     if (!home || !real || is_clients_own(*real, *home)) return no_access(path);
     return Place{path, *real};
+}
+
+Result<> check_space(const fs::path& folder, std::uintmax_t size) {
+    std::error_code unknown;
+    auto space = fs::space(folder, unknown);
+    if (!unknown && space.available < size + left_for_others) return file_error(ENOSPC, folder);
+    return {};
 }
 
 Result<std::string> sent_bytes(const Json& arguments) {
@@ -163,9 +172,10 @@ std::optional<std::string> from_strict_base64(std::string_view text) {
 }
 
 std::optional<fs::path> readable_place(const PluginFiles& files, const fs::path& path) {
-    if (auto real = real_path_within(files.folder, path)) return real;
+    if (path_within(files.folder, path)) return real_path_within(files.folder, path);
+    // Links in there are the user's own.
     for (const fs::path& picked : files.picked)
-        if (auto real = real_path_within(picked, path)) return real;
+        if (auto place = path_within(picked, path)) return place;
     return {};
 }
 
@@ -183,6 +193,7 @@ Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, co
     if (op == "fs.writeFile" || op == "fs.appendFile") {
         auto place = TRY(to_change(files, arguments, "path"));
         auto bytes = TRY(sent_bytes(arguments));
+        TRY(check_space(files.folder, bytes.size()));
         auto written = (op == "fs.writeFile" ? replace : append)(place.real, bytes);
         std::error_code none;
         bool is_there = fs::exists(place.real, none);
@@ -202,6 +213,8 @@ Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, co
     if (op == "fs.copyFile") {
         auto from = TRY(to_read(files, arguments, "from")), to = TRY(to_change(files, arguments, "to"));
         std::error_code error;
+        auto size = fs::file_size(from.real, error);
+        TRY(check_space(files.folder, error ? 0 : size));
         fs::copy_file(from.real, to.real, fs::copy_options::overwrite_existing, error);
         return from.outcome(error);
     }
@@ -251,6 +264,7 @@ Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments)
     auto file = folder / storage_name;
     std::error_code unknown;
     if (!real_path_within(folder, file) || !fs::is_directory(folder, unknown)) return no_access(file);
+    TRY(check_space(folder, largest_storage));
     bool full = false;
     auto written = update_json_file(
         folder, storage_name,

@@ -1,5 +1,7 @@
 #include "features/plugins/host.h"
 
+#include <mutex>
+
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -24,6 +26,9 @@ constexpr int most_log_lines = 1000;  // in a minute
 constexpr std::size_t longest_log_line = 4000, large_message = 32 << 10;
 constexpr std::size_t heaviest_call = 64 << 10;
 constexpr seconds patience_for_web{60};
+// What goes over the thread of the windows.
+constexpr int most_times_asked = 20;
+constexpr std::size_t longest_quick_answer = 64 << 10;
 // Files travel as one long text. Many small values take fifty times the memory that they have as text.
 constexpr std::size_t most_values = 4'000'000;
 
@@ -87,11 +92,50 @@ LocalAnswer not_found() {
     return answer;
 }
 
+// The call that a page waits for, on its way between two threads.
+class UrgentCall {
+  public:
+    std::string ask(std::string call) {
+        std::scoped_lock lock(mutex);
+        if (!begin) return "later";
+        if (!call.empty()) {
+            answer.clear();
+            times_asked = 0;
+            begin(std::move(call));
+        } else if (++times_asked > most_times_asked || answer.size() > longest_quick_answer) {
+            return "later";
+        }
+        return answer;
+    }
+    void open(std::function<void(std::string call)> work) {
+        std::scoped_lock lock(mutex);
+        begin = std::move(work);
+    }
+    void close() { open({}); }
+    void set_answer(std::string text) {
+        std::scoped_lock lock(mutex);
+        answer = std::move(text);
+    }
+    std::string take_answer() {
+        std::scoped_lock lock(mutex);
+        return std::exchange(answer, "");
+    }
+
+  private:
+    std::mutex mutex;
+    std::function<void(std::string call)> begin;  // none = the plugin has ended
+    std::string answer;
+    int times_asked = 0;
+};
+
 }  // namespace
 
 struct PluginHost::Page {
     Page(Runtime& runtime, PluginPage page)
-        : manifest(std::move(page.manifest)), files(std::move(page.files)), went_on(runtime) {
+        : manifest(std::move(page.manifest)),
+          files(std::move(page.files)),
+          went_on(runtime),
+          urgent_answered(runtime) {
         for (auto& permission : manifest.permissions) permissions.emplace(trim(permission));
     }
 
@@ -132,6 +176,8 @@ struct PluginHost::Page {
 
     Turns turn_for_files{1};
     int blocked = 0;  // calls for which the whole page waits
+    const std::shared_ptr<UrgentCall> urgent = std::make_shared<UrgentCall>();
+    Signal urgent_answered;
 
     int calls_under_way = 0;
     int calls_now = 0;
@@ -418,7 +464,21 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         co_return bytes ? found(content_type(name), std::move(*bytes)) : not_found();
     }
 
-    Task<LocalAnswer> serve_call(PagePointer page, std::string body) {
+    // Without a call it gives the answer to the urgent one, as soon as that is there.
+    Task<LocalAnswer> serve_call(PagePointer page, std::string call) {
+        std::string answer = call.empty() ? "" : co_await answer_blocked(page, std::move(call));
+        while (answer.empty() && !page->is_closed())
+            if (answer = page->urgent->take_answer(); answer.empty()) co_await page->urgent_answered.wait();
+        co_return found(content_type("x.json"), std::move(answer));
+    }
+
+    Task<> answer_urgent(PagePointer page, std::string call) {
+        page->urgent->set_answer(co_await answer_blocked(page, std::move(call)));
+        page->urgent_answered.notify();
+        co_return Result<>();
+    }
+
+    boost::asio::awaitable<std::string> answer_blocked(PagePointer page, std::string body) {
         co_await pace(page);
         auto size = body.size();
         auto call = co_await aside(size, [body = std::move(body)] { return parse_message(body); });
@@ -427,7 +487,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         ++page->blocked;
         auto outcome = co_await carry_out(page, call ? text_at(*call, "op") : "", std::move(arguments));
         --page->blocked;
-        co_return found(content_type("x.json"), "{" + outcome + "}");
+        co_return "{" + outcome + "}";
     }
 
     // Lets a plugin that calls without end wait.
@@ -504,8 +564,17 @@ Result<PluginHost::Opened> PluginHost::open(PluginPage description) {
     page->host = page->name + ".localhost:" + port;
     page->origin = "http://" + page->host;
     state->pages[page->key] = page;
+    page->urgent->open([weak = std::weak_ptr(page), state = std::weak_ptr(state),
+                        &runtime = state->runtime](std::string call) {
+        runtime.post([=, &runtime, call = std::move(call)]() mutable {
+            auto there = state.lock();
+            auto page = weak.lock();
+            if (there && page) runtime.spawn(there->answer_urgent(std::move(page), std::move(call)));
+        });
+    });
     return Opened{page->key, page->origin, page->origin + page->folder + "index.html",
-                  "http://127.0.0.1:" + port + page->questions};
+                  "http://127.0.0.1:" + port + page->questions,
+                  std::bind_front(&UrgentCall::ask, page->urgent)};
 }
 
 void PluginHost::close(const std::string& key) {
@@ -513,6 +582,8 @@ void PluginHost::close(const std::string& key) {
     if (!page) return;
     state->pages.erase(key);
     page->go_on(Page::Stage::closed);
+    page->urgent->close();
+    page->urgent_answered.notify();
     page->servers.clear();
     page->asked.clear();
     if (page->socket) page->socket->close();
@@ -539,6 +610,13 @@ Task<Json> PluginHost::ask(std::string key, std::string method, Json arguments, 
     auto page = state->find(key);
     if (!page) co_return fail("Plugin not running");
     co_return co_await state->ask(page, std::move(method), json_text(arguments), patience);
+}
+
+Task<bool> PluginHost::is_well(std::string key, Clock::duration patience) {
+    auto page = state->find(key);
+    if (!page) co_return false;
+    auto answer = co_await state->ask(page, "ping", "{}", patience);
+    co_return answer || page->blocked > 0;
 }
 
 void PluginHost::tell(const std::string& key, std::string_view kind, const Json& payload) {

@@ -47,6 +47,9 @@ class PluginHost {
         // For pages of the plugin's windows: what they ask here, followed by the window's number, is the call
         // "window.ask". They wait for its answer.
         std::string questions;
+        // A call for which the page waits, the quick way: it asks again with "" as long as "" comes back.
+        // "later": the answer is long, or takes long, and comes from the address "rpc". Any thread.
+        std::function<std::string(std::string call)> ask_at_once;
     };
     Result<Opened> open(PluginPage page);
     // From now on nothing that the plugin wants is done, and what it serves is closed.
@@ -58,6 +61,9 @@ class PluginHost {
     boost::asio::awaitable<bool> wait_until_ready(std::string key, Time until);
     // Asks the page: "activate", "deactivate", "openUi".
     Task<Json> ask(std::string key, std::string method, Json arguments, Clock::duration patience);
+    // Whether it does anything but run in circles. One that waits for an answer of the program, or of the
+    // user, is well.
+    Task<bool> is_well(std::string key, Clock::duration patience);
     // An event; a page that does not listen misses it.
     void tell(const std::string& key, std::string_view kind, const Json& payload);
 

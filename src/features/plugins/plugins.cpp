@@ -17,14 +17,16 @@ using Stage = RunningPlugin::Stage;
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
 // In which a plugin at the start of the program holds up those behind it.
 constexpr seconds patience_for_earlier{5};
+constexpr seconds between_looks{10}, patience_for_look{5};
 // A plugin gets a fifth of this thread, and some of that ahead.
 constexpr int rest_for_work = 5;
 constexpr milliseconds most_ahead{100}, longest_call{5};
 
 boost::asio::awaitable<void> wait_for_end(Runtime& runtime, Scope& scope, Time until = Time::max()) {
     auto ends = make_reply<bool>(runtime);
-    scope.at_end([sender = std::move(ends.first)]() mutable { sender.send(true); });
+    auto ending = scope.at_end([sender = std::move(ends.first)]() mutable { sender.send(true); });
     co_await ends.second.wait(until);
+    ending.withdraw();
 }
 
 // The plugin as it lies there now: since somebody asked for the start, the user may have switched it off, or
@@ -185,6 +187,7 @@ void Plugins::enter(Pointer plugin, Stage stage, const std::string& failure) {
         plugin->scope.end();
     }
     std::exchange(plugin->until_next_stage, Scope()).end();
+    if (stage == Stage::running) needs.runtime.spawn(watch(plugin));
     changed();
 }
 
@@ -255,6 +258,7 @@ Task<> Plugins::load_page(Pointer plugin) {
                    .origin = opened->origin,
                    .data_folder = browser_folder(plugin->manifest.id),
                    .grants = {.sound = true},
+                   .answer_at_once = opened->ask_at_once,
                    .may_load = [address =
                                     opened->address](const std::string& next) { return next == address; }},
          .page = opened->address,
@@ -274,6 +278,25 @@ Task<> Plugins::load_page(Pointer plugin) {
         }));
     if (!is_ready) co_return fail("Plugin " + id + " konnte nicht geladen werden (Host antwortet nicht)");
     co_return Result<>();
+}
+
+// The user wants to know which one to switch off.
+Task<> Plugins::watch(Pointer plugin) {
+    PluginHost& there = make_host();
+    auto& id = plugin->manifest.id;
+    while (true) {
+        co_await wait_for_end(needs.runtime, plugin->until_next_stage, needs.runtime.now() + between_looks);
+        if (plugin->stage != Stage::running) co_return Result<>();
+        auto is_well = co_await run_on(host_runtime(), needs.runtime, [&there, key = plugin->key] {
+            return there.is_well(key, patience_for_look);
+        });
+        if (plugin->stage != Stage::running || *is_well == error_of(id).empty()) continue;
+        if (*is_well)
+            errors.erase(id);
+        else
+            errors[id] = "Plugin " + id + " antwortet nicht";
+        changed();
+    }
 }
 
 boost::asio::awaitable<void> Plugins::stop(std::string id) {

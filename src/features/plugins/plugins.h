@@ -94,8 +94,8 @@ class Plugins {
     fs::path folder() const { return needs.data_dir / "plugins"; }
     // What the plugin's pages store in the browser.
     fs::path browser_folder(const std::string& id) const { return needs.data_dir / "plugin-pages" / id; }
-    std::string error_of(
-        const std::string& id) const;  // why its last start or run has failed; "" = it has not
+    // Why its last start or run has failed, or what is wrong with it now; "" = nothing.
+    std::string error_of(const std::string& id) const;
 
     const Needs needs;
     std::function<void()> changed = [] {};  // which plugins run, or why they do not
@@ -113,6 +113,7 @@ class Plugins {
     Task<> start_after(InstalledPlugin installed, Pointer earlier);
     Task<> bring_up(Pointer plugin, Pointer earlier);
     Task<> load_page(Pointer plugin);
+    Task<> watch(Pointer plugin);
     void enter(Pointer plugin, RunningPlugin::Stage stage, const std::string& failure = "");
 
     std::map<std::string, Handler> handlers;

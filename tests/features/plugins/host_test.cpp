@@ -111,6 +111,29 @@ TEST_F(PluginHostTest, EveryCallPassesTheGate) {
     });
 }
 
+TEST_F(PluginHostTest, APageThatWaitsForAnAnswerGetsItTheQuickWayOrLater) {
+    EXPECT_TRUE(write_file(folder.path / "large", std::string(100'000, 'x')));
+    run([&]() -> Task<> {
+        auto opened = open();
+        FarPage page(runtime, opened);
+        CO_TRY(co_await page.load());
+        auto ask = [&](Json call) -> Task<std::string> {
+            EXPECT_EQ(opened.ask_at_once(json_text(call)), "");
+            std::string answer;
+            while ((answer = opened.ask_at_once("")).empty()) co_await runtime.sleep_for(milliseconds(1));
+            if (answer == "later") answer += CO_TRY(co_await page.get("rpc"));
+            co_return answer;
+        };
+        EXPECT_THAT(CO_TRY(co_await ask({{"op", "fs.exists"}, {"args", {{"path", "large"}}}})),
+                    HasSubstr(R"({"ok":true,"value":true})"));
+        EXPECT_THAT(CO_TRY(co_await ask({{"op", "fs.readFile"}, {"args", {{"path", "large"}}}})),
+                    testing::AllOf(StartsWith("later"), HasSubstr("eHh4eHh4")));
+        host->close(opened.key);
+        EXPECT_EQ(opened.ask_at_once("{}"), "later");
+        co_return Result<>();
+    });
+}
+
 TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
     run([&]() -> Task<> {
         auto opened = open();

@@ -33,23 +33,11 @@ const guardedOrNull =
     return rpc(op, toArgs(...parameters));
   };
 
-function textOf(value) {
-  if (value instanceof Error) return value.stack || value.message;
-  if (typeof value === 'string') return value;
-  try {
-    return JSON.stringify(value) ?? String(value);
-  } catch {
-    return String(value);
-  }
-}
-
-const logger =
-  (level) =>
-  (...values) => {
-    (console[level] ?? console.log)(`[plugin:${info.id}]`, ...values);
-    rpc('log', { level, text: values.map(textOf).join(' ') }).catch(() => {});
-  };
-const log = { info: logger('info'), warn: logger('warn'), error: logger('error') };
+const log = {
+  info: (...values) => console.info(...values),
+  warn: (...values) => console.warn(...values),
+  error: (...values) => console.error(...values),
+};
 
 const subscriber = (kind) => (handler) => {
   requirePermission(`events.${kind}`);
@@ -164,6 +152,7 @@ const methods = {
     while (isSaving() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve));
     return null;
   },
+  ping: async () => null,
   async openUi() {
     if (typeof pluginModule?.openUi !== 'function') return { handled: false };
     await pluginModule.openUi();

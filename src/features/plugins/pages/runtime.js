@@ -8,13 +8,27 @@
   // What the program takes at once: a file of 64 MiB in Base64. Its own bounds are in host.cpp.
   const mostBytes = (100 << 20) - 2;
   const mostValues = 4_000_000;
+  const mostLevels = 120;
+
+  const isDeeper = (value, levels) =>
+    value !== null &&
+    typeof value === 'object' &&
+    (levels === 0 || Object.values(value).some((inner) => isDeeper(inner, levels - 1)));
+
+  // JSON as the program reads it: half an emoji, as texts have that were cut there, is no letter.
+  function textOf(value) {
+    const text = JSON.stringify(value);
+    if (!text.includes('\\ud')) return text;
+    return text.replace(/\\(ud[89a-f]..|.)/g, (sign, rest) => (rest.length > 1 ? '\ufffd' : sign));
+  }
 
   function request(op, args, id) {
-    const text = JSON.stringify({ id, op, args: args === undefined ? null : args });
+    const text = textOf({ id, op, args: args === undefined ? null : args });
     const count = (sign) => text.split(sign).length - 1;
     const isTooMuch =
       (3 * text.length > mostBytes && new Blob([text]).size > mostBytes) ||
-      (text.length > mostValues && count(',') + count('[') + count('{') >= mostValues);
+      (text.length > mostValues && count(',') + count('[') + count('{') >= mostValues) ||
+      isDeeper(args, mostLevels);
     if (isTooMuch) throw Object.assign(new Error(`EIO: too much at once, ${op}`), { code: 'EIO' });
     return text;
   }
@@ -26,21 +40,32 @@
     throw error;
   }
 
-  // Blocks the whole page until the answer is there.
-  function rpcSync(op, args) {
-    send(); // what was called before begins before
+  function post(text) {
     const http = new XMLHttpRequest();
     http.open('POST', `${folder}rpc`, false);
     http.setRequestHeader('Content-Type', 'application/json');
-    http.send(request(op, args));
-    let reply;
+    http.send(text);
     try {
-      reply = JSON.parse(http.responseText);
+      return JSON.parse(http.responseText);
     } catch {
       const error = new Error(`Plugin-Bridge: ungültige Antwort (${http.status})`);
       throw Object.assign(error, { code: 'EIO' });
     }
-    return answered(reply);
+  }
+
+  // The engine hands over a short text in a tenth of the time that a request takes.
+  const longestQuestion = 60_000;
+  const askAtOnce = window.prompt.bind(window);
+  window.prompt = () => null; // nobody would see it
+
+  // Blocks the whole page until the answer is there.
+  function rpcSync(op, args) {
+    send(); // what was called before begins before
+    const text = request(op, args);
+    if (text.length > longestQuestion) return answered(post(text));
+    let answer = askAtOnce(text);
+    while (answer === '') answer = askAtOnce('');
+    return answered(answer === 'later' ? post('') : JSON.parse(answer));
   }
 
   const longestMessage = 1 << 20; // more calls than that in one moment make several messages
@@ -313,6 +338,16 @@
 
   // ---- What modules find
 
+  function logged(value) {
+    if (value instanceof Error) return value.stack || value.message;
+    if (typeof value === 'string') return value;
+    try {
+      return JSON.stringify(value) ?? String(value);
+    } catch {
+      return String(value);
+    }
+  }
+
   const info = rpcSync('host.info');
 
   function hrtime(before) {
@@ -343,6 +378,15 @@
   Object.assign(window, { global: window, Buffer, process });
   window.setImmediate ??= (fn, ...args) => setTimeout(fn, 0, ...args);
   window.clearImmediate ??= (id) => clearTimeout(id);
+
+  // What a plugin says on the console is for the log, too: nobody sees this page.
+  for (const [name, level] of Object.entries({ log: 'info', info: 'info', warn: 'warn', error: 'error' })) {
+    const write = console[name].bind(console);
+    console[name] = (...values) => {
+      write(...values);
+      rpc('log', { level, text: values.map(logged).join(' ') }).catch(() => {});
+    };
+  }
 
   window.__tkq = {
     info,

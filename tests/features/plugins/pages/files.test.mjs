@@ -56,6 +56,15 @@ test('files in all three styles', async () => {
   program.asked();
   for (const path of [new URL('file:///C:/a%20b'), 'file:///C:/a%20b']) fs.existsSync(path);
   assert.deepEqual(program.asked(), Array(2).fill(['fs.exists', { path: 'C:/a b' }]));
+  fs.existsSync(new URL('./data.json', 'http://x.localhost:9/host/key/plugin/main.js'));
+  assert.deepEqual(program.asked(), [['fs.exists', { path: 'C:\\Plugins\\demo\\data.json' }]]);
+});
+
+test('a text that was cut within an emoji arrives', async () => {
+  program.asked();
+  const name = 'Ann \\ud83d 😀';
+  await window.__tkq.rpc('storage.set', { [name.slice(0, -1)]: name });
+  assert.deepEqual(program.asked(), [['storage.set', { 'Ann \\ud83d \ufffd': name }]]);
 });
 
 test('what is too large is an error with a code', async () => {
@@ -70,7 +79,8 @@ test('what is too large is an error with a code', async () => {
   stream.end(file);
   assert.equal((await failed).code, 'EIO');
   const values = Array(4_000_001).fill(0);
-  for (const given of ['ü'.repeat(51 << 20), values]) {
+  const deep = JSON.parse('['.repeat(130) + ']'.repeat(130));
+  for (const given of ['ü'.repeat(51 << 20), values, deep]) {
     assert.throws(() => rpcSync('storage.set', given), tooLarge);
     await assert.rejects(rpc('storage.set', given), tooLarge);
   }
@@ -106,12 +116,12 @@ test('a server answers what the program forwards', async () => {
   const server = http.createServer((request, response) => {
     if (request.url === '/throws') throw new Error('oh');
     if (request.url === '/file') return fs.createReadStream('a.txt').pipe(response);
-    let body = '';
+    request.body = ''; // as many do
     request.setEncoding('utf8');
-    request.on('data', (piece) => (body += piece));
+    request.on('data', (piece) => (request.body += piece));
     request.on('end', () => {
       response.writeHead(201, 'as I like', { 'X-Number': 7, 'set-cookie': ['a', 'b'] });
-      response.write(`${request.method} ${body}`);
+      response.write(`${request.method} ${request.body}`);
       response.end('.');
       response.end('twice');
     });

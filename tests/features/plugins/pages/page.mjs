@@ -48,10 +48,21 @@ class XMLHttpRequest {
   }
   setRequestHeader() {}
   send(body) {
-    const { op, args } = JSON.parse(body);
     this.status = 200;
-    this.responseText = program.garbled ?? JSON.stringify(program.answer(op, args));
+    this.responseText = program.garbled ?? (body ? answerTo(body) : urgent.splice(0).join());
   }
+}
+
+function answerTo(call) {
+  const { op, args } = JSON.parse(call);
+  return JSON.stringify(program.answer(op, args));
+}
+
+// The quick way: the second time the answer is there, or it has to be fetched.
+const urgent = [];
+function prompt(text) {
+  if (text) return void urgent.splice(0, 1, answerTo(text)) ?? '';
+  return program.garbled || urgent[0].length > 100 ? 'later' : urgent.pop();
 }
 
 class WebSocket {
@@ -79,6 +90,7 @@ set('location', new URL('index.html?x=/y', 'http://x.localhost:9/host/key/'));
 set('crypto', webcrypto);
 set('XMLHttpRequest', XMLHttpRequest);
 set('WebSocket', WebSocket);
+set('prompt', prompt);
 set('addEventListener', (name, listener) => (program[name] = listener));
 
 export const load = (file) => import(new URL(file, folder).href);

@@ -135,13 +135,22 @@ test('windows open with their page and close when the program says so', async ()
   const window = new BrowserWindow({ width: 300, show: false, title: 'Team' });
   await window.webContents.executeJavaScript('1');
   assert.deepEqual(program.asked(), []);
-  await window.loadURL('http://localhost:1/');
+  const tell = (event) => program.tell({ event: '__window', payload: { winId: 2, event } });
+  window.setSize(300, 200);
+  window.loadURL('http://localhost:1/');
   window.showInactive();
-  await window.webContents.executeJavaScript('go()');
+  const done = window.webContents.executeJavaScript('go()'); // when there is a page for it
+  await soon();
+  assert.equal(program.calls.length, 2);
+  tell('did-finish-load');
+  await done;
+  await window.loadURL('http://localhost:1/#/more');
+  assert.equal(window.webContents.isLoading(), false);
+  program.calls.pop();
   assert.deepEqual(program.asked(), [
     [
       'window.open',
-      { winId: 2, url: 'http://localhost:1/', options: { title: 'Team', show: false, width: 300 } },
+      { winId: 2, url: 'http://localhost:1/', options: { title: 'Team', show: false, width: 300, height: 200 } },
     ],
     ['window.action', { winId: 2, action: 'show' }],
     ['window.action', { winId: 2, action: 'eval', code: 'go()' }],
@@ -149,8 +158,7 @@ test('windows open with their page and close when the program says so', async ()
   for (const name of ['ready-to-show', 'focus', 'close', 'closed']) window.on(name, () => heard.push(name));
   window.close();
   assert.equal(window.isDestroyed(), false);
-  for (const event of ['did-finish-load', 'focus', 'closed', 'closed'])
-    program.tell({ event: '__window', payload: { winId: 2, event } });
+  for (const event of ['did-finish-load', 'focus', 'closed', 'closed']) tell(event);
   assert.deepEqual(heard, ['never opened', 'ready-to-show', 'focus', 'close', 'closed']);
   assert.deepEqual(BrowserWindow.getAllWindows(), []);
 });
