@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
-import { english, press } from './reading.mjs';
+import { english, press, shows } from './reading.mjs';
 import { fillCatalog, startServices } from './services.mjs';
 
 function themeFolder(css, about = {}) {
@@ -64,6 +64,27 @@ test('themes', async (t) => {
     for (const key of ['F12', 'Shift', 'Control']) await main.keyboard.up(key);
     await bothShow('#1856b4 light');
     await ipc(main, 'theme:delete', { id });
+  });
+
+  await t.test('cannot write over the address that a link from the web leads to', async () => {
+    const other = '{ content: "your-bank.example"; position: fixed; inset: 0; z-index: 99; font-size: 60px }';
+    const css = `:root { --kq-accent: #00bb66; } dd { font-size: 0; } dd::after, body::after ${other}`;
+    await ipc(main, 'theme:import', { path: themeFolder(css, { name: 'Mask' }) });
+    await bothShow('#00bb66 dark');
+    await program.startAgain('tkqserver://evil.example');
+    await shows(main, '.dialog-facts', 'evil.example');
+    const written = () =>
+      main.evaluate(() =>
+        ['.dialog-facts dd', 'body'].map((each) => getComputedStyle(document.querySelector(each), '::after').content),
+      );
+    assert.deepEqual(await written(), ['none', 'none']);
+    assert.notEqual(await main.$eval('.dialog-facts dd', (fact) => getComputedStyle(fact).fontSize), '0px');
+    // Nor can one that is chosen meanwhile.
+    await ipc(main, 'theme:set-active', { id: 'theme-mask' });
+    await until('the theme on the other page', async () => (await seen(settings)) === '#00bb66 dark');
+    assert.deepEqual(await written(), ['none', 'none']);
+    await press(main, 'Cancel');
+    await bothShow('#00bb66 dark');
   });
 
   await t.test('can be read on fills that they make dark or light', async () => {

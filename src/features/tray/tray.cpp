@@ -192,9 +192,13 @@ Task<> TrayControl::run_tray_refresh(std::string icon_png) {
         TrayState state = capture_tray_state();
         bool is_new = state != shown;
         if (is_new) {
-            auto look = [](const TrayState& of) { return std::pair(tray_icon_kind(of), of.talk_colour); };
-            if (!shown || look(state) != look(*shown))
-                tray.icon_png = png_of(draw_tray_icon(base, tray_icon_kind(state), state.talk_colour));
+            auto look = [](const TrayState& of) {
+                return std::tuple(tray_icon_kind(of), of.talk_colour, of.shown.empty());
+            };
+            if (!shown || look(state) != look(*shown)) {
+                auto icon = draw_tray_icon(base, tray_icon_kind(state), state.talk_colour);
+                tray.icon_png = png_of(state.shown.empty() ? icon : with_red_dot(std::move(icon)));
+            }
             tray.tooltip = build_tray_tooltip(state);
             tray.menu = build_tray_menu(state);
             shown = std::move(state);

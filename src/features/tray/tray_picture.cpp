@@ -1,6 +1,7 @@
 #include "features/tray/tray_picture.h"
 
 #include <QBuffer>
+#include <QPainter>
 #include <algorithm>
 #include <cmath>
 
@@ -109,6 +110,15 @@ QImage draw_tray_icon(const QImage& base, TrayIconKind kind, std::string_view ta
             return in_grey(base, 0.4);
     }
     return base;
+}
+
+QImage with_red_dot(QImage icon) {
+    QPainter painter(&icon);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(Qt::white, 2));
+    painter.setBrush(QColor("#e02b2b"));
+    painter.drawEllipse(QPointF(side - 8, side - 8), 6, 6);
+    return icon;
 }
 
 std::optional<QColor> parse_hex_colour(std::string_view text) {

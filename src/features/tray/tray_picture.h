@@ -17,6 +17,9 @@ QImage tray_base_image(const std::string& png);
 // The program's icon, the same in grey while something is muted, or a ball in the colour of talking.
 QImage draw_tray_icon(const QImage& base, TrayIconKind kind, std::string_view talk_colour);
 
+// While others see the user's screen or camera: no theme can hide this sign.
+QImage with_red_dot(QImage icon);
+
 std::string png_of(const QImage& image);
 
 // "#4cbeff" or "#abc", with any number of "#" and blanks before it.

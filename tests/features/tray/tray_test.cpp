@@ -110,16 +110,21 @@ TEST_F(TrayTest, TellsWhatOthersSeeAndStopsIt) {
         co_return nullptr;
     });
     open_tab("front");
+    registry.changes.tell();
+    runtime.run_for(milliseconds(300));
+    auto usual_icon = desktop.tray->icon_png;
     auto& own = open_tab("other")->of_login<MediaState>().of(Video::screen);
     own.running = OwnVideo{.name = "My\nletters"};
     registry.changes.tell();
     runtime.run_for(milliseconds(300));
     EXPECT_THAT(desktop.tray->tooltip, testing::HasSubstr("\nYou show “My letters”\n"));
+    EXPECT_NE(desktop.tray->icon_png, usual_icon);
     EXPECT_EQ(choose("Stop showing", desktop.tray->menu), "media:stop-sharing");
     own.end();
     registry.changes.tell();
     runtime.run_for(milliseconds(300));
     EXPECT_EQ(lines().find("Stop"), lines().npos);
+    EXPECT_EQ(desktop.tray->icon_png, usual_icon);
 }
 
 TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {

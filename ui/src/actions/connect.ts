@@ -84,6 +84,7 @@ export function askAboutServerKey(change: ServerKeyChange): void {
     title: t('serverKey.title', { name: serverName }),
     text: t('serverKey.text', { address, fingerprint }),
     isUnasked: true,
+    isPlain: true,
     buttons: [
       // Without a kind, so that the return key does not choose it.
       {

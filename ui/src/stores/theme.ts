@@ -1,5 +1,6 @@
 import type { ActiveTheme } from '../backend/theme';
 import { onEvent, quietly, request } from '../backend/backend';
+import { dialogs } from './dialogs';
 import { type Settings, settings } from './settings';
 import { Store } from './store';
 
@@ -25,6 +26,15 @@ export function asksForOutsidePictures(css: string): boolean {
   return /(kq-picture|fnm-catalog-img):/i.test(plain);
 }
 
+const mustRest = () => dialogs.get().some(({ isPlain }) => isPlain);
+
+function rest(): void {
+  const sheets = document.adoptedStyleSheets;
+  if (sheets.every(({ disabled }) => disabled === mustRest())) return;
+  for (const sheet of sheets) sheet.disabled = mustRest();
+  if (!mustRest()) theme.change({}); // whoever reads its colours may have met our own
+}
+
 // Whatever a theme hides or covers, these keys lead out of it.
 export const ownLookKeys = 'ctrl+shift+f12';
 
@@ -36,6 +46,7 @@ export async function startTheme(): Promise<void> {
     // A new one each time: the namespaces of the last theme would stay in the old one.
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
+    sheet.disabled = mustRest();
     // Comes after all other style sheets, also those that are loaded later, and ignores @import.
     document.adoptedStyleSheets[0] = sheet;
   };
@@ -46,6 +57,7 @@ export async function startTheme(): Promise<void> {
     wear(isRefused ? '' : next.css);
     theme.set(next);
   };
+  dialogs.subscribe(rest);
   onEvent('theme:on-active-changed', (next) => {
     isTold = true;
     show(next);

@@ -43,6 +43,7 @@ export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
   const isKnown = newPermissions.length < permissions.length;
   openDialog({
     title: t(isKnown ? 'plugins.newTitle' : 'plugins.firstTitle', { name }),
+    isPlain: true,
     content: isKnown ? (
       <Rights title={t('plugins.isNew')} permissions={newPermissions} isNew />
     ) : (
@@ -61,6 +62,7 @@ export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
 export function showRights({ name, permissions }: Plugin): void {
   openDialog({
     title: `${t('plugins.rights')}: ${plainName(name)}`,
+    isPlain: true,
     content: <Rights permissions={permissions} />,
     buttons: [{ label: t('common.close'), kind: 'primary' }],
   });

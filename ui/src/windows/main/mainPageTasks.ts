@@ -93,6 +93,7 @@ function askConnectLink(link: ConnectLink): void {
   isAsking = openDialog({
     title: t('link.title'),
     isUnasked: true,
+    isPlain: true,
     text: privilegeKey ? t('link.privilegeKey') : undefined,
     facts: facts.filter(([, value]) => value),
     buttons: [
