@@ -412,6 +412,7 @@ void Window::change(const WindowChange& change) {
         windowHandle()->setFlag(Qt::WindowStaysOnTopHint, *change.always_on_top);
     }
     const bool was_minimized = isMinimized();
+    if (change.minimized == true) is_put_away = wanted.minimizable;
     auto set_state = [this](Qt::WindowState state, std::optional<bool> on) {
         if (on) setWindowState(windowState().setFlag(state, *on));
     };
@@ -432,6 +433,7 @@ void Window::change(const WindowChange& change) {
         activateWindow();
         // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
         if (was_minimized) QTimer::singleShot(200, this, &QWidget::activateWindow);
+        if (is_put_away) QTimer::singleShot(700, this, &Window::come_back);
     }
     if (change.attention) QApplication::alert(this, 0);
     if (change.close) close();
@@ -516,6 +518,24 @@ void Window::dropEvent(QDropEvent* event) {
     QWebEngineView::dropEvent(event);
 }
 
+// Some window managers give it to whatever appears, unless that cannot have it. A click into it comes later.
+void Window::decline_focus() {
+    auto accept = [this](bool accepts) {
+        if (windowHandle()) windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !accepts);
+    };
+    accept(false);
+    QTimer::singleShot(500, this, [accept] { accept(true); });
+}
+
+// On Wayland no program can undo what its user has minimised, and not every desktop does it when asked for
+// the focus. A window that shows anew is there.
+void Window::come_back() {
+    if (!is_put_away || !QGuiApplication::platformName().startsWith("wayland")) return;
+    is_put_away = false;
+    hide();
+    show();
+}
+
 // Tiling desktops don't minimise windows. The page has been hidden by then, and the user would look at an
 // empty window: on Wayland even Qt thinks that it was minimised and has come back.
 void Window::stay_in_sight() {
@@ -529,6 +549,7 @@ bool Window::event(QEvent* event) {
         case QEvent::Show:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::shown);
             has_been_shown |= !opens_when_drawn;
+            if (!wanted.takes_focus) decline_focus();
             page()->setBackgroundColor(background);
             break;
         case QEvent::Hide:
@@ -541,6 +562,7 @@ bool Window::event(QEvent* event) {
             tell(WindowEvent::Kind::moved);
             break;
         case QEvent::WindowActivate:
+            is_put_away = false;
             tell(WindowEvent::Kind::focused);
             [[fallthrough]];
         case QEvent::WindowStateChange:

@@ -55,6 +55,8 @@ class Window : public QWebEngineView {
     void end_rehearsal();
     void place(const WindowChange& change);
     void stay_in_sight();
+    void come_back();
+    void decline_focus();
     void tell(WindowEvent::Kind kind, const QString& text = {});
     QUrl address_of(std::string_view page) const;
 
@@ -66,6 +68,7 @@ class Window : public QWebEngineView {
     bool has_drawn = false;  // its page, at least once
     bool has_been_shown = false;
     bool opens_when_drawn = false;
+    bool is_put_away = false;  // minimised, and not used since
     bool keep_on_close = false;
     bool closing = false;
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
