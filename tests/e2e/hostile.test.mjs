@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { createServer as createListener } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -241,6 +242,27 @@ test('a hostile server', async (t) => {
       );
     assert.equal(await loads(`${address}/three`), false);
     assert.ok(visits.every(({ url }) => url !== '/three'));
+  });
+
+  await t.test("cannot send the user's files to the well-known services of others", async () => {
+    const visits = [];
+    const service = (port) =>
+      createListener((line) => (visits.push(line.localPort), line.destroy())).listen(port, '127.0.0.2');
+    const services = [service(1023), service(0)];
+    t.after(() => services.forEach((each) => each.close()));
+    await Promise.all(services.map((each) => once(each, 'listening')));
+    const ports = services.map((each) => each.address().port);
+    for (const port of ports) {
+      await ipc(page, 'chat:send-message', { channelId: 'server', text: `!files ${port} 127.0.0.2` });
+      await page.evaluate(
+        (data) =>
+          window.kq
+            .ipc('chat:upload-image', { channelId: 'ch-1', password: '', data: Uint8Array.from(data) })
+            .catch(() => {}),
+        [...png],
+      );
+    }
+    assert.deepEqual(visits, ports.slice(1));
   });
 
   await t.test(

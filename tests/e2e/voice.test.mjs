@@ -205,6 +205,8 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     const other = await startServer(t, '--key', join(mkdtempSync(join(tmpdir(), 'kq-key-')), 'other.key'));
     const { activeConnectionId: here } = await ipc(speaker, 'connection:list');
     const onlyHimself = { connectionId: here, clientIds: [people.Ada], channelIds: [] };
+    const serverOf = async (connectionId) => (await ipc(speaker, 'connection:get-server-info', { connectionId })).uniqueId;
+    const servers = [[await serverOf(here), full]];
     await ipc(speaker, 'voice:set-whisper-list', onlyHimself);
     for (const isChosenThere of [false, true]) {
       if (isChosenThere) await ipc(speaker, 'voice:set-whisper-list', { ...onlyHimself, clientIds: [] });
@@ -212,12 +214,22 @@ test('each hears what is meant for him, as loud and from where he wants', async 
       const { activeConnectionId: there } = await ipc(speaker, 'connection:list');
       await until('the microphone there', async () => (await ipc(speaker, 'voice:get-state')).microphoneConnectionId === there);
       if (isChosenThere) await ipc(speaker, 'voice:set-whisper-list', onlyHimself);
+      else servers.push([await serverOf(there), 0]);
       await ipc(speaker, 'connection:disconnect', { connectionId: there });
       await until('the microphone here', async () => (await ipc(speaker, 'voice:get-state')).microphoneConnectionId === here);
       near(await loudness(), 0, isChosenThere ? 'chosen meanwhile' : 'chosen before');
     }
     await ipc(speaker, 'voice:set-whisper-list', { ...onlyHimself, clientIds: [] });
     near(await loudness(), full, 'for all again');
+
+    // Both have a channel with the number 1.
+    for (const [server, wanted] of servers) {
+      const key = { id: 'lobby', label: 'Lobby', binding: 'f9', server, targetUids: [], targetChannelIds: [1] };
+      await ipc(speaker, 'voice:configure-whisper-holds', { holds: [key] });
+      await ipc(speaker, 'voice:set-held-keys', { held: [key.id] });
+      near(await loudness(), wanted, `a key for a channel of ${server}`);
+      await ipc(speaker, 'voice:set-held-keys', { held: [] });
+    }
   });
 
   await t.test('a recording', async () => {

@@ -166,6 +166,7 @@ Refusal start_transfer(CommandCall& call, std::optional<std::uint64_t> upload_si
                        {"port", std::to_string(store.listener->port())},
                        {"proto", "1"}};
     if (!seal.empty()) ticket.emplace("seal", base64(seal));
+    for (auto& [key, value] : store.false_place) ticket[key] = value;
     if (upload_size)
         ticket.emplace("seekpos", "0");
     else if (store.tells_sizes)

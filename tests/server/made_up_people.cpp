@@ -151,6 +151,8 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
             if (words[0] == "!jitter") self->weather.jitter = milliseconds(number);
             if (words[0] == "!restart") self->restart();
             if (words[0] == "!say" && words.size() == 3) say(*self, words[2], number);
+            if (words[0] == "!files" && words.size() == 3)
+                self->files.false_place = {{"ip", std::string(words[2])}, {"port", std::to_string(number)}};
             if (words[0] != "!silence") return;
             self->silent = true;
             runtime.spawn([&runtime, self, number]() -> Task<> {
