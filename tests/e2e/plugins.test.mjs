@@ -40,6 +40,11 @@ export async function activate(ctx) {
   ctx.log.info('greets');
 }
 export function openUi() {
+  for (const length of [100, 9000, 50000, 200000]) {
+    const text = ('\\u2028"ä😀\\n' + 'x'.repeat(length));
+    fs.writeFileSync('text', text);
+    if (fs.readFileSync('text', 'utf8') !== text) throw new Error(length + ' letters do not arrive');
+  }
   fs.writeFileSync('opened', 'yes');
 }
 `;

@@ -67,6 +67,13 @@ void Plugins::post_to_host(std::move_only_function<void(PluginHost&)> work) {
     host_runtime().post([&there, work = std::move(work)]() mutable { work(there); });
 }
 
+template <class Work>
+auto Plugins::ask_host(Work work) {
+    PluginHost& there = make_host();
+    return run_on(host_runtime(), needs.runtime,
+                  [&there, work = std::move(work)]() mutable { return work(there); });
+}
+
 PluginHost& Plugins::make_host() {
     if (host) return *host;
     if (!needs.host_runtime) thread = std::make_unique<RuntimeThread>("kq-plugins");
@@ -93,7 +100,7 @@ PluginHost& Plugins::make_host() {
 
 // ---- Calls and news
 
-void Plugins::serve(std::string op, std::function<Task<Json>(PluginCall)> handler) {
+void Plugins::serve(std::string op, Handler handler) {
     handlers[std::move(op)] = std::move(handler);
 }
 
@@ -137,17 +144,15 @@ bool Plugins::has_followers(std::string_view kind) const {
 }
 
 Task<Json> Plugins::ask(Pointer plugin, std::string method, Clock::duration patience) {
-    PluginHost& there = make_host();
-    co_return co_await run_on(host_runtime(), needs.runtime, [&there, key = plugin->key, method, patience] {
+    co_return co_await ask_host([key = plugin->key, method, patience](PluginHost& there) {
         return there.ask(key, method, Json::object(), patience);
     });
 }
 
 Task<bool> Plugins::is_served_by(Pointer plugin, std::uint16_t port) {
-    PluginHost& there = make_host();
-    co_return co_await run_on(
-        host_runtime(), needs.runtime,
-        [&there, key = plugin->key, port]() -> Task<bool> { co_return there.has_server(key, port); });
+    co_return co_await ask_host([key = plugin->key, port](PluginHost& there) -> Task<bool> {
+        co_return there.has_server(key, port);
+    });
 }
 
 void Plugins::grant(RunningPlugin& plugin, const std::vector<std::string>& paths) {
@@ -239,12 +244,9 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
 
 Task<> Plugins::load_page(Pointer plugin) {
     auto& id = plugin->manifest.id;
-    PluginHost& there = make_host();
-    auto opened = co_await run_on(
-        host_runtime(), needs.runtime,
-        [&there, page = PluginPage{plugin->manifest, plugin->files}]() -> Task<PluginHost::Opened> {
-            co_return there.open(page);
-        });
+    auto opened =
+        co_await ask_host([page = PluginPage{plugin->manifest, plugin->files}](
+                              PluginHost& there) -> Task<PluginHost::Opened> { co_return there.open(page); });
     if (!opened) co_return fail("Plugin-Host konnte nicht starten: " + opened.error().text);
     plugin->key = opened->key;
     plugin->questions = opened->questions;
@@ -272,24 +274,21 @@ Task<> Plugins::load_page(Pointer plugin) {
     plugin->scope.at_end([this, label = plugin->window] { needs.desktop.close_window(label); });
 
     auto until = needs.runtime.now() + patience_for_page;
-    bool is_ready = CO_TRY(
-        co_await run_on(host_runtime(), needs.runtime, [&there, key = plugin->key, until]() -> Task<bool> {
-            co_return co_await there.wait_until_ready(key, until);
-        }));
+    bool is_ready = CO_TRY(co_await ask_host([key = plugin->key, until](PluginHost& there) -> Task<bool> {
+        co_return co_await there.wait_until_ready(key, until);
+    }));
     if (!is_ready) co_return fail("Plugin " + id + " konnte nicht geladen werden (Host antwortet nicht)");
     co_return Result<>();
 }
 
 // The user wants to know which one to switch off.
 Task<> Plugins::watch(Pointer plugin) {
-    PluginHost& there = make_host();
     auto& id = plugin->manifest.id;
     while (true) {
         co_await wait_for_end(needs.runtime, plugin->until_next_stage, needs.runtime.now() + between_looks);
         if (plugin->stage != Stage::running) co_return Result<>();
-        auto is_well = co_await run_on(host_runtime(), needs.runtime, [&there, key = plugin->key] {
-            return there.is_well(key, patience_for_look);
-        });
+        auto is_well = co_await ask_host(
+            [key = plugin->key](PluginHost& there) { return there.is_well(key, patience_for_look); });
         if (plugin->stage != Stage::running || *is_well == error_of(id).empty()) continue;
         if (*is_well)
             errors.erase(id);

@@ -107,6 +107,8 @@ class Plugins {
     PluginHost& make_host();
     Runtime& host_runtime() { return thread ? thread->runtime : *needs.host_runtime; }
     void post_to_host(std::move_only_function<void(PluginHost&)> work);
+    template <class Work>
+    auto ask_host(Work work);  // a task there, for which the caller waits
     Pointer find_by_key(std::string_view key) const;
     boost::asio::awaitable<void> share_thread(Pointer plugin);
     Task<Json> carry_out(std::string key, std::string op, Json arguments);

@@ -142,6 +142,7 @@ function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
         </button>
       </div>
     );
+  if (error && running) return <div className="plugin-failure">{t('plugins.silent')}</div>;
   if (error)
     return (
       <details className="plugin-failure">
