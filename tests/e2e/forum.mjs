@@ -5,11 +5,12 @@ import { generateKeyPairSync, sign } from 'node:crypto';
 export function openForum({ answers }) {
   const { privateKey, publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
   const names = ['', 'Early Supporter', 'Gold', 'Translator', '<b>Bold</b>, "quoted"'];
-  const badges = (ids) => ids.map((id) => ({ id, name: names[id] }));
+  const badges = (ids) => ids.map((id) => ({ id, name: names[id], image_url: forum.pictures[id] }));
   const forum = {
     keys: publicKey.export({ type: 'spki', format: 'pem' }),
     owned: [1, 2, 3],
     chosen: [1],
+    pictures: {}, // where not in the usual place
     // How long ago it has signed what it says next, in hours.
     age: 0,
   };

@@ -3,26 +3,29 @@ import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { createServer as createSecretServer } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 // `answers` holds what is said at each path: a value, sent as JSON, or a function of the request and the response.
-// It may be changed at any time. `asked` lists what the program wanted, "GET /api.php?type=update-info".
-export async function startServices(test, answers = {}) {
+// It may be changed at any time. `asked` lists what the program wanted, "GET /api.php?type=update-info". They are out on
+// the internet with `site`, see outside.mjs.
+export async function startServices(test, answers = {}, site) {
   const asked = [];
-  const server = createServer((request, response) => {
+  const server = (site ? createSecretServer(site) : createServer()).on('request', (request, response) => {
     asked.push(`${request.method} ${request.url}`);
     const answer = answers[request.url.split('?')[0]];
     if (typeof answer === 'function') return answer(request, response);
     if (answer === undefined) return response.writeHead(404).end();
     response.setHeader('Content-Type', 'application/json').end(JSON.stringify(answer));
-  }).listen(0, '127.0.0.1');
+  });
+  server.listen(site ? 443 : 0, site?.number ?? '127.0.0.1');
   await once(server, 'listening');
   test.after(() => {
     server.closeAllConnections();
     server.close();
   });
-  const address = `http://127.0.0.1:${server.address().port}`;
+  const address = site ? `https://${site.name}` : `http://127.0.0.1:${server.address().port}`;
   const names = ['forum', 'serverList', 'updates', 'news', 'catalog', 'licence', 'reports', 'games', 'nicknames'];
   return {
     address,

@@ -3,6 +3,7 @@
 #include <QUrlQuery>
 
 #include "features/features.h"
+#include "features/pictures/drawings.h"
 #include "features/pictures/picture_bytes.h"
 #include "features/program.h"
 
@@ -12,7 +13,9 @@ namespace {
 constexpr std::size_t most_bytes = 4 << 20;
 constexpr int most_at_once = 40;  // who has a new banner every moment sends his guests to few addresses only
 
-Result<PageFile> read_picture(std::string bytes) {
+Result<PageFile> read_picture(std::string bytes, std::string_view announced) {
+    if (announced.contains("svg") && is_plain_drawing(bytes))
+        return PageFile{std::move(bytes), "image/svg+xml"};
     auto type = picture_type(bytes);
     if (type.empty()) return fail("Das ist kein Bild");
     auto pixels = pixels_of(bytes);
@@ -41,7 +44,7 @@ Task<PageFile> fetch_picture(Runtime& runtime, const Http& http, std::string add
          .may_connect = [nearest](const std::string& number) { return reach_of(number) >= nearest; }}));
     if (answer.status != 200) co_return fail("HTTP " + std::to_string(answer.status));
     co_return co_await runtime.on_pool(
-        [bytes = std::move(answer.body)]() mutable { return read_picture(std::move(bytes)); });
+        [&answer] { return read_picture(std::move(answer.body), answer.header("content-type")); });
 }
 
 namespace {

@@ -23,7 +23,7 @@ namespace kq {
 //   internet cannot make the client knock at the router, that of a server in the living room may lie beside
 //   it. `server` names the connection; without it only the internet is open.
 // - It is a PNG, JPEG, GIF or WebP of at most 4 MiB and 8 million pixels, so that none takes more than 32 MiB
-//   when it is drawn.
+//   when it is drawn; or a plain drawing.
 //
 // For a feature that needs the bytes itself there is fetch_picture.
 

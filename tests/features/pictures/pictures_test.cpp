@@ -59,6 +59,13 @@ TEST_F(PicturesTest, AreWhatTheyClaimAndNotTooLarge) {
     }
 }
 
+TEST_F(PicturesTest, MayBePlainDrawings) {
+    web = {.status = 200, .headers = {{"content-type", "image/svg+xml"}}, .body = "<svg><rect/></svg>"};
+    EXPECT_EQ(load("kq-picture://web/?url=x"), "image/svg+xml");
+    web.body = "<svg><use href='#a'/></svg>";
+    EXPECT_FALSE(load("kq-picture://web/?url=x"));
+}
+
 TEST_F(PicturesTest, ReachIntoTheUsersNetworkOnlyForAServerThatIsThere) {
     struct {
         const char* server;

@@ -1,0 +1,41 @@
+// A piece of the internet within this computer: the test runs in a network of its own, with a site that has a name, a
+// certificate and an address like any other. Nothing else can be reached from there, and nobody can reach in.
+import assert from 'node:assert/strict';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+const name = 'forum.example';
+const number = '198.51.100.7';
+
+const furnish = `
+ip link set lo up
+ip address add ${number} dev lo
+mount --bind "$0/hosts" /etc/hosts
+mount --bind "$0/certificate" /etc/ssl/certs/ca-certificates.crt
+exec "$@"`;
+
+// `run` gets the test's context and the site, for startServices.
+export function testOutside(title, file, run) {
+  const folder = process.env.KQ_OUTSIDE;
+  if (folder) {
+    const site = { name, number, key: readFileSync(join(folder, 'key')), cert: readFileSync(join(folder, 'certificate')) };
+    return test(title, (t) => run(t, site));
+  }
+  test(title, () => {
+    const made = mkdtempSync(join(tmpdir(), 'kq-outside-'));
+    const place = (each) => join(made, each);
+    writeFileSync(place('hosts'), `127.0.0.1 localhost\n${number} ${name}\n`);
+    const certificate = ['-subj', `/CN=${name}`, '-addext', `subjectAltName=DNS:${name}`, '-keyout', place('key'), '-out', place('certificate')];
+    execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...certificate], { stdio: 'ignore' });
+    const { NODE_TEST_CONTEXT, ...env } = process.env; // else the inner test would tell the outer one in its own language
+    const network = ['--map-root-user', '--net', '--mount', 'bash', '-ec', furnish, made];
+    const { status, stdout, stderr } = spawnSync('unshare', [...network, process.execPath, '--test', file], {
+      env: { ...env, KQ_OUTSIDE: made },
+      encoding: 'utf8',
+    });
+    assert.equal(status, 0, stdout + stderr);
+  });
+}
