@@ -63,7 +63,7 @@ Task<Json> Forum::log_in(std::string name, std::string password) {
                                     make_error("failure.forumService")));
     const Json& facts = answer.body;
     if (!facts.is_object() || answer.status >= 300 || text_at(facts, "status") == "error")
-        co_return refused(facts, "", make_error("failure.forumLogin"));
+        co_return refused(facts, password, make_error("failure.forumLogin"));
 
     auto first = [&](std::initializer_list<const char*> names) {
         for (auto each : names)
@@ -102,6 +102,8 @@ boost::asio::awaitable<ForumIdentity> Forum::identity() {
     if (is_signed && is_within(24)) co_return ForumIdentity{now->data, now->proof};
     bool is_usable = is_signed && is_within(48);
     auto renewed = co_await renewing.get(runtime, [&] { return renew(*now, is_usable); });
+    auto later = co_await account.read();
+    if (!later || later->id() != now->id()) co_return ForumIdentity();  // he has logged out meanwhile
     co_return renewed.value_or(ForumIdentity());
 }
 
@@ -137,7 +139,6 @@ Task<ForumIdentity> Forum::renew(ForumAccount old, bool is_usable) {
         if (auto kept = co_await account.replace(old, std::move(file)); !kept)
             log_warning("[forum] the renewed identity is not stored: " + kept.error().text);
         log_info("[forum] identity renewed");
-        if (!account.last()) co_return ForumIdentity();  // he has logged out meanwhile
         co_return ForumIdentity{fresh->data, fresh->proof};
     }
     if (is_usable) {

@@ -276,6 +276,8 @@ TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
     const std::tuple<Result<HttpAnswer>, const char*> cases[] = {
         {HttpAnswer{.status = 200, .body = R"({"status": "error", "error_message": "Wrong name"})"},
          "Wrong name"},
+        {HttpAnswer{.status = 200, .body = R"({"status": "error", "error": "bob is not pass-word"})"},
+         "bob is not …"},
         {HttpAnswer{.status = 200, .body = R"({"status": "error", "message": "Bob\nhas no\u202e account"})"},
          "Bob has no account"},
         {HttpAnswer{.status = 403, .body = R"({"status": "error"})"}, "Forum-Login fehlgeschlagen"},
@@ -284,7 +286,7 @@ TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
         {std::unexpected(http_timeout), "Forum antwortet zu langsam"}};
     for (auto& [answer, reason] : cases) {
         web = [&](auto&) { return answer; };
-        EXPECT_EQ(ask("forum:login", {{"username", "bob"}, {"password", "pass"}}), fail(reason));
+        EXPECT_EQ(ask("forum:login", {{"username", "bob"}, {"password", "pass-word"}}), fail(reason));
     }
     for (auto& request : asked) EXPECT_EQ(request.redirects, 0) << "the password stays with the forum";
     EXPECT_EQ((*ask("forum:get-identity"))["username"], "Ann");
@@ -372,6 +374,13 @@ TEST_F(ForumTest, TheIdentityIsRenewedAfterADay) {
     write(account("Ann", 49));
     EXPECT_EQ(identity(), Json());
     EXPECT_EQ(ask("forum:get-identity"), Json());
+
+    web = [&](auto&) {
+        write(nullptr);
+        return HttpAnswer{.status = 503};
+    };
+    write(account("Ann", 47));
+    EXPECT_EQ(identity(), Json()) << "he has logged out while the forum took its time";
 
     auto forged = account();
     forged["forumProof"] = Signer().sign(forged["forumData"]);

@@ -30,11 +30,12 @@ export function BadgeCards() {
     return onEvent('forum:on-identity-changed', read);
   }, []);
 
+  const most = Math.min(badges?.equipMax ?? 0, 8);
   // Only the newest wish is worth a question, however fast the user clicks.
   const newest = useRef<Badge[] | null>(null);
   async function choose(next: Badge[]): Promise<void> {
     const isAsking = newest.current !== null;
-    setWish((newest.current = next));
+    setWish((newest.current = next.slice(0, most)));
     if (isAsking) return;
     setFailure('');
     try {
@@ -50,10 +51,9 @@ export function BadgeCards() {
   }
 
   if (!badges) return null;
-  const { permanentBadges, owned, equipMax } = badges;
+  const { permanentBadges, owned } = badges;
   const chosen = wish ?? without(badges.badges, permanentBadges);
   const others = without(owned, [...permanentBadges, ...chosen]);
-  const most = Math.min(equipMax, 8);
   return (
     <>
       <section className="kq-card">
