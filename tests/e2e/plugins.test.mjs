@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -238,6 +238,39 @@ test('pages of its windows ask the user, take files from him and give him some',
   await ipc(main, 'plugins:disable', 'office');
   await until('its end', () => !program.windows().some(({ title }) => /Office|office/.test(title)));
   assert.equal((await entry(main, 'office')).running, false);
+});
+
+const diary = `
+import { BrowserWindow } from 'electron';
+import http from 'node:http';
+const page = '<title>Diary</title><script>localStorage.days = 1 + Number(localStorage.days ?? 0)</script>';
+export const activate = () => new Promise((resolve) =>
+  http.createServer((_, response) => response.setHeader('content-type', 'text/html').end(page)).listen(PORT, '127.0.0.1', resolve));
+export const openUi = () => new BrowserWindow({ title: 'Diary' }).loadURL('http://127.0.0.1:PORT/');
+`;
+
+test('what its pages have stored stays from one start to the next, and goes with the plugin', async (t) => {
+  const port = 20_000 + Math.floor(Math.random() * 10_000);
+  const home = homeWith({ diary: { script: diary.replaceAll('PORT', port) } });
+  const copy = join(home, 'diary');
+  cpSync(join(home, 'kq', 'plugins', 'diary'), copy, { recursive: true });
+  const program = await startProgram(t, { home });
+  const main = await program.page('main');
+  const days = async () => {
+    await ipc(main, 'plugins:enable', 'diary');
+    await ipc(main, 'plugins:open-ui', 'diary');
+    const count = await (await program.pageAt(`http://127.0.0.1:${port}`)).evaluate(() => Number(localStorage.days));
+    await ipc(main, 'plugins:disable', 'diary');
+    await until('its end', () => !program.windows().some(({ title }) => title.includes('Diary')));
+    return count;
+  };
+  assert.deepEqual([await days(), await days()], [1, 2]);
+  for (let i = 0; i < 2; i++) {
+    await ipc(main, 'plugins:uninstall', 'diary');
+    await ipc(main, 'plugins:install', copy);
+    assert.deepEqual([await days(), await days()], [1, 2]);
+  }
+  assert.ok(existsSync(join(home, 'kq/plugin-pages/diary/Local Storage')));
 });
 
 const team = `

@@ -623,6 +623,11 @@ class QtDesktop : public Desktop {
 
     QWebEngineProfile* profile_in(const std::string& folder) {
         auto& profile = profiles[folder];
+        // Whoever deletes the folder wants the engine to forget, too, what has been stored there.
+        bool is_in_use = std::ranges::any_of(
+            windows, [&](auto& each) { return each.second->page()->profile() == profile.get(); });
+        if (profile && !folder.empty() && !is_in_use && !QFileInfo::exists(text(folder)))
+            profile.release()->deleteLater();
         if (profile) return profile.get();
         profile = folder.empty() ? std::make_unique<QWebEngineProfile>() : make_profile(folder);
         QObject::connect(profile.get(), &QWebEngineProfile::downloadRequested,
