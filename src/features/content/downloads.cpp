@@ -66,7 +66,10 @@ Task<HttpAnswer> download_offer(const Http& http, std::string address, fs::path 
     if (!answer && answer.error() == http_timeout) co_return fail("failure.downloadSlow");
     if (!answer && !*file) co_return fail("failure.downloadSave");
     if (!answer && *received > limits.size) co_return fail("failure.archiveLarge");
-    if (!answer) co_return fail(*received > 0 ? "failure.downloadBroken" : "failure.download");
+    if (!answer && *received > 0) co_return fail("failure.downloadBroken");
+    if (!answer)
+        co_return fail("failure.detailed",
+                       {{"failure", make_error("failure.download")}, {"detail", answer.error().text}});
     if (answer->status < 200 || answer->status > 299)
         co_return fail("failure.detailed", {{"failure", make_error("failure.download")},
                                             {"detail", std::to_string(answer->status)}});

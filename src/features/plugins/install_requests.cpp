@@ -16,6 +16,17 @@ constexpr double step_of_progress = 0.02;
 // By which a server tells one archive from the next at the same address, the surest first.
 constexpr std::array archive_marks = {"etag", "last-modified", "content-length"};
 
+// For what deletes files when it ends: that may take long.
+template <class T>
+std::shared_ptr<T> ends_in_pool(Runtime& runtime, std::unique_ptr<T> object) {
+    return {object.release(), [&runtime](T* last) {
+                runtime.spawn([&runtime, last]() -> Task<> {
+                    co_await runtime.on_pool([last] { delete last; });
+                    co_return Result<>();
+                });
+            }};
+}
+
 // An update goes on as the plugin was: switched on or off, with all that it has stored. What only bears the
 // name of a plugin from elsewhere is new, and off. `catalog_id` is "" when the user has picked the file
 // himself.
@@ -23,7 +34,8 @@ Task<Json> install(PluginList list, fs::path source, std::string catalog_id = ""
     auto& runtime = list.program.runtime;
     const auto folder = list.plugins.folder(), data = list.program.data;
     auto turn = co_await list.plugins.changes.take(runtime);
-    auto staged = CO_TRY(co_await runtime.on_pool([=] { return StagedPlugin::from(folder, source); }));
+    auto staged = ends_in_pool(
+        runtime, CO_TRY(co_await runtime.on_pool([=] { return StagedPlugin::from(folder, source); })));
     const std::string id = staged->manifest.id;
     auto old = CO_TRY(
         co_await runtime.on_pool([=] { return replaced_plugins(list_installed_plugins(folder), id); }));
@@ -69,15 +81,16 @@ Task<Json> install_offer(PluginList list, IpcRequest& request) {
                       address = trimmed_text_at(request.payload, "downloadUrl");
     if (trim(catalog_id).empty()) co_return fail("catalogId fehlt");
     // Its scripts run as soon as it is there: nobody on the way may change them.
-    if (!is_secret_way(address)) co_return fail("Ungültige Download-URL");
+    if (!is_secret_way(address)) co_return fail("failure.downloadAddress");
     auto tell = [&events = list.program.events, catalog_id](double progress, const char* message) {
         emit_event(events, "soundpack:on-download-progress",
                    {{"catalogId", catalog_id}, {"progress", progress}, {"message", message}});
     };
-    ScratchPath scratch(list.program.data, "tkq-plugin");
-    const auto archive = scratch.path / "plugin.zip";
+    auto scratch =
+        ends_in_pool(list.program.runtime, std::make_unique<ScratchPath>(list.program.data, "tkq-plugin"));
+    const auto archive = scratch->path / "plugin.zip";
     std::error_code ignored;  // whoever writes there notices
-    fs::create_directory(scratch.path, ignored);
+    fs::create_directory(scratch->path, ignored);
     tell(0, "Plugin-Download wird gestartet…");
     auto downloaded = co_await download_offer(
         no_nearer_than(list.program.runtime, list.program.http, list.program.services.catalog), address,
@@ -99,7 +112,7 @@ Task<Json> install_offer(PluginList list, IpcRequest& request) {
 Task<Json> has_update(PluginList list, IpcRequest& request) {
     auto& program = list.program;
     const auto address = trimmed_text_at(request.payload, "downloadUrl");
-    if (!is_secret_way(address)) co_return fail("Ungültige Download-URL");
+    if (!is_secret_way(address)) co_return fail("failure.downloadAddress");
     auto installed = CO_TRY(co_await program.runtime.on_pool(
         [data = program.data, id = request.text("catalogId")] { return installed_archive(data, id); }));
     auto http = no_nearer_than(program.runtime, program.http, program.services.catalog);

@@ -9,7 +9,6 @@ namespace {
 
 const std::string staging_name = ".install-";
 constexpr ArchiveLimits limits{.size = 1 << 30, .complete = true};
-constexpr auto whole_folders = fs::copy_options::recursive | fs::copy_options::skip_symlinks;
 
 std::vector<fs::path> folders_in(const fs::path& parent) {
     std::vector<fs::path> folders;
@@ -32,10 +31,22 @@ fs::path folder_with_manifest(const fs::path& folder) {
     return found == inner.end() ? folder : *found;
 }
 
-Result<> copy_files(const fs::path& from, const fs::path& to, fs::copy_options options) {
+// A file, or a folder with all its files and folders. They can be written afterwards, whatever they were.
+Result<> copy_files(const fs::path& from, const fs::path& to) {
     std::error_code error;
-    auto source = fs::canonical(from, error);  // it may be a link itself
-    if (!error) fs::copy(source, to, options, error);
+    if (fs::is_directory(from, error)) {
+        fs::create_directories(to, error);
+        for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error))
+            if (auto status = entry->symlink_status(error);
+                fs::is_directory(status) || fs::is_regular_file(status))
+                TRY(copy_files(entry->path(), to / entry->path().filename()));
+    } else if (!error) {
+        fs::remove(to, error);
+        errno = 0;
+        if (!error) fs::copy_file(from, to, error);
+        if (error == std::errc::io_error && errno) error = {errno, std::generic_category()};  // "disk full"
+        if (!error) fs::permissions(to, fs::perms::owner_write, fs::perm_options::add, error);
+    }
     if (error) return fail(valid_text(from.string()) + ": " + error.message());
     return {};
 }
@@ -47,7 +58,7 @@ Result<> take_over(const fs::path& old, const fs::path& folder) {
         auto from = old / item, to = folder / item;
         if (!fs::exists(from, ignored)) continue;
         if (!fs::is_directory(from, ignored) || !fs::is_directory(to, ignored)) fs::remove_all(to, ignored);
-        TRY(copy_files(from, to, whole_folders | fs::copy_options::overwrite_existing));
+        TRY(copy_files(from, to));
     }
     return {};
 }
@@ -72,7 +83,7 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
         if (is_within(source, plugins)) return fail("failure.pluginFormat");  // it would hold itself
         auto found = folder_with_manifest(source);
         staged->manifest = TRY(read_plugin_manifest(found));
-        TRY(copy_files(found, staged->staging, whole_folders));
+        TRY(copy_files(found, staged->staging));
         staged->folder = staged->staging;
         return staged;
     }
@@ -85,11 +96,11 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
 }
 
 Result<> StagedPlugin::replace(const std::vector<InstalledPlugin>& old, bool enabled) const {
-    if (!old.empty()) TRY(take_over(old.front().folder, folder));
+    const auto place = plugins / manifest.id;
+    TRY(take_over(old.empty() ? place : old.front().folder, folder));  // it may have lost its manifest
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);
 
-    const auto place = plugins / manifest.id;
     std::error_code error;
     ReplacedFolders replaced(plugins, manifest.id);
     if (fs::exists(fs::symlink_status(place, error))) TRY(replaced.add(place));
@@ -120,7 +131,7 @@ Result<std::vector<InstalledPlugin>> replaced_plugins(const std::vector<Installe
 Result<> remove_plugin_folder(const fs::path& folder) {
     std::error_code error;
     fs::remove_all(folder, error);
-    if (error) return fail("Plugin-Ordner nicht löschbar: " + error.message());
+    if (error) return fail("failure.pluginRemove", {{"reason", error.message()}});
     return {};
 }
 

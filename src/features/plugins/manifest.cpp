@@ -90,7 +90,7 @@ std::string invalid_plugin_id_text(const Json& id) {
 
 Result<PluginManifest> read_plugin_manifest(const fs::path& folder) {
     auto text = read_file(folder / "manifest.json", 1 << 20);
-    if (!text) return fail("manifest.json nicht lesbar: " + text.error().text);
+    if (!text) return fail("failure.pluginManifest", {{"reason", text.error()}});
     std::string_view json = *text;
     while (json.starts_with("\xef\xbb\xbf")) json.remove_prefix(3);
     auto value = parse_json(json);
@@ -117,7 +117,7 @@ Result<> write_plugin_switch(const fs::path& folder, bool enabled) {
     // None is "off", too, and a full disk does not keep it.
     std::error_code error;
     if (!written && !enabled && (fs::remove(folder / "state.json", error) || !error)) return {};
-    if (!written) return fail("state.json nicht schreibbar: " + written.error().text);
+    if (!written) return fail("failure.pluginSwitch", {{"reason", written.error()}});
     return {};
 }
 

@@ -1,6 +1,7 @@
 #include "features/plugins/installation.h"
 
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -91,6 +92,26 @@ TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) 
     EXPECT_THAT(*ask("plugins:uninstall", "Demo"), IsEmpty());
     EXPECT_THAT(folders(), IsEmpty());
     EXPECT_FALSE(fs::exists(folder.path / "plugin-pages/Demo"));
+}
+
+TEST_F(PluginInstallationTest, WhateverAFolderWasItCanBeWrittenAfterwards) {
+    const auto source = outside / "new", sounds = source / "sounds";
+    ASSERT_TRUE(unpack_archive_bytes(
+        make_archive({{"manifest.json", manifest("demo", "1")}, {"sounds/a.wav", ""}}), source));
+    ASSERT_EQ(::mkfifo((source / "pipe").c_str(), 0600), 0);
+    for (auto& place : {sounds / "a.wav", sounds, source}) fs::permissions(place, fs::perms(0500));
+    auto installed = ask("plugins:install", source.string());
+    ASSERT_TRUE(installed) << installed.error().text;
+    for (auto place : {"demo", "demo/sounds", "demo/sounds/a.wav"})
+        EXPECT_EQ(fs::status(plugins / place).permissions() & fs::perms::owner_write, fs::perms::owner_write)
+            << place;
+    EXPECT_FALSE(fs::exists(plugins / "demo/pipe"));
+
+    // One that has lost its manifest is mended by installing it again.
+    ASSERT_TRUE(write_file(plugins / "demo/storage.json", "own"));
+    fs::remove(plugins / "demo/manifest.json");
+    ASSERT_TRUE(install(archive("2")));
+    EXPECT_EQ(file("demo/storage.json"), "own");
 }
 
 TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {

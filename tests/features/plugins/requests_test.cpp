@@ -97,6 +97,10 @@ TEST_F(PluginRequestsTest, SaysWhyAManifestCannotBeRead) {
     for (auto channel : {"plugins:enable", "plugins:restart"})
         EXPECT_EQ(error_of(channel), text_at(broken, "error"));
     EXPECT_TRUE(ask("plugins:open-folder", "demo"));
+
+    fs::rename(folder.path / "plugins/demo", folder.path / "plugins/My plugin");
+    EXPECT_TRUE(ask("plugins:open-folder", "My plugin"));
+    EXPECT_EQ(ask("plugins:uninstall", "My plugin"), Json::array());
 }
 
 TEST_F(PluginRequestsTest, RefusesWhatIsNotThere) {
