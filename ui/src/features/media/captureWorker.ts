@@ -3,6 +3,14 @@ import type { CaptureOrder, Size } from './capture';
 // Turns the messages of a capture into pictures and sound of a track. In a thread of its own, so that pictures never
 // wait for the page. The messages are described in src/features/media/README.md of the backend.
 
+interface Picture {
+  content: Uint8Array;
+  codedWidth: number;
+  codedHeight: number;
+  timestamp: number;
+  at: number; // when it came
+}
+
 const headerSize = 24;
 const colorSpace: VideoColorSpaceInit = {
   matrix: 'smpte170m',
@@ -10,10 +18,14 @@ const colorSpace: VideoColorSpaceInit = {
   transfer: 'iec61966-2-1',
   fullRange: false,
 };
-// What stands still is sent again after so many ms: soon, so that it becomes sharp, then for whoever begins to watch,
-// and at last hardly ever, since each time costs as much as a change.
-const pauses = [300, 400, 1000, 1000, 1000, 1000];
-const lastPause = 5000;
+// What stands still is sent again. At first soon, so that it becomes sharp: once for each change before, which had to
+// share the way. Then for whoever begins to watch. At last seldom, since each time costs as much as a change; but whoever
+// hears nothing for 3 s asks for a whole new picture, which costs more and is less sharp.
+const mostSoon = 10;
+const soon = 100; // ms
+const pauses = [1000, 1000, 1000, 1000];
+const lastPause = 2500;
+
 const soundDelay = 15; // ms that sound takes longer on its way: pictures with sound wait for it
 let beginAgain = () => {}; // somebody has begun to watch
 
@@ -25,23 +37,31 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
   const socket = new WebSocket(address);
   socket.binaryType = 'arraybuffer';
 
-  let last: { frame: VideoFrame; at: number } | null = null;
+  let last: Picture | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const show = (frame: VideoFrame, repeats: number) => {
-    last?.frame.close();
-    last = { frame: frame.clone(), at: performance.now() };
+  let owed = 0; // how often it is to come again soon
+  let repeats = 0;
+  const show = ({ content, codedWidth, codedHeight, at, timestamp: taken }: Picture) => {
+    const timestamp = taken + Math.round(1000 * (performance.now() - at));
+    const frame = new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace });
     const write = () => void pictures.write(frame).catch(() => frame.close());
     if (sounds) setTimeout(write, soundDelay);
     else write();
     clearTimeout(timer);
-    timer = setTimeout(() => repeat(repeats + 1), pauses[repeats] ?? lastPause);
+    timer = setTimeout(repeat, owed > 0 ? soon : (pauses[repeats] ?? lastPause));
   };
-  const repeat = (repeats: number) => {
+  const repeat = () => {
     if (!last) return;
-    const timestamp = last.frame.timestamp + Math.round(1000 * (performance.now() - last.at));
-    show(new VideoFrame(last.frame, { timestamp }), repeats);
+    if (owed > 0) owed--;
+    else repeats++;
+    touch(last);
+    show(last);
   };
-  beginAgain = () => repeat(0);
+  beginAgain = () => {
+    owed = mostSoon;
+    repeats = 0;
+    repeat();
+  };
 
   socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
     const header = new DataView(data, 0, headerSize);
@@ -49,10 +69,13 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
     const timestamp = Number(header.getBigInt64(16, true));
     if (header.getUint32(0, true) === 0) {
       const [codedWidth, codedHeight] = size;
-      if (last?.frame.codedWidth !== codedWidth || last.frame.codedHeight !== codedHeight)
+      if (last?.codedWidth !== codedWidth || last.codedHeight !== codedHeight)
         postMessage({ width: codedWidth, height: codedHeight } satisfies Size);
       const content = new Uint8Array(data, headerSize);
-      show(new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace }), 0);
+      last = { content, codedWidth, codedHeight, timestamp, at: performance.now() };
+      owed = Math.min(owed + 1, mostSoon);
+      repeats = 0;
+      show(last);
       socket.send('picture');
     } else {
       const [numberOfFrames, numberOfChannels] = size;
@@ -71,7 +94,12 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
   };
   socket.onclose = () => {
     clearTimeout(timer);
-    last?.frame.close();
     close();
   };
 };
+
+// The encoder leaves alone what has not changed at all, however blurred it was sent. So here and there a point becomes
+// brighter or darker, by less than anybody sees.
+function touch({ content, codedWidth: width, codedHeight: height }: Picture): void {
+  for (let y = 0; y < height; y += 8) for (let i = y * width; i < (y + 1) * width; i += 8) content[i]! ^= 1;
+}
