@@ -273,6 +273,39 @@ test('what its pages have stored stays from one start to the next, and goes with
   assert.ok(existsSync(join(home, 'kq/plugin-pages/diary/Local Storage')));
 });
 
+const hasty = `
+import { BrowserWindow } from 'electron';
+import http from 'node:http';
+export const activate = () => {};
+export async function openUi() {
+  const server = http.createServer((request, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end('<script>onhashchange = () => (document.title = location.hash)</script>');
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const address = 'http://127.0.0.1:' + server.address().port + '/';
+  const window = new BrowserWindow({ title: 'Hasty', show: false });
+  window.loadURL(address + '#list');
+  window.show();
+  await window.webContents.executeJavaScript('document.title = "reached"');
+  setTimeout(() => window.loadURL(address + '#more'), 1000);
+  const silent = new BrowserWindow({ title: 'Nobody answers', show: false });
+  silent.on('ready-to-show', () => silent.show());
+  silent.loadURL('http://127.0.0.1:1/');
+}
+`;
+
+test('windows do what is asked of them before their page is there, or if it never comes', async (t) => {
+  const program = await startProgram(t, { home: homeWith({ hasty: { script: hasty } }) });
+  const main = await program.page('main');
+  await ipc(main, 'plugins:enable', 'hasty');
+  assert.deepEqual(await ipc(main, 'plugins:open-ui', 'hasty'), { ok: true });
+  await program.window('Hasty');
+  const page = await program.pageAt('http://127.0.0.1:');
+  for (const title of ['reached', '#more']) await until(title, async () => (await page.title()) === title);
+  await program.window('Nobody answers');
+});
+
 const team = `
 import { BrowserWindow, globalShortcut } from 'electron';
 import fs from 'node:fs';
