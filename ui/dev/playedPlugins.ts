@@ -62,7 +62,12 @@ const first: Plugin[] = [
 ];
 
 export function playPlugins(isEmpty: boolean, emit: PlayedBackend['emit']): Answers {
-  const more = Array.from({ length: 14 }, (_, i) => ({ ...base, id: `p${i}`, name: `Beispiel ${i + 1}` }));
+  const more = Array.from({ length: 14 }, (_, i) => ({
+    ...base,
+    newPermissions: [],
+    id: `p${i}`,
+    name: `Beispiel ${i + 1}`,
+  }));
   let plugins = isEmpty ? [] : [...first, ...more];
   const change = (id: string, part: Partial<Plugin>) => {
     plugins = plugins.map((each) => (each.id === id ? { ...each, ...part } : each));

@@ -155,8 +155,10 @@ function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
   if (enabled) return <div className="hint">{t('plugins.notRunning')}</div>;
   if (!plugin.newPermissions) return null;
   return (
-    <button className="link-btn" onClick={() => showRights(plugin)}>
-      {t('plugins.review')}
-    </button>
+    <div>
+      <button className="link-btn" onClick={() => showRights(plugin)}>
+        {t('plugins.review')}
+      </button>
+    </div>
   );
 }
