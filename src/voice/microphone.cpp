@@ -66,6 +66,11 @@ bool Microphone::add(std::span<const float, chunk_samples> input, const VoiceSet
     return !half_full;
 }
 
+void Microphone::begin_frame() {
+    half_full = false;
+    energy = voice = 0;
+}
+
 MicrophoneFrame Microphone::finish_frame(const VoiceSettings& settings, const TalkControls& controls) {
     MicrophoneFrame result{.level = frame_level(energy)};
     bool open = gate.is_open(settings, result.level, std::exchange(voice, 0.0f), controls.ptt_held);

@@ -52,6 +52,7 @@ class Microphone {
     // The next 10 ms. When they complete a frame (true), finish_frame must follow.
     bool add(std::span<const float, chunk_samples> chunk, const VoiceSettings& settings);
     MicrophoneFrame finish_frame(const VoiceSettings& settings, const TalkControls& controls);
+    void begin_frame();  // with the next chunk; what has been added since the last one is left out
 
     // No more sound from the device: ends the spurt, if there is one.
     std::optional<UplinkFrame> stop();

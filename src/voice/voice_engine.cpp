@@ -184,6 +184,12 @@ void VoiceEngine::run_microphone() {
             played.clear();
         }
         if (is_closed) transmit_sound.clear();  // nobody is there to hear it; later it would be a surprise
+        // Most devices give whole frames. The piece of one that was there before would make each wait for the
+        // next.
+        if (!talking && taken.rate == 48000 && taken.samples.size() % frame_samples == 0) {
+            converted.clear();
+            microphone.begin_frame();
+        }
         if (resampler.from != taken.rate) resampler = {.from = double(std::max(taken.rate, 1u))};
         resampler.convert(taken.samples, converted);
 

@@ -49,6 +49,20 @@ TEST(VoiceEngine, CarriesSpeechFromOneUserToAnother) {
     EXPECT_FALSE(bob.next(bob.talk)->talking);
 }
 
+TEST(VoiceEngine, AFrameLeavesAsSoonAsTheDeviceHasGivenIt) {
+    EngineRoom room;
+    room.engine->apply_routing({.transmit = "tab", .any_connected = true});
+    ASSERT_TRUE(wait_until([&] { return !room.audio.open_inputs().empty(); }));
+    auto quiet = tone(1, 0.001f), loud = tone(1, 0.5f);
+    room.audio.speak(std::span(quiet).first(950));
+    for (int i = 0; i < 10; ++i) {
+        room.audio.speak(std::span(quiet).first(frame_samples));
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    room.audio.speak(std::span(loud).first(frame_samples));
+    EXPECT_TRUE(room.next(room.uplink));
+}
+
 TEST(VoiceEngine, LetsTheLoudspeakersRestInSilence) {
     EngineRoom room;
     ASSERT_TRUE(wait_until([&] { return !room.audio.open_outputs().empty(); }));
