@@ -23,7 +23,6 @@ constexpr std::size_t longest_wait = 144'000;  // 3 s
 constexpr std::size_t between_words = 7200;    // 150 ms
 constexpr std::size_t most_talkers = 128;      // at once; a server can make up any number
 constexpr std::size_t fade = 120;              // 2.5 ms, so that speech begins and ends without a click
-constexpr std::size_t enough_to_wait = 2880;   // 60 ms
 constexpr std::size_t shortest_period = 120, longest_period = 600;  // of a voice: 2.5 to 12.5 ms
 constexpr std::size_t always_left = 1920;                           // 40 ms
 constexpr int chunks_between_cuts = 5, chunks_of_a_pause = 8, chunks_looked_back = 50;
@@ -119,21 +118,22 @@ bool Mixer::make_room() {
     return oldest != nullptr;
 }
 
-// Decodes what has its turn. For a packet that is missing there is time as long as enough is in store.
+// Decodes what has its turn. A packet that is missing has time until what is in store runs out.
 void Mixer::settle(Client& client, bool all) {
     Talker& talker = *client.talker;
     std::vector<VoicePacket>& waiting = talker.waiting;
     std::size_t done = 0;
     for (; done < waiting.size(); ++done) {
-        std::size_t left = waiting.size() - done;
         auto first = waiting[done].sequence;
+        int left = distance(first, waiting.back().sequence) + 1;
         bool has_turn = talker.last_sequence && distance(*talker.last_sequence, first) == 1;
-        bool complete =
-            waiting.back().payload.empty() && distance(first, waiting.back().sequence) == int(left) - 1;
-        bool has_time = talker.buffering ? talker.queue.size() + left * frame < client.wanted_store()
-                                         : talker.queue.size() > enough_to_wait;
-        if (!all && !has_turn && !complete && has_time) break;
+        bool complete = waiting.back().payload.empty() && left == int(waiting.size() - done);
+        // The first packets of a spurt leave together, and one that is late or lost holds up none of them.
+        bool begins = talker.buffering && done == 0 &&
+                      talker.queue.size() + std::size_t(left) * frame >= client.wanted_store();
+        if (!all && !has_turn && !complete && !begins) break;
         take(client, waiting[done]);
+        talker.begun |= begins;
     }
     waiting.erase(waiting.begin(), waiting.begin() + std::ptrdiff_t(done));
 }
@@ -185,9 +185,14 @@ bool Mixer::decode(Talker& talker, std::string_view payload, bool lost) {
 bool Mixer::has_chunk(Client& client) {
     Talker& talker = *client.talker;
     if (talker.buffering) {
-        bool enough = talker.queue.size() >= client.wanted_store() || (talker.ended && !talker.queue.empty());
-        talker.buffering = !enough;
-        return enough;
+        talker.buffering = !std::exchange(talker.begun, false) &&
+                           talker.queue.size() < client.wanted_store() &&
+                           (!talker.ended || talker.queue.empty());
+        if (talker.buffering) return false;
+    }
+    while (talker.queue.size() < chunk && !talker.ended && !talker.waiting.empty()) {
+        take(client, talker.waiting.front());
+        talker.waiting.erase(talker.waiting.begin());
     }
     if (talker.queue.size() >= chunk || talker.ended) return true;
     if (talker.talking && talker.concealed <= 4 && talker.decoder && decode(talker, "", true))
@@ -201,21 +206,27 @@ bool Mixer::has_chunk(Client& client) {
 // pause. The more there is in store, the less alike they need to be.
 void Mixer::catch_up(Client& client) {
     Talker& talker = *client.talker;
-    std::size_t store = talker.queue.size();
-    if (++talker.chunks % chunks_looked_back == 0) talker.least_before = std::exchange(talker.least, store);
-    talker.least = std::min(talker.least, store);
-    std::size_t spare_time = std::min(talker.least, talker.least_before);
-    if (talker.ended || store <= client.wanted_store() || spare_time < always_left + shortest_period) return;
+    std::size_t ready = talker.queue.size();
+    if (++talker.chunks % chunks_looked_back == 0) talker.least_before = std::exchange(talker.least, ready);
+    talker.least = std::min(talker.least, ready);
+    if (talker.ended) return;
+    std::size_t store = ready;
+    if (talker.last_sequence && !talker.waiting.empty())
+        store += std::size_t(distance(*talker.last_sequence, talker.waiting.back().sequence)) * frame;
+    if (store <= client.wanted_store()) return;
 
     std::array<float, 2 * longest_period> ahead;
     if (talker.queue.peek(ahead) < ahead.size()) return;
-    std::size_t period = std::min(longest_period, spare_time - always_left);
-    if (!is_silent(ahead)) {
-        if (talker.chunks - talker.last_cut < chunks_between_cuts) return;
-        float surplus = float(store - client.wanted_store()) / float(chunk);
-        period = repeated_period(ahead, period, std::min(0.1f + 0.2f * surplus, 0.5f));
-    } else if (talker.silent_chunks < chunks_of_a_pause) {
-        return;
+    std::size_t surplus = store - client.wanted_store(), period = 0;
+    if (is_silent(ahead)) {
+        if (talker.silent_chunks < chunks_of_a_pause || ready <= always_left) return;
+        period = std::min({longest_period, surplus, ready - always_left});
+    } else {
+        std::size_t spare_time = std::min(talker.least, talker.least_before);
+        bool is_soon = talker.chunks - talker.last_cut < chunks_between_cuts;
+        if (is_soon || spare_time < always_left + shortest_period) return;
+        period = repeated_period(ahead, std::min(longest_period, spare_time - always_left),
+                                 std::min(0.1f + 0.2f * float(surplus) / float(chunk), 0.5f));
     }
     if (!period) return;
     for (std::size_t i = 0; i < period; ++i)
@@ -223,8 +234,8 @@ void Mixer::catch_up(Client& client) {
     talker.queue.drop(period);
     talker.queue.replace(std::span(ahead).first(period));
     talker.last_cut = talker.chunks;
-    talker.least -= period;
-    talker.least_before -= period;
+    talker.least -= std::min(period, talker.least);
+    talker.least_before -= std::min(period, talker.least_before);
 }
 
 void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right, float gain) {

@@ -84,6 +84,7 @@ class Mixer {
         Time last_packet;
         std::optional<std::uint16_t> last_sequence;
         bool buffering = true;  // not heard until enough is in store
+        bool begun = false;     // enough has come by now, even if a part of it is still missing
         bool talking = false;
         bool whispering = false;
         bool ended = false;                       // the spurt's last packet was there

@@ -97,6 +97,17 @@ TEST(Mixer, PutsPacketsInOrderAndFillsGaps) {
     }
 }
 
+TEST(Mixer, APacketThatIsMissingHoldsUpNoneAndHasTimeUntilItsTurn) {
+    Listener listener;
+    auto speech = packets(5);
+    for (int index : {0, 1, 3, 4}) listener.receive(speech[std::size_t(index)]);
+    listener.hear(3);
+    EXPECT_GT(listener.left, 0.02f);
+    listener.receive(speech[2]);
+    listener.end_spurt(5);
+    EXPECT_EQ(listener.store(), 7);
+}
+
 TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener listener;
     auto speech = packets(60);
