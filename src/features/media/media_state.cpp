@@ -24,9 +24,21 @@ std::int64_t client_in(const Command& news, const std::string& key) {
     return client >= 1 && client <= 0xffff ? client : 0;
 }
 
+// None when the server does not say which of the streams it is.
+Json count_viewers(Tab& tab, Video video) {
+    auto& media = tab.of_login<MediaState>();
+    auto own = media.broadcasts.find({tab.session.own_clid, video_number(video)});
+    auto stream = own == media.broadcasts.end() ? "" : std::to_string(own->second);
+    if (!media.own_streams.contains(stream)) return nullptr;
+    auto watching = media.viewers.find(stream);
+    return watching == media.viewers.end() ? 0 : watching->second.size();
+}
+
 void publish_viewers(Tab& tab) {
     emit_tab_event(tab, "connection:on-own-stream-viewers-changed",
-                   {{"viewers", own_viewers(tab.of_login<MediaState>())}});
+                   {{"viewers", own_viewers(tab.of_login<MediaState>())},
+                    {"screen", count_viewers(tab, Video::screen)},
+                    {"camera", count_viewers(tab, Video::camera)}});
 }
 
 void forget_ended_streams(Tab& tab) {

@@ -66,6 +66,8 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     hear("notifystreamjoined streamid=5 clid=2 clname=Bob");
     EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["viewers"],
               Json::array({{{"clientId", 2}, {"nickname", "Bob"}}}));
+    EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["screen"], 1);
+    EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["camera"], nullptr);
     EXPECT_EQ(last("media:on-rtc-stream-assignment")["streamid"], "5");
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
     EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["viewers"], Json::array());

@@ -29,7 +29,7 @@ export function Sharing() {
 
 function Sign({ share }: { share: Share }) {
   const { server, name, video, picture, isHidden } = share;
-  const count = useStore(viewers).find((each) => each.server === server)?.list.length ?? 0;
+  const count = useStore(viewers).find((each) => each.server === server)?.[video] ?? 0;
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);
   const channel = useNode(server.tree, self?.parentId ?? '')?.name ?? '';
@@ -40,7 +40,7 @@ function Sign({ share }: { share: Share }) {
         <strong title={name}>{t('media.youShow', { name })}</strong>
         <span>{[channel, info?.name].filter(Boolean).join(' · ')}</span>
         <span>{t('media.viewers', { count })}</span>
-        {isHidden && <span>{t('media.minimised')}</span>}
+        {isHidden && <p>{t('media.minimised')}</p>}
       </div>
       <button className="kq-btn kq-btn-danger" onClick={() => stop(share)}>
         {t('media.stop')}

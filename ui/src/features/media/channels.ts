@@ -90,7 +90,8 @@ declare module '../../backend/channels' {
   }
   interface Events {
     'media:on-broadcasts': Of<{ broadcasts: Broadcast[] }>;
-    'connection:on-own-stream-viewers-changed': Of<{ viewers: Viewer[] }>;
+    // How many of the viewers watch each; null = it is not known.
+    'connection:on-own-stream-viewers-changed': Of<{ viewers: Viewer[] } & Record<Video, number | null>>;
     'media:on-local-broadcast-ended': Of<{
       mode: Video;
       reason: 'permission' | 'failed' | 'disconnected' | 'stopped';

@@ -5,7 +5,7 @@ import { settings } from '../../stores/settings';
 import { Store } from '../../stores/store';
 import { say, t, type TextKey } from '../../texts';
 import { type Size, startCapture } from './capture';
-import type { Source, Video, Viewer } from './channels';
+import type { Source, Video } from './channels';
 import type { Line, Quality } from './session';
 import { hasSession, sessionOf } from './sessions';
 
@@ -28,7 +28,7 @@ export interface Share {
 }
 
 export const shares = new Store<Share[]>([]);
-export const viewers = new Store<{ server: Server; list: Viewer[] }[]>([]);
+export const viewers = new Store<({ server: Server } & Record<Video, number>)[]>([]);
 
 const lines: Record<Video, Line[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
 // It may stand there anew: hidden, for instance.
@@ -230,10 +230,11 @@ export function startShares(): void {
     if (bitrate === 0) stopFor(share, t('media.forbidden'));
     else quietly(sessionOf(share.server).setQuality(mode, { ...share.quality, bitrate }));
   });
-  onEvent('connection:on-own-stream-viewers-changed', ({ connectionId, viewers: list }) => {
+  onEvent('connection:on-own-stream-viewers-changed', ({ connectionId, viewers: all, screen, camera }) => {
     const server = serverById(connectionId);
     if (!server) return;
-    viewers.set([...viewers.get().filter((each) => each.server !== server), { server, list }]);
+    const count = { server, screen: screen ?? all.length, camera: camera ?? all.length };
+    viewers.set([...viewers.get().filter((each) => each.server !== server), count]);
     shares.get().forEach((share) => share.server === server && share.refresh?.());
   });
 }
