@@ -38,7 +38,7 @@ export default function PokeWindow() {
               <div>
                 <strong>{poke.invokerName}</strong>
                 <span className="hint">
-                  {poke.serverName} · {formatDate(poke.timestamp, 'time')}
+                  {poke.serverName} · <time>{formatDate(poke.timestamp, 'time')}</time>
                 </span>
                 <p>{poke.message ? <Markup text={poke.message} /> : t('poke.noMessage')}</p>
               </div>
