@@ -31,8 +31,9 @@ test('a share ends', async (t) => {
   const number = async () => Number((await ana.$eval(row('Mira'), ({ id }) => id)).replace('row-u-', ''));
   let other;
   const share = async () => {
-    other = spawn('xmessage', ['-title', 'Letters', '-geometry', '640x360', 'Hello']);
-    t.after(() => other.kill());
+    const window = spawn('xmessage', ['-title', 'Letters', '-geometry', '640x360', 'Hello']);
+    t.after(() => window.kill());
+    other = window;
     await until('the window', async () =>
       (await ipc(mira, 'media:list-sources', { thumbnails: false })).some(({ label }) => label === 'Letters'),
     );

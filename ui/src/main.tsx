@@ -155,9 +155,11 @@ async function start(): Promise<void> {
   if (location.hash === waitingRoute) await waitForWindow();
   holdEvents();
   isFirstPicture.set(true);
+  // The code of the main window has something to say as soon as it is there: it waits for the texts.
+  const isMain = parseRoute(location.hash).name === '';
   await Promise.all([
     window.kq.named,
-    loadRoute(),
+    isMain || loadRoute(),
     startSettings().catch((error: unknown) => reportError('settings', error)),
     startTheme().catch((error: unknown) => reportError('theme', error)),
   ]);
