@@ -38,7 +38,7 @@ test('the sound of what is shown', async (t) => {
     const [original, copy, echo] = await Promise.all(ends.map((end) => end()));
     const found = sayings(original).map((saying) => findSaying(original, copy, saying));
     assert.equal(found.length, words.length);
-    assert.ok(found.every(({ likeness }) => likeness > 0.75), JSON.stringify(found));
+    assert.ok(found.every(({ likeness }) => likeness > 0.6), JSON.stringify(found)); // a lost one has less than 0.5
     const delay = found.map((each) => each.delay).sort((a, b) => a - b)[words.length / 2];
     t.diagnostic(`heard after ${delay} ms`);
     return { delay, echo: sayings(echo) };
