@@ -206,7 +206,8 @@ test('pages of its windows ask the user, take files from him and give him some',
   const keyboard = (...orders) => execFileSync('xdotool', orders);
   const dialogs = () => program.windows().filter(({ title }) => title === 'Plugin office');
   const answer = async (...orders) => {
-    const { id } = await program.window('Plugin office');
+    const { id, width, height } = await program.window('Plugin office');
+    assert.ok(width < 1000 && height < 800, `${width} x ${height}: its buttons are on the screen`);
     assert.equal((await entry(main, 'office')).running, true, 'all else goes on');
     keyboard('windowactivate', '--sync', String(id));
     await sleep(300);
@@ -218,6 +219,8 @@ test('pages of its windows ask the user, take files from him and give him some',
     ["confirm('Really?')", [['key', 'Escape']], false],
     ["prompt('<b>Name</b>', 'Mi')", [['key', 'End'], ['type', 'ra'], ['key', 'Return']], 'Mira'],
     ["prompt('And yours?')", [['key', 'Escape']], null],
+    ["confirm('Long\\n'.repeat(800))", [['key', 'Return']], true],
+    ["prompt('Long'.repeat(1000))", [['key', 'Escape']], null],
   ]) {
     const answered = page.evaluate(question);
     await answer(...keys);
@@ -234,6 +237,12 @@ test('pages of its windows ask the user, take files from him and give him some',
   await until('the file', () => existsSync(scores) && readFileSync(scores, 'utf8') === '42');
   await page.click('#more');
   await pageAt('/more');
+  await page.evaluate(() => document.documentElement.requestFullscreen());
+  const fills = (wanted) =>
+    until(`the screen filled: ${wanted}`, () => program.windows().some(({ title, width }) => title === 'Office' && width === 1440) === wanted);
+  await fills(true);
+  keyboard('windowactivate', '--sync', (await program.window('Office')).id, 'key', 'Escape');
+  await fills(false);
 
   await ipc(main, 'plugins:disable', 'office');
   await until('its end', () => !program.windows().some(({ title }) => /Office|office/.test(title)));

@@ -17,6 +17,7 @@
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QSocketNotifier>
 #include <QStandardPaths>
@@ -78,6 +79,20 @@ bool is_as_it_should_be(const QString& message) {
                                           "Unable to detect GPU vendor",
                                           "Detected locale \"C\""};
     return std::ranges::any_of(beginnings, [&](auto beginning) { return message.startsWith(beginning); });
+}
+
+// A dialog grows with its text, until its buttons lie beside the screen.
+QString fitting_text(QString text, const QWidget& dialog) {
+    static const QRegularExpression long_word("(\\S{40})(?=\\S)");
+    text.replace(long_word, u"\\1\u200b"_qs);  // may be broken there
+    constexpr int width = 450;
+    const int most_high = dialog.screen()->availableGeometry().height() / 2;
+    auto height = [&] {
+        return dialog.fontMetrics().boundingRect({0, 0, width, 1 << 20}, Qt::TextWordWrap, text).height();
+    };
+    if (height() <= most_high) return text;
+    while (height() > most_high) text.chop(text.size() / 10 + 1);
+    return text + u"…"_qs;
 }
 
 std::function<void()> screen_is_gone;
@@ -257,7 +272,7 @@ class QtDesktop : public Desktop {
             box->setIcon(icons[int(wanted.kind)]);
             box->setWindowTitle(text(wanted.title));
             box->setTextFormat(Qt::PlainText);
-            box->setText(text(wanted.text));
+            box->setText(fitting_text(text(wanted.text), *box));
             for (const std::string& label : wanted.buttons) {
                 bool is_last = &label == &wanted.buttons.back();
                 auto* button = box->addButton(text(label).replace('&', "&&"),
@@ -277,8 +292,11 @@ class QtDesktop : public Desktop {
             if (window) dialog->setPalette(window->palette());
             dialog->setAttribute(Qt::WA_DeleteOnClose);
             dialog->setWindowTitle(text(wanted.title));
-            dialog->setLabelText(text(wanted.text));
-            for (auto* label : dialog->findChildren<QLabel*>()) label->setTextFormat(Qt::PlainText);
+            dialog->setLabelText(fitting_text(text(wanted.text), *dialog));
+            for (auto* label : dialog->findChildren<QLabel*>()) {
+                label->setTextFormat(Qt::PlainText);
+                label->setWordWrap(true);
+            }
             dialog->setTextValue(text(start));
             dialog->setOkButtonText(text(wanted.buttons.front()));
             dialog->setCancelButtonText(text(wanted.buttons.back()));

@@ -152,6 +152,7 @@ class Window::Page : public QWebEnginePage {
                 [this, window](QWebEngineFullScreenRequest request) {
                     if (!world().grants.full_screen) return request.reject();
                     request.accept();
+                    window->page_fills_screen = request.toggleOn();
                     window->change({.fullscreen = request.toggleOn()});
                 });
         if (is_ours(world())) return;
@@ -603,6 +604,13 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
             dialog->setAttribute(Qt::WA_DontShowOnScreen);
             QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
         }
+
+    // The engine leaves the way back to us, and a page may have none.
+    if (page_fills_screen && event->type() == QEvent::KeyPress &&
+        static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) {
+        triggerPageAction(QWebEnginePage::ExitFullScreen);
+        return true;
+    }
 
     // The edges of a window without a native frame resize it.
     bool is_pointer = event->type() == QEvent::MouseMove || event->type() == QEvent::MouseButtonPress;

@@ -71,6 +71,7 @@ class Window : public QWebEngineView {
     bool is_put_away = false;  // minimised, and not used since
     bool keep_on_close = false;
     bool closing = false;
+    bool page_fills_screen = false;         // by its own wish
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
 };
 
