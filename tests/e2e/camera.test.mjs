@@ -32,6 +32,20 @@ test('one of several cameras is shown', async (t) => {
   await press(ana, 'Watch');
   await until('its picture', () => ana.evaluate(() => document.querySelector('.stage-large video')?.videoWidth > 0));
 
+  const addresses = await mira.evaluate(async () => {
+    const connection = new RTCPeerConnection();
+    connection.createDataChannel('');
+    const found = [];
+    const done = new Promise((resolve) => {
+      connection.onicecandidate = ({ candidate }) => (candidate ? found.push(candidate.address) : resolve());
+    });
+    await connection.setLocalDescription();
+    await done;
+    connection.close();
+    return found.filter((address) => address && !address.endsWith('.local'));
+  });
+  assert.deepEqual(addresses, [], 'no server learns the addresses of this computer');
+
   await press(ana, 'In a window of its own');
   await watcher.window('What Mira shows');
   const own = await watcher.pageAt(await ana.evaluate(() => new URL('/popout.html', location.href).href));

@@ -279,6 +279,8 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     settings.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
     settings.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
     settings.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
+    // Else whoever has once shown his camera tells servers all addresses of this computer.
+    settings.setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
     if (is_ours(world)) settings.setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
 
     if (world.origin.empty())  // who shows the host beside the title has to follow it
