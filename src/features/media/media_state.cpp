@@ -1,5 +1,6 @@
 #include "features/media/media_state.h"
 
+#include "base/clean_text.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -11,7 +12,9 @@ namespace kq {
 namespace {
 
 // No honest server has more.
-constexpr std::size_t most_entries = 5000, longest_name = 100;
+constexpr std::size_t most_broadcasts = 500, most_entries = 5000, longest_name = 100;
+constexpr std::size_t most_media_lines = 100, longest_description = 1 << 20;
+constexpr milliseconds pause_between_lists{100};  // they are long where many show something, or watch
 
 std::optional<std::int64_t> number(const Command& news, const std::string& key) {
     auto found = news.params.find(key);
@@ -34,11 +37,20 @@ Json count_viewers(Tab& tab, Video video) {
     return watching == media.viewers.end() ? 0 : watching->second.size();
 }
 
+// Soon, for all changes until then.
+void publish(Tab& tab, const OneForAll& publications, void (*now)(Tab& tab)) {
+    publications.act(
+        tab.registry.runtime, [kept = tab.shared_from_this(), now] { now(*kept); },
+        publications.last() + pause_between_lists);
+}
+
 void publish_viewers(Tab& tab) {
-    emit_tab_event(tab, "connection:on-own-stream-viewers-changed",
-                   {{"viewers", own_viewers(tab.of_login<MediaState>())},
-                    {"screen", count_viewers(tab, Video::screen)},
-                    {"camera", count_viewers(tab, Video::camera)}});
+    publish(tab, tab.of_login<MediaState>().viewer_lists, [](Tab& kept) {
+        emit_tab_event(kept, "connection:on-own-stream-viewers-changed",
+                       {{"viewers", own_viewers(kept.of_login<MediaState>())},
+                        {"screen", count_viewers(kept, Video::screen)},
+                        {"camera", count_viewers(kept, Video::camera)}});
+    });
 }
 
 void forget_ended_streams(Tab& tab) {
@@ -56,7 +68,9 @@ void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goe
     auto client = client_in(news, "sclid"), type = number(news, "bt").value_or(-1);
     auto id = number(news, "bid");
     if (!id) id = number(news, "streamid");
-    if (client && (type == 0 || type == 1) && id.value_or(0) >= 1) media.broadcasts[{client, type}] = *id;
+    if (client && (type == 0 || type == 1) && id.value_or(0) >= 1 &&
+        media.broadcasts.size() < most_broadcasts)
+        media.broadcasts[{client, type}] = *id;
 
     publish_broadcasts(tab);
     // The user's own may stand at the end of the list.
@@ -66,11 +80,13 @@ void broadcast_listed(Tab& tab, MediaState& media, const Command& news, bool goe
 void viewer_changed(Tab& tab, MediaState& media, const Command& news) {
     std::string stream(trim(prop_text(news.params, "streamid")));
     auto client = client_in(news, "clid");
-    if (stream.empty() || client < 1) return;
+    if (stream.empty() || stream.size() > longest_name || client < 1) return;
     if (news.name == "notifystreamjoined") {
         if (!media.viewers.contains(stream) && media.viewers.size() >= most_entries) return;
         auto& watching = media.viewers[stream];
-        auto name = first_characters(prop_text(news.params, "clname"), longest_name);
+        if (watching.size() >= most_entries) return;
+        auto name =
+            first_characters(clean_property("clname", prop_text(news.params, "clname")), longest_name);
         watching[client] = news.params.contains("clname") ? name : "Client " + std::to_string(client);
     } else if (auto found = media.viewers.find(stream); found != media.viewers.end()) {
         found->second.erase(client);
@@ -109,10 +125,18 @@ void relay(Tab& tab, const char* event, const Command& news) {
     emit_tab_event(tab, event, std::move(payload));
 }
 
+// The engine reads a description of a thousand lines for pictures for minutes.
+bool is_readable(std::string_view description) {
+    std::size_t lines = 0;
+    for (auto at = description.find("\nm="); at != description.npos; at = description.find("\nm=", at + 1))
+        ++lines;
+    return lines <= most_media_lines && description.size() <= longest_description;
+}
+
 void stream_assigned(Tab& tab, MediaState& media, const Command& news) {
     std::string stream(trim(prop_text(news.params, "streamid")));
-    if (!stream.empty() && client_in(news, "sclid") && client_in(news, "sclid") == tab.session.own_clid &&
-        media.own_streams.size() < most_entries) {
+    if (!stream.empty() && stream.size() <= longest_name && client_in(news, "sclid") &&
+        client_in(news, "sclid") == tab.session.own_clid && media.own_streams.size() < most_entries) {
         media.own_streams.insert(stream);
         publish_viewers(tab);
     }
@@ -146,12 +170,17 @@ std::optional<std::int64_t> MediaState::max_kbps() const {
     return told ? told : limit.kbps;
 }
 
+std::string shown_name(const Tab& tab, std::int64_t client) {
+    if (auto node = tab.tree.client(client)) return text_at(node->at("meta"), "nickname");
+    auto known = tab.session.clients.find(client);
+    return known ? prop_text(*known, "client_nickname") : "";
+}
+
 Json broadcast_list(Tab& tab) {
     Json list = Json::array();
     for (auto& [key, id] : tab.of_login<MediaState>().broadcasts) {
         Json entry{{"clientId", key.first}, {"broadcastId", id}, {"type", key.second}};
-        if (auto client = tab.session.clients.find(key.first))
-            if (auto name = prop_text(*client, "client_nickname"); !name.empty()) entry["nickname"] = name;
+        if (auto name = shown_name(tab, key.first); !name.empty()) entry["nickname"] = name;
         list.push_back(std::move(entry));
     }
     return list;
@@ -168,16 +197,18 @@ Json own_viewers(const MediaState& media) {
 }
 
 void publish_broadcasts(Tab& tab) {
-    std::set<std::int64_t> screens, cameras;
-    for (auto& [key, id] : tab.of_login<MediaState>().broadcasts)
-        (key.second == video_number(Video::screen) ? screens : cameras).insert(key.first);
-    auto& session = tab.session;
-    if (session.screen_live != screens || session.camera_live != cameras) {
-        session.screen_live = std::move(screens);
-        session.camera_live = std::move(cameras);
-        publish_session_state(tab);
-    }
-    emit_tab_event(tab, "media:on-broadcasts", {{"broadcasts", broadcast_list(tab)}});
+    publish(tab, tab.of_login<MediaState>().broadcast_lists, [](Tab& kept) {
+        std::set<std::int64_t> screens, cameras;
+        for (auto& [key, id] : kept.of_login<MediaState>().broadcasts)
+            (key.second == video_number(Video::screen) ? screens : cameras).insert(key.first);
+        auto& session = kept.session;
+        if (session.screen_live != screens || session.camera_live != cameras) {
+            session.screen_live = std::move(screens);
+            session.camera_live = std::move(cameras);
+            publish_session_state(kept);
+        }
+        emit_tab_event(kept, "media:on-broadcasts", {{"broadcasts", broadcast_list(kept)}});
+    });
 }
 
 void tell_video_ended(Tab& tab, Video video, std::string_view reason, const Error& error) {
@@ -239,9 +270,13 @@ void follow_media_news(Tab& tab, const Command& news) {
     } else if (name == "notifyrtcstreamassignment") {
         stream_assigned(tab, media, news);
     } else if (name == "notifyrtcsessiondescription") {
-        log_info("[rtc] ← " + prop_text(news.params, "mode") + " SDP (" +
-                 std::to_string(prop_text(news.params, "sdp").size()) + " bytes)");
-        relay(tab, "media:on-rtc-description", news);
+        auto description = prop_text(news.params, "sdp");
+        log_info("[rtc] ← " + prop_text(news.params, "mode") + " SDP (" + std::to_string(description.size()) +
+                 " bytes)");
+        if (is_readable(description))
+            relay(tab, "media:on-rtc-description", news);
+        else
+            log_warning("[rtc] that is too long");
     } else if (name == "notifyclientneededpermissions") {
         permission_told(media, news);
     } else if (name == "notifyplugincmd") {

@@ -37,6 +37,7 @@ struct MediaState {
     Scope line;  // ends when the connection is lost, or with the login
 
     OneForAll lists;                                                     // of the broadcasts, entry by entry
+    OneForAll broadcast_lists, viewer_lists;                             // for the pages
     std::set<std::string> own_streams;                                   // as the server calls them
     std::map<std::string, std::map<std::int64_t, std::string>> viewers;  // names by client, by stream
 
@@ -69,6 +70,8 @@ struct MediaState {
     std::optional<std::int64_t> max_kbps() const;  // negative = unlimited
 };
 
+// As the tree has it, which tells those who look alike apart.
+std::string shown_name(const Tab& tab, std::int64_t client);
 Json broadcast_list(Tab& tab);
 Json own_viewers(const MediaState& media);
 

@@ -4,10 +4,12 @@
 #include <cmath>
 #include <set>
 
+#include "base/clean_text.h"
 #include "base/moment.h"
 #include "base/numbers.h"
 #include "base/settings.h"
 #include "base/text.h"
+#include "features/media/media_state.h"
 
 namespace kq {
 namespace {
@@ -137,11 +139,13 @@ void receive_watch_together(Tab& tab, const Command& news) {
     auto clean = message ? clean_watch_message(*message) : std::nullopt;
     auto sender = prop_int(news.params, "invokerid");
     if (!clean || sender < 1) return;
+    auto name = shown_name(tab, sender);
+    if (name.empty()) name = clean_property("invokername", prop_text(news.params, "invokername"));
     emit_tab_event(tab, "media:on-watch-together",
                    {{"message", std::move(*clean)},
                     {"clientId", sender},
                     {"clientUniqueId", prop_text(news.params, "invokeruid")},
-                    {"clientName", prop_text(news.params, "invokername")},
+                    {"clientName", name},
                     {"timestamp", unix_milliseconds()}});
 }
 

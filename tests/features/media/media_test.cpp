@@ -31,9 +31,12 @@ struct MediaTest : testing::Test {
         tab->session.clients.merge({{"clid", "1"}, {"cid", "10"}, {"client_nickname", "Ann"}});
         tab->session.clients.merge({{"clid", "2"}, {"cid", "10"}, {"client_nickname", "Bob"}});
     }
-    void hear(const std::string& text) {
+    void hear_at_once(const std::string& text) {
         for (auto& command : parse_commands(text)) handle_notification(*tab, command);
-        program.runtime.run_for(milliseconds(10));
+    }
+    void hear(const std::string& text) {
+        hear_at_once(text);
+        program.runtime.run_for(milliseconds(100));  // between two lists for the pages
     }
     Json ask(const std::string& channel, Json payload = nullptr, const std::string& window = "main") {
         auto answer = program.ask("media:" + channel, std::move(payload), window);
@@ -74,6 +77,39 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
     hear("notifyclientleftview clid=2");
     EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], Json::array());
     EXPECT_TRUE(tab->session.screen_live.empty());
+}
+
+TEST_F(MediaTest, LongListsAreNotToldAnewForEachEntry) {
+    hear("notifybroadcastvideo sclid=1 bt=1 bid=5");
+    hear("notifyrtcstreamassignment sclid=1 streamid=5");
+    auto told = [&] {
+        return program.events_named("media:on-broadcasts").size() +
+               program.events_named("connection:on-own-stream-viewers-changed").size();
+    };
+    auto before = told();
+    for (int i = 2; i <= 400; ++i) {
+        auto client = std::to_string(i);
+        hear_at_once("notifystreamjoined streamid=5 clid=" + client + " clname=Bob");
+    }
+    for (int i = 1; i <= 400; ++i) {
+        auto client = std::to_string(i);
+        hear_at_once("notifybroadcastvideo sclid=" + client + " bt=1 bid=" + (i == 1 ? "5" : "9" + client));
+    }
+    program.runtime.run_for(seconds(1));
+    EXPECT_LE(told() - before, 4u);
+    EXPECT_EQ(last("media:on-broadcasts")["broadcasts"].size(), 400u);
+    EXPECT_EQ(last("connection:on-own-stream-viewers-changed")["viewers"].size(), 399u);
+}
+
+TEST_F(MediaTest, PagesReadNoDescriptionWithoutEnd) {
+    auto heard = [&](int lines) {
+        std::string description = "v=0";
+        for (int i = 0; i < lines; ++i) description += "\\nm=video";
+        hear("notifyrtcsessiondescription mode=offer sdp=" + description);
+        return program.events_named("media:on-rtc-description").size();
+    };
+    EXPECT_EQ(heard(40), 1u);
+    EXPECT_EQ(heard(1000), 1u);
 }
 
 TEST(Bitrate, KeepsToWhatIsAllowed) {
@@ -233,9 +269,13 @@ TEST_F(MediaTest, PeopleWatchTogether) {
     auto event = last("media:on-watch-together");
     EXPECT_EQ(event["clientName"], "Bob");
     EXPECT_EQ(event["message"]["type"], "control");
+    hear(
+        "notifyplugincmd name=ostrel-w2g data={\"type\":\"control\"} invokerid=9 invokername=B\u202eb "
+        "invokeruid=u");
+    EXPECT_EQ(last("media:on-watch-together")["clientName"], "Bb");
     hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=0)");
     hear(R"(notifyplugincmd name=other data={"type":"control"} invokerid=2)");
-    EXPECT_EQ(program.events_named("media:on-watch-together").size(), 1u);
+    EXPECT_EQ(program.events_named("media:on-watch-together").size(), 2u);
 }
 
 TEST_F(MediaTest, FindsVideos) {
