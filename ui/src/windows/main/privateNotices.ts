@@ -29,6 +29,7 @@ export function tellPrivateMessages(): void {
       await Notification.requestPermission();
       notice = new Notification(author, { body: t('chat.hasWritten', { name: author }) });
       notice.onclick = () => {
+        told.get(conversation)?.(); // its message may not stand there yet
         run(activateServer(connectionId));
         server.chat.writeTo(channelId, author);
         run(request('app:focus-main-window'));
