@@ -45,7 +45,7 @@ class Mixer {
     // Decodes a packet; the answer tells when somebody starts to talk, or to whisper.
     std::optional<TalkUpdate> receive(const std::string& connection_id, const VoicePacket& packet, Time now);
 
-    // The next 10 ms at 48 kHz. Allocates nothing. false = silence, and nobody is about to talk.
+    // The next 10 ms at 48 kHz. Allocates nothing, as a rule. false = silence, and nobody is about to talk.
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain);
 
     // Who has fallen silent since. Called about ten times a second; also frees what is no longer needed.

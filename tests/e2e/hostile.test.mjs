@@ -248,7 +248,7 @@ test('a hostile server', async (t) => {
     const visits = [];
     const service = (port) =>
       createListener((line) => (visits.push(line.localPort), line.destroy())).listen(port, '127.0.0.2');
-    const services = [service(1023), service(0)];
+    const services = [...(process.getuid() === 0 ? [1023] : []), 0].map(service); // only root may listen on the first
     t.after(() => services.forEach((each) => each.close()));
     await Promise.all(services.map((each) => once(each, 'listening')));
     const ports = services.map((each) => each.address().port);
@@ -262,7 +262,7 @@ test('a hostile server', async (t) => {
         [...png],
       );
     }
-    assert.deepEqual(visits, ports.slice(1));
+    assert.deepEqual(visits, ports.slice(-1));
   });
 
   await t.test(

@@ -289,7 +289,7 @@ export const activate = () => {};
 export async function openUi() {
   const server = http.createServer((request, response) => {
     response.setHeader('content-type', 'text/html');
-    response.end('<script>onhashchange = () => (document.title = location.hash)</script>');
+    response.end('<script>onhashchange = () => (document.title += location.hash)</script>');
   });
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
   const address = 'http://127.0.0.1:' + server.address().port + '/';
@@ -311,7 +311,7 @@ test('windows do what is asked of them before their page is there, or if it neve
   assert.deepEqual(await ipc(main, 'plugins:open-ui', 'hasty'), { ok: true });
   await program.window('Hasty');
   const page = await program.pageAt('http://127.0.0.1:');
-  for (const title of ['reached', '#more']) await until(title, async () => (await page.title()) === title);
+  await until('both', async () => (await page.title()) === 'reached#more');
   await program.window('Nobody answers');
 });
 

@@ -23,7 +23,7 @@ async function moves(page) {
 }
 
 // A window with nothing but black letters on white, more than it has room for.
-async function openLetters(t) {
+async function openLetters(t, page) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   const text = join(folder, 'text');
   writeFileSync(text, Array.from({ length: 400 }, (_, i) => `${i}: ${'A quick brown fox. '.repeat(9)}\n`).join(''));
@@ -32,6 +32,9 @@ async function openLetters(t) {
     window.kill();
     rmSync(folder, { recursive: true });
   });
+  await until('the window', async () =>
+    (await ipc(page, 'media:list-sources', { thumbnails: false })).some(({ label }) => label === 'Letters'),
+  );
 }
 
 // How much in the middle of a video is neither black nor white, as the error of a signal: more decibels, less blur.
@@ -137,7 +140,7 @@ test('a screen is shown, watched and stopped', async (t) => {
   });
 
   await t.test('text moves while it is scrolled, and is sharp when it stands', async (t) => {
-    await openLetters(t);
+    await openLetters(t, mira);
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button[title="Letters"]').click();
     await until('a picture', async () => (await framesOn(ana)) > 0); // she has watched Mira until a moment ago

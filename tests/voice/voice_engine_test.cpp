@@ -55,7 +55,7 @@ TEST(VoiceEngine, AFrameLeavesAsSoonAsTheDeviceHasGivenIt) {
     ASSERT_TRUE(wait_until([&] { return !room.audio.open_inputs().empty(); }));
     auto quiet = tone(1, 0.001f), loud = tone(1, 0.5f);
     room.audio.speak(std::span(quiet).first(950));
-    for (int i = 0; i < 10; ++i) {
+    for (int i = 0; i < 50; ++i) {
         room.audio.speak(std::span(quiet).first(frame_samples));
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }

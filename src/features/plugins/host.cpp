@@ -99,6 +99,7 @@ class UrgentCall {
         std::scoped_lock lock(mutex);
         if (!begin) return "later";
         if (!call.empty()) {
+            if (std::exchange(is_under_way, true)) return "later";  // a frame asks beside its page
             answer.clear();
             times_asked = 0;
             begin(std::move(call));
@@ -114,6 +115,7 @@ class UrgentCall {
     void close() { open({}); }
     void set_answer(std::string text) {
         std::scoped_lock lock(mutex);
+        is_under_way = false;
         answer = std::move(text);
     }
     std::string take_answer() {
@@ -124,6 +126,7 @@ class UrgentCall {
   private:
     std::mutex mutex;
     std::function<void(std::string call)> begin;  // none = the plugin has ended
+    bool is_under_way = false;
     std::string answer;
     int times_asked = 0;
 };
@@ -413,8 +416,8 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     }
 
     Task<LocalAnswer> serve_question(PagePointer page, LocalRequest request) {
-        auto question = parse_json(request.body);
-        if (!question || !question->is_object()) co_return not_found();
+        auto question = parse_message(request.body);
+        if (request.body.size() > heaviest_call || !question || !question->is_object()) co_return not_found();
         (*question)["winId"] = parse_integer(request.path().substr(page->questions.size())).value_or(0);
         auto outcome = co_await carry_out(page, "window.ask", std::move(*question));
         auto answer = found(content_type("x.json"), "{" + outcome + "}");

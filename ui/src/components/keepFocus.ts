@@ -8,7 +8,7 @@ export function keepFocus(): void {
   let last: Element = root;
   let hasKeys = false;
   let timer = 0;
-  addEventListener('keydown', () => (hasKeys = true), true);
+  addEventListener('keydown', () => (hasKeys ||= last.isConnected), true); // what the pointer has lost stays lost
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', ({ target }) => {
     last = target as Element;

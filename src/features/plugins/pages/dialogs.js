@@ -6,7 +6,7 @@
     const http = new XMLHttpRequest();
     http.open('POST', '{{ADDRESS}}', false);
     try {
-      http.send(JSON.stringify({ kind, message: String(message), text: String(text) }));
+      http.send(JSON.stringify({ kind, message: String(message).slice(0, 5000), text: String(text).slice(0, 5000) }));
       return JSON.parse(http.responseText).value;
     } catch {
       return null; // the page may ask nobody but its own server

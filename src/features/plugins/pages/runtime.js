@@ -60,7 +60,7 @@
 
   // Blocks the whole page until the answer is there.
   function rpcSync(op, args) {
-    send(); // what was called before begins before
+    send(); // what was called before need not wait for this
     const text = request(op, args);
     if (text.length > longestQuestion) return answered(post(text));
     let answer = askAtOnce(text);

@@ -73,8 +73,7 @@ test('what it saves at its end is saved before it ends', async () => {
   globalThis.plugin.deactivate = () => void storage.get('1').then(() => storage.set('1', 'last'));
   program.calls.length = 0;
   program.tell({ call: ++lastCall, method: 'deactivate', args: {} });
-  await soon();
-  await soon();
+  while (!program.calls.some(([op]) => op === 'host.reply')) await soon();
   delete globalThis.plugin.deactivate;
   assert.deepEqual(
     program.calls.map(([op]) => op),

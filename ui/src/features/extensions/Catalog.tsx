@@ -77,6 +77,7 @@ function Offer({ item, isInstalled }: OfferProps) {
   const label = !isInstalled ? 'catalog.install' : hasUpdate ? 'catalog.update' : 'catalog.installed';
 
   function install(): void {
+    setHasUpdate(false);
     downloads.set([...downloads.get(), catalogId]);
     run(download(item).finally(() => downloads.set(downloads.get().filter((each) => each !== catalogId))));
   }

@@ -130,10 +130,13 @@ function openInWindow(picture: MediaStream, title: string): void {
     video.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; background: #000';
     document.body.append(video);
   });
-  const stop = watched.subscribe(() => {
-    if (!child.closed && watched.get().some((each) => each.picture === picture)) return;
+  const close = () => {
     stop();
+    removeEventListener('pagehide', close);
     child.close();
+  };
+  const stop = watched.subscribe(() => {
+    if (child.closed || !watched.get().some((each) => each.picture === picture)) close();
   });
-  window.addEventListener('pagehide', () => child.close()); // nobody would draw into it any more
+  addEventListener('pagehide', close); // nobody would draw into it any more
 }

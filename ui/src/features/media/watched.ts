@@ -17,6 +17,7 @@ export interface Watched {
 
 export const watched = new Store<Watched[]>([]);
 const sounds = new Map<string, PlayedSound>();
+const deadlines = new Map<string, number>(); // timers, until the first picture
 
 const broadcasts = new WeakMap<Server, Store<Broadcast[]>>();
 
@@ -52,7 +53,10 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
   };
   try {
     await session.watch(type === 1 ? ['video', 'audio'] : ['video'], join);
-    setTimeout(() => giveUp(server, broadcast), longestWait);
+    deadlines.set(
+      keyOf(server, String(broadcastId)),
+      window.setTimeout(() => giveUp(server, broadcast), longestWait),
+    );
   } catch (error) {
     // It may come over another way by now.
     if (!find(server, String(broadcastId)) || sessionOf(server) !== session) return;
@@ -82,6 +86,8 @@ function giveUp(server: Server, broadcast: Broadcast): void {
 function drop(server: Server, broadcast: Broadcast): void {
   watched.set(watched.get().filter((each) => each.server !== server || !isSame(each.broadcast, broadcast)));
   const key = keyOf(server, String(broadcast.broadcastId));
+  clearTimeout(deadlines.get(key));
+  deadlines.delete(key);
   sounds.get(key)?.end();
   sounds.delete(key);
 }

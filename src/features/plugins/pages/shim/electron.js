@@ -73,7 +73,7 @@ export class BrowserWindow extends EventEmitter {
     const [before, address] = [this.address, String(url)];
     const wasOpen = this.opened;
     const isSamePage = address !== before && pageOf(address) === pageOf(before);
-    Object.assign(this, { address, opened: true, loading: !isSamePage });
+    Object.assign(this, { address, opened: true, loading: this.loading || !isSamePage });
     try {
       await rpc('window.open', {
         winId: this.id,
