@@ -99,6 +99,8 @@ test('a screen is shown, watched and stopped', async (t) => {
     await press(ana, 'Watch');
     await moves(ana);
     await until('the full size', async () => (await watching(ana)).width >= 1400);
+    const bottomOf = (selector) => ana.$eval(selector, (element) => element.getBoundingClientRect().bottom);
+    assert.ok((await bottomOf('.stage-large video')) <= (await bottomOf('.stage-large')), 'the picture is cut off');
     await shows(mira, '.sharing', 'Viewers: 1');
   });
 

@@ -1,5 +1,5 @@
 import './media.css';
-import { Camera, ExternalLink, Maximize, MonitorUp, X } from 'lucide-react';
+import { Camera, ExternalLink, Maximize, MonitorUp, Volume2, X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { VolumeSlider } from '../../components/voice/VolumeSlider';
 import { run } from '../../stores/dialogs';
@@ -85,11 +85,14 @@ function Large({ watched: one }: { watched: Watched }) {
       {picture && (
         <figcaption>
           {volume !== null && (
-            <VolumeSlider
-              volume={volume}
-              title={`${t('context.volume')}: ${percent(volume)}`}
-              onChange={(chosen) => setVolume(one, chosen)}
-            />
+            <>
+              <Volume2 size={16} aria-hidden />
+              <VolumeSlider
+                volume={volume}
+                title={`${t('context.volume')}: ${percent(volume)}`}
+                onChange={(chosen) => setVolume(one, chosen)}
+              />
+            </>
           )}
           <button
             className="icon-btn"
