@@ -1,5 +1,5 @@
 import { errorText, onEvent, quietly, request } from '../../backend/backend';
-import { run, showNotice } from '../../stores/dialogs';
+import { notices, run, showNotice } from '../../stores/dialogs';
 import { onServer, type Server, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store } from '../../stores/store';
@@ -110,6 +110,8 @@ const shareAgain = async (server: Server, origin: Origin): Promise<void> =>
 async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
   const before = find(share.server, share.video);
   if (before) stop(before);
+  const offer = offers.get(`${share.server.id} ${share.video}`);
+  notices.set(notices.get().filter(({ text }) => text !== offer));
   // In sight from the first moment: the user can stop what has not begun yet.
   shares.set([...shares.get(), share]);
   const cancel = () => void (isOut(share) && stop(share));
@@ -176,13 +178,18 @@ function stopFor(share: Share, reason: string): void {
   tellEnd(share.server.id, share, reason);
 }
 
+// The notices that offer to show again what has ended. They go once something else is shown in its place.
+const offers = new Map<string, string>();
+
 function tellEnd(connection: string, { name, origin }: Pick<Share, 'name' | 'origin'>, reason: string): void {
   const again = async () => {
     const server = serverById(connection);
     if (!server) throw new Error(t('admin.serverGone'));
     await shareAgain(server, origin);
   };
-  showNotice(t('media.ended', { name, reason }), true, { label: t('media.again'), run: () => run(again()) });
+  const text = t('media.ended', { name, reason });
+  showNotice(text, true, { label: t('media.again'), run: () => run(again()) });
+  offers.set(`${connection} ${'screen' in origin ? 'screen' : 'camera'}`, text);
 }
 
 // A page that is loaded again finds here what the one before it has shown. That has ended with it.
