@@ -159,6 +159,21 @@ test('a hostile server', async (t) => {
     await until('the server again', async () => (await state()) === 'connected', 40_000);
   });
 
+  await t.test('thousands who show something leave the chat its time and its place', async (t) => {
+    const wait = await longestWait(async () => {
+      await say('notifybroadcastvideo sclid={n} bt=1 bid={n}', 20_000);
+      await listened();
+    });
+    t.diagnostic(`the page answered after ${wait} ms at the latest`);
+    assert.ok(wait < 2_000, `${wait} ms`);
+    const [list, chat] = await page.evaluate(() =>
+      ['.stage ul', '.chat-area'].map((part) => document.querySelector(part).getBoundingClientRect().toJSON()),
+    );
+    assert.ok(list.bottom <= chat.top && chat.height > 200, JSON.stringify({ list, chat }));
+    await say('notifybroadcastvideo sclid=0 bt=1 bid=0');
+    await page.waitForSelector('.stage', { hidden: true });
+  });
+
   await t.test('a flood leaves time for the user', async (t) => {
     const wait = await longestWait(async () => {
       await say(
