@@ -243,6 +243,13 @@ test('pages of its windows ask the user, take files from him and give him some',
   await fills(true);
   keyboard('windowactivate', '--sync', (await program.window('Office')).id, 'key', 'Escape');
   await fills(false);
+  await page.evaluate(() => document.documentElement.requestFullscreen());
+  await fills(true);
+  page.evaluate(() => setTimeout(() => { for (;;) alert('Stay!'); })).catch(() => {});
+  await program.window('Plugin office');
+  await fills(false);
+  await program.closeWindow('Office');
+  await until('its end', () => !program.windows().some(({ title }) => ['Office', 'Plugin office'].includes(title)));
 
   await ipc(main, 'plugins:disable', 'office');
   await until('its end', () => !program.windows().some(({ title }) => /Office|office/.test(title)));

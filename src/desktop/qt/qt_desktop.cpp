@@ -95,6 +95,10 @@ QString fitting_text(QString text, const QWidget& dialog) {
     return text + u"…"_qs;
 }
 
+void open_dialog(QDialog* dialog, Window* window) {
+    window && !is_ours(window->world()) ? window->ask(dialog) : dialog->open();
+}
+
 std::function<void()> screen_is_gone;
 
 void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
@@ -281,7 +285,7 @@ class QtDesktop : public Desktop {
                 if (&label == &wanted.buttons.front()) box->setDefaultButton(button);
                 QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
             }
-            box->open();
+            open_dialog(box, window);
         });
     }
 
@@ -303,7 +307,7 @@ class QtDesktop : public Desktop {
             QObject::connect(dialog, &QDialog::finished, [dialog, answer](int result) {
                 if (result == QDialog::Accepted) answer(dialog->textValue().toStdString());
             });
-            dialog->open();
+            open_dialog(dialog, window);
         });
     }
 

@@ -496,6 +496,13 @@ std::chrono::nanoseconds Window::work() const {
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
+void Window::ask(QDialog* dialog) {
+    open_question = dialog;
+    if (page_fills_screen) triggerPageAction(QWebEnginePage::ExitFullScreen);
+    dialog->setWindowModality(Qt::NonModal);
+    dialog->show();
+}
+
 void Window::close_now() {
     closing = true;
     close();
@@ -606,6 +613,11 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
             dialog->setAttribute(Qt::WA_DontShowOnScreen);
             QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
         }
+
+    // The page would take it once it has the answer.
+    if (open_question && event->isInputEvent() && receiver->isWidgetType() &&
+        !static_cast<QWidget*>(receiver)->isWindow())
+        return true;
 
     // The engine leaves the way back to us, and a page may have none.
     if (page_fills_screen && event->type() == QEvent::KeyPress &&

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QDialog>
+#include <QPointer>
 #include <QWebEngineProfile>
 #include <QWebEngineView>
 
@@ -29,6 +31,9 @@ class Window : public QWebEngineView {
     void open_when_drawn();  // so that nobody sees it empty
 
     void change(const WindowChange& change);
+    // Its page waits for the answer by itself. The window can be closed all the same, also if there is always
+    // one more question.
+    void ask(QDialog* dialog);
     void close_now();
     WindowState state() const;
     void run_script(const std::string& script, const std::string& origin, std::function<void(Json)> answer);
@@ -64,6 +69,7 @@ class Window : public QWebEngineView {
     Report report;
     PageBridge* page_bridge = nullptr;
     PageWatch* page_watch = nullptr;
+    QPointer<QDialog> open_question;
     QColor background;
     bool has_drawn = false;  // its page, at least once
     bool has_been_shown = false;
