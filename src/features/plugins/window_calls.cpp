@@ -12,6 +12,8 @@ namespace {
 using Number = std::uint64_t;  // the plugin's own for a window
 
 constexpr std::size_t most_windows = 20, longest_title = 300, longest_address = 65'536;
+// In a minute. Who closes all that lie over the program has to get to its settings before others come.
+constexpr std::size_t most_openings = 30;
 constexpr double largest_side = 16384;
 // All windows of the program share a thread: so much may a plugin ask of it in a second. A new window costs
 // more, and a script the more the longer it is.
@@ -25,6 +27,7 @@ struct OwnWindow {
 struct OwnWindows {
     std::map<Number, OwnWindow> open;
     Allowance work{most_work, seconds(1)};
+    Allowance openings{most_openings, seconds(60)};
 };
 
 struct WindowCalls {
@@ -124,7 +127,8 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         calls.desktop.change_window(found->second.label, {.address = address});
         co_return Result<>();
     }
-    if (open.size() >= most_windows) co_return fail("Zu viele Fenster");
+    if (open.size() >= most_windows || !own.openings.take(calls.plugins.needs.runtime.now()))
+        co_return fail("Zu viele Fenster");
     auto options = options_of(calls, plugin, number, wanted, address);
     const std::string label = options.label;
     calls.owners[label] = {plugin, number};

@@ -141,6 +141,16 @@ TEST_F(PluginWindowTest, WhoWantsTooMuchWaits) {
         for (int number = 1; number <= 20; ++number) CO_TRY(co_await open(number, "http://localhost:1/"));
         EXPECT_EQ(CO_TRY(co_await open(21, "http://localhost:1/")), "Zu viele Fenster");
         EXPECT_GT(runtime.now() - start, seconds(3));
+
+        // It opens a new one for each that the user closes.
+        auto close_one = [&] { tell(WindowEvent::Kind::destroyed, desktop.windows.begin()->first); };
+        int opened = 0;
+        for (int number = 21; number <= 32; ++number) {
+            close_one();
+            desktop.windows.erase(desktop.windows.begin());
+            opened += CO_TRY(co_await open(number, "http://localhost:1/")).empty();
+        }
+        EXPECT_EQ(opened, 10);
         co_return Result<>();
     });
 }
