@@ -125,7 +125,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
             className="kq-btn"
             onClick={() => {
               done();
-              askForVideo(server);
+              setTimeout(() => askForVideo(server), 50); // this dialog gives the focus back first
             }}
           >
             <Users size={15} aria-hidden /> {t('together.title')}
