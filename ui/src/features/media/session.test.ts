@@ -103,3 +103,12 @@ test('a server that does not answer is as good as no way', async () => {
   await shown;
   expect(lost.mock.calls).toEqual([[false]]);
 });
+
+test('a server does not have the user knock at thousands of doors', () => {
+  const tried = vi.fn(async () => {});
+  Object.assign(connection, { remoteDescription: {}, addIceCandidate: tried });
+  const name = listeners.get('media:on-rtc-ice-candidate')!;
+  for (let port = 0; port < 5000; port++)
+    name({ connectionId: '1', candidate: `candidate:1 1 udp 1 192.0.2.1 ${port}` });
+  expect(tried).toHaveBeenCalledTimes(100);
+});

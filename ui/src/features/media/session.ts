@@ -11,6 +11,7 @@ export interface Quality {
 }
 
 const patience = 10_000; // ms for an answer, and for a way that stands still
+const mostWays = 100; // to the server; each is tried, whomever it leads to
 const firstBitrate = 4000; // kbit/s; the engine begins with 300 otherwise, and text stays blurred for long
 
 // The one way between this page and a server for pictures and their sound: it carries what the user shows and what he
@@ -24,6 +25,7 @@ export class Session {
   private offered: Promise<unknown> = Promise.resolve();
   private answered: ((sdp: string) => void) | null = null;
   private early: RTCIceCandidateInit[] = []; // candidates that came before the first description
+  private readonly ways = new Set<string>(); // that the server has named
   private hasWorked = false;
   private standstill = 0; // the timer
 
@@ -56,6 +58,8 @@ export class Session {
       }),
       onEvent('media:on-rtc-ice-candidate', (event) => {
         if (!isHere(event) || !event.candidate) return;
+        if (this.ways.size >= mostWays && !this.ways.has(event.candidate)) return;
+        this.ways.add(event.candidate);
         this.add({ candidate: event.candidate, sdpMLineIndex: Math.max(0, Number(event.media_line ?? 0)) });
       }),
     ];
