@@ -21,7 +21,7 @@ export function TogetherPart({ server }: { server: Server }) {
     <section className={hasJoined ? 'stage open' : 'stage'} aria-label={t('together.title')}>
       {hasJoined && <Player key={video} server={server} video={video} />}
       <ul>
-        <li>
+        <li className="together-line">
           <Users size={15} aria-hidden />
           <span>{leader ? t('together.leads', { name: leader.name }) : t('together.youLead')}</span>
           {!hasJoined && (
