@@ -104,11 +104,21 @@ test('a server that does not answer is as good as no way', async () => {
   expect(lost.mock.calls).toEqual([[false]]);
 });
 
-test('a server does not have the user knock at thousands of doors', () => {
+test('a server does not have the user knock at thousands of doors', async () => {
   const tried = vi.fn(async () => {});
-  Object.assign(connection, { remoteDescription: {}, addIceCandidate: tried });
+  const described = vi.fn(async () => {});
+  Object.assign(connection, {
+    remoteDescription: {},
+    addIceCandidate: tried,
+    setRemoteDescription: described,
+  });
+  const ways = Array.from({ length: 5000 }, (_, port) => `candidate:1 1 udp 1 192.0.2.1 ${port} typ host`);
   const name = listeners.get('media:on-rtc-ice-candidate')!;
-  for (let port = 0; port < 5000; port++)
-    name({ connectionId: '1', candidate: `candidate:1 1 udp 1 192.0.2.1 ${port}` });
+  ways.forEach((candidate) => name({ connectionId: '1', candidate }));
   expect(tried).toHaveBeenCalledTimes(100);
+
+  const sdp = (some: string[]) => `v=0\r\n${some.map((way) => `a=${way}\r\n`).join('')}`;
+  listeners.get('media:on-rtc-description')!({ connectionId: '1', mode: 'offer', sdp: sdp(ways) });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(described).toHaveBeenCalledWith({ type: 'offer', sdp: sdp(ways.slice(0, 100)) });
 });

@@ -57,9 +57,7 @@ export class Session {
         else quietly(this.inTurn(() => this.answer(event.sdp)));
       }),
       onEvent('media:on-rtc-ice-candidate', (event) => {
-        if (!isHere(event) || !event.candidate) return;
-        if (this.ways.size >= mostWays && !this.ways.has(event.candidate)) return;
-        this.ways.add(event.candidate);
+        if (!isHere(event) || !event.candidate || !this.mayTry(event.candidate)) return;
         this.add({ candidate: event.candidate, sdpMLineIndex: Math.max(0, Number(event.media_line ?? 0)) });
       }),
     ];
@@ -180,7 +178,10 @@ export class Session {
       const { sdp } = connection.localDescription!;
       await request('media:rtc-description', { ...onServer(server), mode: 'offer', sdp });
       begun();
-      await connection.setRemoteDescription({ type: 'answer', sdp: withFirstBitrate(await answer) });
+      await connection.setRemoteDescription({
+        type: 'answer',
+        sdp: withFirstBitrate(this.withoutExcess(await answer)),
+      });
       this.addEarly();
       this.look();
     } catch (error) {
@@ -195,11 +196,20 @@ export class Session {
 
   private async answer(sdp: string): Promise<void> {
     const { connection, server } = this;
-    await connection.setRemoteDescription({ type: 'offer', sdp });
+    await connection.setRemoteDescription({ type: 'offer', sdp: this.withoutExcess(sdp) });
     this.addEarly();
     await connection.setLocalDescription();
     const own = connection.localDescription!.sdp;
     await request('media:rtc-description', { ...onServer(server), mode: 'answer', sdp: own });
+  }
+
+  private mayTry(way: string): boolean {
+    if (this.ways.size < mostWays) this.ways.add(way);
+    return this.ways.has(way);
+  }
+
+  private withoutExcess(sdp: string): string {
+    return sdp.replace(/^a=(candidate:.*)\r?\n/gm, (line, way: string) => (this.mayTry(way) ? line : ''));
   }
 
   private add(candidate: RTCIceCandidateInit): void {
