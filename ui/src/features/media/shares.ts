@@ -218,7 +218,13 @@ export function startShares(): void {
   tellWhatEndedWithThePage();
   onEvent('media:on-native-capture-ended', ({ id, reason }) => {
     const share = ofCapture(id);
-    if (share && reason !== 'disconnected') stopFor(share, t(captureEnds[reason] ?? 'media.ended.failed'));
+    if (!share || reason === 'disconnected') return;
+    const why = t(captureEnds[reason] ?? 'media.ended.failed');
+    const isGone =
+      reason === 'source-closed' && 'screen' in share.origin && share.origin.screen.kind === 'window';
+    if (!isGone) return stopFor(share, why);
+    stop(share);
+    showNotice(t('media.ended', { name: share.name, reason: why }), true);
   });
   onEvent('media:on-native-capture-hidden', ({ id, hidden: isHidden }) => {
     const share = ofCapture(id);
