@@ -53,8 +53,10 @@ async function receive(server: Server, broadcast: Broadcast): Promise<void> {
   };
   try {
     await session.watch(type === 1 ? ['video', 'audio'] : ['video'], join);
+    const key = keyOf(server, String(broadcastId));
+    clearTimeout(deadlines.get(key));
     deadlines.set(
-      keyOf(server, String(broadcastId)),
+      key,
       window.setTimeout(() => giveUp(server, broadcast), longestWait),
     );
   } catch (error) {
