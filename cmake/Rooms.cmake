@@ -11,17 +11,14 @@ set(CMAKE_C_FLAGS_RELWITHDEBINFO "")
 if(KQ_BUILD STREQUAL "release")
     add_compile_options(-O2 -g1 -DNDEBUG)
 elseif(KQ_BUILD STREQUAL "check")
-    add_compile_options(-O1 -g1 -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=undefined
-        -fno-omit-frame-pointer)
+    add_compile_options(-O1 -g1 -D_GLIBCXX_ASSERTIONS -fsanitize=fuzzer-no-link,address,undefined
+        -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
 elseif(KQ_BUILD STREQUAL "thread")
     add_compile_options(-O1 -g1 -fsanitize=thread)
     add_link_options(-fsanitize=thread)
-elseif(KQ_BUILD STREQUAL "fuzz")
-    add_compile_options(-O1 -g1 -fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=undefined)
-    add_link_options(-fsanitize=address,undefined)
 else()
-    message(FATAL_ERROR "KQ_BUILD is release, check, thread or fuzz, not '${KQ_BUILD}'")
+    message(FATAL_ERROR "KQ_BUILD is release, check or thread, not '${KQ_BUILD}'")
 endif()
 
 # The headers that nearly every file reads, compiled once for all rooms and once more for all tests; without a time in
@@ -39,10 +36,13 @@ endfunction()
 kq_common_headers(kq_headers)
 kq_common_headers(kq_test_headers <gtest/gtest.h> <gmock/gmock.h>)
 target_link_libraries(kq_test_headers PRIVATE GTest::gmock)
+# Tests take longer to compile than to run: only what they test is optimised.
+set(test_options -O0)
+target_compile_options(kq_test_headers PRIVATE ${test_options})
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
 #
-# Without SOURCES it takes every .cpp file of the folder. Its tests, if there are any, become one program.
+# Without SOURCES it takes every .cpp file of the folder. It is built for the programs that use it.
 function(kq_room folder)
     cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES;SOURCES" ${ARGN})
     string(REPLACE "/" "_" name ${folder})
@@ -52,7 +52,7 @@ function(kq_room folder)
     list(TRANSFORM ROOM_USES REPLACE "/" "_")
     list(TRANSFORM ROOM_USES PREPEND kq_)
     if(ROOM_SOURCES)
-        add_library(kq_${name} STATIC ${ROOM_SOURCES})
+        add_library(kq_${name} STATIC EXCLUDE_FROM_ALL ${ROOM_SOURCES})
         target_link_libraries(kq_${name} PUBLIC kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
         target_precompile_headers(kq_${name} REUSE_FROM kq_headers)
     else()
@@ -86,15 +86,17 @@ function(kq_test name)
     add_executable(test_${name} ${TEST_SOURCES})
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
+    target_compile_options(test_${name} PRIVATE ${test_options})
     target_precompile_headers(test_${name} REUSE_FROM kq_test_headers)
     add_test(NAME ${name} COMMAND ${runner} $<TARGET_FILE:test_${name}> WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
 # kq_fuzz(<name> SOURCES file... USES room...): a libFuzzer target; its first inputs, if any, lie in tests/fuzz/<name>/.
-# As a test it runs for a minute; what it finds out about the code is kept in the build folder for the next time.
+# As a test, labelled "fuzz", it runs for a minute; what it finds out about the code is kept in the build folder for the
+# next time.
 function(kq_fuzz name)
     cmake_parse_arguments(FUZZ "" "" "SOURCES;USES" ${ARGN})
-    if(NOT KQ_BUILD STREQUAL "fuzz")
+    if(NOT KQ_BUILD STREQUAL "check")
         return()
     endif()
     list(TRANSFORM FUZZ_USES REPLACE "/" "_")
@@ -108,6 +110,7 @@ function(kq_fuzz name)
     file(GLOB first_inputs ${CMAKE_SOURCE_DIR}/tests/fuzz/${name})
     add_test(NAME fuzz_${name} COMMAND fuzz_${name} -max_total_time=60 -rss_limit_mb=2048 -verbosity=0
              ${found} ${first_inputs})
+    set_tests_properties(fuzz_${name} PROPERTIES LABELS fuzz)
 endfunction()
 
 # kq_bench(<name> SOURCES file... USES room...): benchmarks, run by ./bench.
