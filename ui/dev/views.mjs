@@ -107,7 +107,11 @@ const lists = [
   view('admin-queries', 'dialog/query-manage?connectionId=c1', [820, 600], [600, 420]),
   ...['inbox', 'serverLog', 'complaints', 'tempPasswords', 'permissionOverview'].map((mode) => tool(mode)),
 ];
-const pressTool = (at) => click(`.table-tools .kq-btn:nth-of-type(${at})`);
+const pressTool = (at) => async (page) => {
+  const tools = await page.$$('.table-tools .kq-btn');
+  await tools[at - 1].click();
+  await shown();
+};
 const inFirstRow = (act) => async (page) => {
   await click('.table-body [role=row]')(page);
   await act?.(page);
