@@ -86,6 +86,12 @@ curl_socket_t open_socket(void* user, curlsocktype, curl_sockaddr* address) {
     return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
+// Redirects may lead to a connection that is open already, for which nobody opens a socket.
+int check_connection(void* user, char* address, char*, int, int) {
+    return static_cast<Transfer*>(user)->request.may_connect(address) ? CURL_PREREQFUNC_OK
+                                                                      : CURL_PREREQFUNC_ABORT;
+}
+
 void prepare(Transfer& transfer) {
     const HttpRequest& request = transfer.request;
     auto set = [&](CURLoption option, auto value) { curl_easy_setopt(transfer.handle, option, value); };
@@ -109,7 +115,8 @@ void prepare(Transfer& transfer) {
         set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
         set(CURLOPT_OPENSOCKETDATA, &transfer);
         set(CURLOPT_PROXY, "");
-        set(CURLOPT_FRESH_CONNECT, 1L);  // an open connection was not asked about
+        set(CURLOPT_PREREQFUNCTION, check_connection);
+        set(CURLOPT_PREREQDATA, &transfer);
     }
     for (auto& [name, value] : request.headers)
         transfer.header_lines = curl_slist_append(transfer.header_lines,

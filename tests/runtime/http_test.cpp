@@ -26,6 +26,8 @@ struct HttpTest : testing::Test {
             return HttpServer::reply("200 OK", "end", "Set-Cookie: a=1\r\nSet-Cookie: b=2\r\n");
         if (path == "HEAD /large" || path == "GET /large")
             return HttpServer::reply("200 OK", std::string(100'000, 'x'));
+        if (path == "GET /open")
+            return "HTTP/1.1 200 OK\r\nConnection: keep-alive\r\nContent-Length: 4\r\n\r\nopen";
         if (path == "GET /cut") return "HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nonly this";
         if (path == "GET /headers") {
             std::string lines;
@@ -165,6 +167,17 @@ TEST_F(HttpTest, RefusedAddressesAreNotConnectedTo) {
     };
     EXPECT_EQ(send(request)->body, "end");
     EXPECT_THAT(asked, testing::Contains("127.0.0.1").Times(testing::Ge(2)));
+
+    // Nor by a connection that is open already, to which a redirect leads.
+    EXPECT_EQ(send(get("/open"))->body, "open");
+    std::atomic<bool> is_led = false;
+    HttpServer other([&](auto) {
+        is_led = true;
+        return HttpServer::reply("302 Found", "", "Location: " + server.url("/open") + "\r\n");
+    });
+    request = {.url = other.url("/"), .redirects = 1, .may_connect = [&](auto&) { return !is_led; }};
+    EXPECT_FALSE(send(request));
+    EXPECT_TRUE(is_led);
 }
 
 TEST_F(HttpTest, EndsWithTransfersUnderWay) {

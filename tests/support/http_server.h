@@ -67,7 +67,10 @@ class HttpServer {
                 continue;
             }
             ::send(client, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-            ::close(client);
+            if (bytes.contains("Connection: keep-alive"))
+                open.push_back({.fd = client, .events = POLLIN, .revents = 0});
+            else
+                ::close(client);
         }
         for (std::size_t i = 1; i < open.size(); ++i) ::close(open[i].fd);
     }
