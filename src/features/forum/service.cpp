@@ -34,7 +34,7 @@ Result<HttpRequest> question_with_key(std::string url, const std::string& key, c
 }
 
 std::string without_secret(std::string text, const std::string& secret) {
-    replace_all(text, secret, "…");
+    for (auto& form : {secret, percent_encode(secret)}) replace_all(text, form, "…");
     return text;
 }
 

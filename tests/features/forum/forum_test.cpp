@@ -276,8 +276,9 @@ TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
     const std::tuple<Result<HttpAnswer>, const char*> cases[] = {
         {HttpAnswer{.status = 200, .body = R"({"status": "error", "error_message": "Wrong name"})"},
          "Wrong name"},
-        {HttpAnswer{.status = 200, .body = R"({"status": "error", "error": "bob is not pass-word"})"},
-         "bob is not …"},
+        {HttpAnswer{.status = 200,
+                    .body = R"({"status": "error", "error": "bob is not pass+word: ?p=pass%2Bword"})"},
+         "bob is not …: ?p=…"},
         {HttpAnswer{.status = 200, .body = R"({"status": "error", "message": "Bob\nhas no\u202e account"})"},
          "Bob has no account"},
         {HttpAnswer{.status = 403, .body = R"({"status": "error"})"}, "Forum-Login fehlgeschlagen"},
@@ -286,7 +287,7 @@ TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
         {std::unexpected(http_timeout), "Forum antwortet zu langsam"}};
     for (auto& [answer, reason] : cases) {
         web = [&](auto&) { return answer; };
-        EXPECT_EQ(ask("forum:login", {{"username", "bob"}, {"password", "pass-word"}}), fail(reason));
+        EXPECT_EQ(ask("forum:login", {{"username", "bob"}, {"password", "pass+word"}}), fail(reason));
     }
     for (auto& request : asked) EXPECT_EQ(request.redirects, 0) << "the password stays with the forum";
     EXPECT_EQ((*ask("forum:get-identity"))["username"], "Ann");
