@@ -1,6 +1,7 @@
 #include "features/plugins/agreements.h"
 
 #include "base/text.h"
+#include "features/plugins/permissions.h"
 
 namespace kq {
 namespace {
@@ -18,10 +19,12 @@ Result<> change_notes(const fs::path& data_dir, const char* name, const std::fun
     return {};
 }
 
-Json note_of(const PluginManifest& manifest) {
-    auto permissions = Json::array();
-    for (auto& permission : manifest.permissions) permissions.push_back(trim(permission));
-    return permissions;
+// What we do not know gives no right, and is nothing to agree to: a later version may know it.
+std::vector<std::string> wishes_of(const PluginManifest& manifest) {
+    std::vector<std::string> wishes;
+    for (auto& permission : manifest.permissions)
+        if (auto plain = trim(permission); is_known_plugin_permission(plain)) wishes.emplace_back(plain);
+    return wishes;
 }
 
 }  // namespace
@@ -31,7 +34,7 @@ void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<Instal
     if (fs::exists(data_dir / file, error) || error) return;
     auto notes = Json::object();
     for (auto& plugin : installed)
-        if (plugin.enabled) notes[plugin.manifest.id] = note_of(plugin.manifest);
+        if (plugin.enabled) notes[plugin.manifest.id] = wishes_of(plugin.manifest);
     (void)write_json_file(data_dir, file, notes);
 }
 
@@ -40,16 +43,14 @@ std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& d
     auto notes = read_json_file(data_dir, file);
     const bool is_known = member(notes, manifest.id) != nullptr;
     auto agreed = texts_at(notes, manifest.id);
-    std::vector<std::string> wanted;
-    for (auto& permission : manifest.permissions)
-        if (std::string plain(trim(permission)); std::ranges::find(agreed, plain) == agreed.end())
-            wanted.push_back(std::move(plain));
+    auto wanted = wishes_of(manifest);
+    std::erase_if(wanted, [&](auto& wish) { return std::ranges::find(agreed, wish) != agreed.end(); });
     if (is_known && wanted.empty()) return {};
     return wanted;
 }
 
 Result<> agree_to_plugin(const fs::path& data_dir, const PluginManifest& manifest) {
-    return change_notes(data_dir, file, [&](Json& notes) { notes[manifest.id] = note_of(manifest); });
+    return change_notes(data_dir, file, [&](Json& notes) { notes[manifest.id] = wishes_of(manifest); });
 }
 
 Result<> pass_agreement_on(const fs::path& data_dir, const std::string& id, const std::string& new_id) {

@@ -48,7 +48,7 @@ TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
 }
 
 TEST_F(PluginRequestsTest, BeforeItsFirstStartAllNeedsTheUsersAgreement) {
-    install({" voice.sound"});
+    install({" voice.sound", "No such right, only words"});
     EXPECT_EQ(entry()["newPermissions"], Json({"voice.sound"}));
     EXPECT_EQ(error_of("plugins:enable"), "Plugin entry missing: main.js");
     EXPECT_FALSE(entry().contains("newPermissions"));

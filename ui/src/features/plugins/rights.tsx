@@ -2,18 +2,23 @@ import { openDialog } from '../../stores/dialogs';
 import { plainName, t, type TextKey } from '../../texts';
 import type { Plugin } from './channels';
 
-const words: Partial<Record<string, TextKey>> = {
-  'connection.read': 'plugins.right.connection.read',
-  'connection.move': 'plugins.right.connection.move',
-  'connection.nickname': 'plugins.right.connection.nickname',
-  'voice.volume': 'plugins.right.voice.volume',
-  'voice.spatial': 'plugins.right.voice.spatial',
-  'voice.whisper': 'plugins.right.voice.whisper',
-  'voice.sound': 'plugins.right.voice.sound',
-  'events.talk': 'plugins.right.events.talk',
-  'events.mute': 'plugins.right.events.mute',
-  'events.connection': 'plugins.right.events.connection',
-};
+const words = new Map<string, TextKey>([
+  ['connection.read', 'plugins.right.connection.read'],
+  ['connection.move', 'plugins.right.connection.move'],
+  ['connection.nickname', 'plugins.right.connection.nickname'],
+  ['voice.volume', 'plugins.right.voice.volume'],
+  ['voice.spatial', 'plugins.right.voice.spatial'],
+  ['voice.whisper', 'plugins.right.voice.whisper'],
+  ['voice.sound', 'plugins.right.voice.sound'],
+  ['events.talk', 'plugins.right.events.talk'],
+  ['events.mute', 'plugins.right.events.mute'],
+  ['events.connection', 'plugins.right.events.connection'],
+]);
+
+// All else that a manifest asks for gives no right: it is only words, by which a plugin could speak as if it were us.
+const rightsIn = (permissions: string[]): TextKey[] => [
+  ...new Set(permissions.flatMap((each) => words.get(each.trim()) ?? [])),
+];
 
 interface RightsProps {
   title?: string;
@@ -22,13 +27,13 @@ interface RightsProps {
 }
 
 function Rights({ title, permissions, isNew }: RightsProps) {
-  const names = [...new Set(permissions.map((each) => each.trim()))];
+  const rights = rightsIn(permissions);
   return (
     <div className="plugin-rights">
-      {title && names.length > 0 && <p>{title}</p>}
+      {title && rights.length > 0 && <p>{title}</p>}
       <ul>
-        {names.map((each) => (
-          <li key={each}>{words[each] ? t(words[each]) : <bdi>{each}</bdi>}</li>
+        {rights.map((each) => (
+          <li key={each}>{t(each)}</li>
         ))}
       </ul>
       {!isNew && <p>{t('plugins.everyone')}</p>}
@@ -40,7 +45,7 @@ function Rights({ title, permissions, isNew }: RightsProps) {
 export function askToTurnOn(plugin: Plugin, turnOn: () => void): void {
   const { permissions, newPermissions = [] } = plugin;
   const name = plainName(plugin.name);
-  const isKnown = newPermissions.length < permissions.length;
+  const isKnown = rightsIn(newPermissions).length < rightsIn(permissions).length;
   openDialog({
     title: t(isKnown ? 'plugins.newTitle' : 'plugins.firstTitle', { name }),
     isPlain: true,
