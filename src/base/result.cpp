@@ -1,5 +1,6 @@
 #include "base/result.h"
 
+#include "base/text.h"
 #include "base/translations.h"
 
 namespace kq {
@@ -19,9 +20,16 @@ Error make_error(std::string text, WordValues values, std::string_view kind) {
     return reworded(Error{.text = {}, .kind = kind}, std::move(text), std::move(values));
 }
 
+namespace {
+
+// What others word is read by people at most, and whole windows are busy with a longer one.
+constexpr std::size_t longest_text = 2000;
+
+}  // namespace
+
 Error reworded(Error error, std::string text, WordValues values) {
     bool is_key = text.starts_with("failure.");
-    error.text = is_key ? german_text(text, values) : text;
+    error.text = is_key ? german_text(text, values) : first_characters(text, longest_text);
     error.key = is_key ? std::move(text) : std::string();
     error.values = std::move(values);
     return error;

@@ -62,6 +62,7 @@ TEST(Translations, AFailureIsGermanForThoseWhoReadTextAndAKeyForPages) {
         json_text(words_json(error)),
         R"({"key":"failure.microphone","values":{"reason":{"key":"failure.deviceMissing","values":{}}}})");
     EXPECT_EQ(words_json(reworded(error, "busy")), "busy");
+    EXPECT_EQ(make_error(std::string(1 << 20, 'x')).text.size(), 2000) << "no window draws more";
     EXPECT_EQ(translated_words("log.connectFailed", {{"reason", reason}}).text,
               "Connection failed: Gerät nicht gefunden");
 }

@@ -8,6 +8,7 @@ namespace kq {
 namespace {
 
 constexpr const char* hidden_key = "keptKey";
+constexpr std::size_t longest_line = 254;  // so long is no mail address, nor anybody's name
 
 const Json& part(const Json& file, std::string_view name) {
     static const Json nothing;
@@ -75,7 +76,7 @@ std::optional<std::int64_t> ForumAccount::signed_at() const {
 }
 
 Json forum_user(const ForumAccount& account, const Json& shown_badges) {
-    Json user{{"username", account.name()},
+    Json user{{"username", first_characters(account.name(), longest_line)},
               {"userId", account.id()},
               {"verified", true},
               {"isStaff", account.is_staff()},
@@ -83,7 +84,7 @@ Json forum_user(const ForumAccount& account, const Json& shown_badges) {
               {"badges", shown_badges}};
     for (auto name : {"email", "user_email", "mail", "user_mail", "e_mail"})
         if (auto mail = trimmed_text_at(account.facts, name); mail.contains('@')) {
-            user["email"] = mail;
+            user["email"] = first_characters(mail, longest_line);
             break;
         }
     if (auto avatar = text_at(account.facts, "avatar_url"); !trim(avatar).empty()) user["avatarUrl"] = avatar;

@@ -2,11 +2,15 @@
 
 #include <algorithm>
 
+#include "base/clean_text.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "features/content/pack_files.h"
 
 namespace kq {
 namespace {
+
+constexpr std::size_t longest_description = 1000, longest_permission = 100, most_permissions = 100;
 
 Result<> wrong_type(std::string_view key, const Json& value) {
     return fail("invalid type: " + std::string(value.type_name()) + " at \"" + std::string(key) + "\"");
@@ -54,6 +58,14 @@ Result<PluginManifest> read_fields(const Json& value) {
     }
     for (const char* key : {"name", "version", "permissions", "entry"})
         if (!value.contains(key)) return fail("missing field \"" + std::string(key) + "\"");
+    // A line of the list that fills the window leaves no way to its switch, nor to other plugins.
+    manifest.name = shown_text(manifest.name);
+    manifest.version = shown_text(manifest.version);
+    if (manifest.description)
+        manifest.description = first_characters(without_steering(*manifest.description), longest_description);
+    manifest.permissions.resize(std::min(manifest.permissions.size(), most_permissions));
+    for (auto& permission : manifest.permissions)
+        permission = first_characters(permission, longest_permission);
     return manifest;
 }
 

@@ -61,6 +61,15 @@ TEST_F(PluginManifestTest, SaysWhyItIsRefused) {
     EXPECT_EQ(read_plugin_manifest(folder)->entry, "a.js");
 }
 
+TEST_F(PluginManifestTest, NobodyFillsTheListWithHisWords) {
+    auto wordy = demo;
+    for (auto field : {"name", "version", "description"}) wordy[field] = "\u202e" + std::string(300'000, 'x');
+    auto manifest = *read_plugin_manifest(install("demo", wordy));
+    EXPECT_EQ(manifest.name, std::string(100, 'x'));
+    EXPECT_EQ(manifest.version.size() + manifest.description->size(), 1100);
+    EXPECT_LT(error_of(with("id", wordy["name"])).size(), 3000);
+}
+
 TEST_F(PluginManifestTest, TheSwitchAndThePackageFileAreKept) {
     install("demo", demo);
     EXPECT_FALSE(read_plugin_switch(folder));
