@@ -94,7 +94,7 @@ std::optional<std::string> local_page_address(std::string_view text) {
 
 bool is_secret_way(std::string_view address) {
     auto scheme = address_scheme(address);
-    return scheme == "https" || (scheme == "http" && !outside_web_address(address));
+    return scheme == "https" || (scheme == "http" && is_this_computer(address_host(address)));
 }
 
 std::string address_host(std::string_view text) {

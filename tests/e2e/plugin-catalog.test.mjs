@@ -24,7 +24,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
   const catalog = await startServices(t);
   catalog.answers['/api/packs.php'] = {
     ok: true,
-    items: [{ id: 7, type: 'plugin', name: 'Soundboard', download_url: `${catalog.address}/soundboard` }],
+    items: ['Soundboard', 'Dice'].map((name, at) => ({ id: 7 + at, type: 'plugin', name, download_url: `${catalog.address}/soundboard` })),
   };
   mkdirSync(join(home, 'kq'));
   writeFileSync(join(home, 'kq/settings.json'), JSON.stringify({ services: catalog.services }));
@@ -62,6 +62,16 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
   assert.equal(JSON.parse(readFileSync(join(folder, 'storage.json'), 'utf8')).mine, true);
 
   await settings.waitForSelector('[aria-label="Installed: Soundboard"]:disabled');
+
+  // Another offer that gives itself out for it does not get what it has stored unasked.
+  await press(settings, 'Install: Dice');
+  await press(settings, 'Cancel');
+  await settings.waitForSelector('[aria-label="Install: Dice"]:enabled');
+  assert.deepEqual([(await plugin()).catalogId, (await plugin()).enabled], ['7', true]);
+  await press(settings, 'Install: Dice');
+  await press(settings, 'Replace');
+  await until('the other one', async () => (await plugin()).catalogId === '8');
+  assert.equal((await plugin()).enabled, false);
 
   await pressKey('Delete: Soundboard');
   await pressKey('Delete');

@@ -27,10 +27,26 @@ std::shared_ptr<T> ends_in_pool(Runtime& runtime, std::unique_ptr<T> object) {
             }};
 }
 
+constexpr const char* takes_a_place = "plugin-replaces";
+
+std::string shown_plugin(const PluginManifest& manifest) {
+    return std::string(trim(manifest.name + " " + manifest.version));
+}
+
+// What a page wants to install.
+struct Wish {
+    fs::path source;
+    std::string catalog_id = "";  // "" when the user has picked the file himself
+    Json archive = nullptr;       // what its server has said about it
+    // The id of the plugin that the user knows will be replaced; "" = he knows of none. Without it nobody
+    // asks him.
+    std::optional<std::string> replaces;
+};
+
 // An update goes on as the plugin was: switched on or off, with all that it has stored. What only bears the
-// name of a plugin from elsewhere is new, and off. `catalog_id` is "" when the user has picked the file
-// himself.
-Task<Json> install(PluginList list, fs::path source, std::string catalog_id = "", Json archive = nullptr) {
+// name of a plugin from elsewhere is new, and off.
+Task<Json> install(PluginList list, Wish wish) {
+    const auto& [source, catalog_id, archive, replaces] = wish;
     auto& runtime = list.program.runtime;
     const auto folder = list.plugins.folder(), data = list.program.data;
     auto turn = co_await list.plugins.changes.take(runtime);
@@ -39,6 +55,16 @@ Task<Json> install(PluginList list, fs::path source, std::string catalog_id = ""
     const std::string id = staged->manifest.id;
     auto old = CO_TRY(
         co_await runtime.on_pool([=] { return replaced_plugins(list_installed_plugins(folder), id); }));
+    const bool is_same_offer = !old.empty() && !catalog_id.empty() && *co_await runtime.on_pool([&] {
+        return plugin_origin(data, old[0].manifest.id);
+    }) == catalog_id;
+    // Anybody can give his plugin the id of another.
+    if (replaces && !old.empty() && !is_same_offer && *replaces != old[0].manifest.id)
+        co_return fail("failure.pluginReplaces",
+                       {{"name", shown_plugin(old[0].manifest)},
+                        {"other", shown_plugin(staged->manifest)},
+                        {"id", old[0].manifest.id}},
+                       takes_a_place);
     std::vector<InstalledPlugin> stopped;
     for (auto& plugin : old)
         if (list.plugins.find(plugin.manifest.id)) stopped.push_back(plugin);
@@ -47,8 +73,7 @@ Task<Json> install(PluginList list, fs::path source, std::string catalog_id = ""
         if (is_same_plugin(plugin->manifest.id, id)) co_await list.plugins.stop(plugin->manifest.id);
 
     auto replaced = co_await runtime.on_pool([&]() -> Result<> {
-        const bool is_update =
-            !old.empty() && (catalog_id.empty() || plugin_origin(data, old[0].manifest.id) == catalog_id);
+        const bool is_update = !old.empty() && (catalog_id.empty() || is_same_offer);
         // First, so that a kill costs a question at most, and nothing new has old rights.
         const bool was_agreed = !old.empty() && !new_plugin_permissions(data, old[0].manifest);
         if (!is_update)
@@ -105,7 +130,8 @@ Task<Json> install_offer(PluginList list, IpcRequest& request) {
     tell(1, "Plugin wird installiert…");
     auto marks = Json::object();
     for (auto name : archive_marks) marks[name] = answer.header(name);
-    co_return co_await install(list, archive, catalog_id, marks);
+    co_return co_await install(list,
+                               {archive, catalog_id, marks, optional_text_at(request.payload, "replaces")});
 }
 
 // Whether the catalog has another archive than the installed one. Where nobody can tell, the user may try.
@@ -153,7 +179,8 @@ Task<Json> uninstall(PluginList list, IpcRequest& request) {
 void add_plugin_installation(const PluginList& list) {
     auto& router = list.program.router;
     router.add("plugins:install", [list](IpcRequest& request) {
-        return install(list, text_or_member(request.payload, "path"));
+        return install(list, {.source = text_or_member(request.payload, "path"),
+                              .replaces = optional_text_at(request.payload, "replaces")});
     });
     router.add("plugins:install-from-url",
                [list](IpcRequest& request) { return install_offer(list, request); });

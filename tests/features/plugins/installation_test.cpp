@@ -174,9 +174,34 @@ TEST_F(PluginInstallationTest, OnlyTheSameOfferUpdatesAPluginThatIsSwitchedOn) {
     }
 
     EXPECT_EQ(install_offer(" ").error().text, "catalogId fehlt");
-    for (auto address : {"http://a.example/x.zip", "ftp://a.example/x.zip", "x"})
+    for (auto address : {"http://a.example/x.zip", "http:///a.example/x.zip", "ftp://a.example/x.zip", "x"})
         EXPECT_EQ(install_offer("7", address).error().text, "Ungültige Download-URL") << address;
     EXPECT_TRUE(install_offer("7", "http://127.0.0.1:80/x.zip"));
+}
+
+TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
+    auto install_knowing = [&](const std::string& replaces) {
+        return ask("plugins:install", {{"path", (outside / "x.zip").string()}, {"replaces", replaces}});
+    };
+    ASSERT_TRUE(write_file(outside / "x.zip", archive("1")));
+    ASSERT_TRUE(install_knowing(""));
+    ASSERT_TRUE(write_plugin_switch(plugins / "demo", true));
+
+    served = archive("2", "Demo");
+    ASSERT_TRUE(write_file(outside / "x.zip", served));
+    const Json offer{{"catalogId", "7"}, {"downloadUrl", "https://a.example/x.zip"}, {"replaces", ""}};
+    for (auto& refused :
+         {install_knowing(""), install_knowing("other"), ask("plugins:install-from-url", offer)}) {
+        ASSERT_FALSE(refused);
+        EXPECT_EQ(refused.error().kind, "plugin-replaces");
+        EXPECT_THAT(refused.error().text, testing::AllOf(HasSubstr("demo 1"), HasSubstr("Demo 2")));
+    }
+    EXPECT_THAT(folders(), testing::ElementsAre("demo"));
+    ASSERT_TRUE(install_knowing("demo"));
+    EXPECT_THAT(folders(), testing::ElementsAre("Demo"));
+
+    ASSERT_TRUE(install_offer("7"));
+    EXPECT_TRUE(ask("plugins:install-from-url", offer)) << "its own next version";
 }
 
 // An update again and again, killed at another moment each time.

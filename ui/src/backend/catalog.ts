@@ -14,11 +14,17 @@ interface Download {
   downloadUrl: string;
 }
 
+// Fails with the kind 'plugin-replaces' when another plugin than this one, by its id, would have to make way.
+interface Replacing {
+  replaces: string; // '' = none
+}
+
 declare module './channels' {
   interface Requests {
     'soundpack:list-available': [{ type?: CatalogItem['type'] }, CatalogItem[]];
     'soundpack:download': [Download & { name: string; imageUrl?: string }, { id: string }];
-    'plugins:install-from-url': [Download, unknown];
+    'plugins:install': [{ path: string } & Replacing, unknown]; // a folder or a ZIP archive
+    'plugins:install-from-url': [Download & Replacing, unknown];
     'plugins:has-update': [Download, boolean]; // whether there is another archive than the installed one
     'theme:download': [Download & { name: string }, Theme];
   }

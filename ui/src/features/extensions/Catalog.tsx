@@ -1,5 +1,6 @@
 import { Download, Inbox, Package } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { installPlugin } from '../../actions/installPlugin';
 import { errorKind, errorText, onEvent, quietly, request } from '../../backend/backend';
 import { type CatalogItem, programAddress } from '../../backend/catalog';
 import { EmptyState } from '../../components/EmptyState';
@@ -131,7 +132,7 @@ function Progress({ catalogId, name }: { catalogId: string; name: string }) {
 // Pages are not told when a pack takes the place of the active one: choosing it again tells them.
 async function download({ type, catalogId, downloadUrl, name, imageUrl }: CatalogItem): Promise<void> {
   if (type === 'plugin') {
-    await request('plugins:install-from-url', { catalogId, downloadUrl });
+    await installPlugin({ catalogId, downloadUrl });
     return;
   }
   if (type === 'theme') {

@@ -1,6 +1,7 @@
 import './plugins.css';
 import { Blocks, FolderOpen, FolderPlus, Import, RotateCw, ShieldCheck, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { installPlugin } from '../../actions/installPlugin';
 import { errorKind, onEvent, quietly, request } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { useOnFocus } from '../../components/useOnFocus';
@@ -46,12 +47,12 @@ export default function PluginsPage() {
 async function installFile(): Promise<void> {
   const filters = [{ name: 'ZIP', extensions: ['zip'] }];
   const path = await request('app:show-open-dialog', { title: t('plugins.importFile'), filters });
-  if (typeof path === 'string') await request('plugins:install', { path });
+  if (typeof path === 'string') await installPlugin({ path });
 }
 
 async function installFolder(): Promise<void> {
   const chosen = await request('app:choose-folder', { title: t('plugins.importFolder'), names: [] });
-  if (chosen) await request('plugins:install', { path: chosen.folder });
+  if (chosen) await installPlugin({ path: chosen.folder });
 }
 
 function askDelete({ id, name }: Plugin): void {

@@ -21,7 +21,6 @@ declare module '../../backend/channels' {
     'plugins:disable': [{ id: string }, Plugin[]];
     'plugins:restart': [{ id: string }, Plugin[]];
     'plugins:open-ui': [{ id: string }, { ok: boolean }];
-    'plugins:install': [{ path: string }, Plugin[]]; // a folder or a ZIP archive
     'plugins:uninstall': [{ id: string }, Plugin[]];
     'plugins:open-folder': [{ id?: string }, null];
   }
