@@ -9,3 +9,13 @@ declare global {
     readable: ReadableStream<AudioData>;
   };
 }
+
+// Left to itself, the engine fills the way of a screen up to 100 kbit/s: beside one that stands still it would look
+// 200 times a second for something to fill it with.
+export function openConnection(): RTCPeerConnection {
+  const Connection = RTCPeerConnection as new (
+    options: RTCConfiguration,
+    wishes: object,
+  ) => RTCPeerConnection;
+  return new Connection({}, { optional: [{ googScreencastMinBitrate: 0 }] });
+}

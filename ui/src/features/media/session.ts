@@ -1,6 +1,7 @@
 import { onEvent, quietly, request } from '../../backend/backend';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { openConnection } from './engine';
 
 // What the user sends has lines of its own, which stay when they are not in use.
 export type Line = 'screen' | 'screen-sound' | 'camera';
@@ -17,7 +18,7 @@ const firstBitrate = 4000; // kbit/s; the engine begins with 300 otherwise, and 
 // The one way between this page and a server for pictures and their sound: it carries what the user shows and what he
 // watches. The page offers, the server answers; an offer of the server is answered, too.
 export class Session {
-  private readonly connection = new RTCPeerConnection();
+  private readonly connection = openConnection();
   private readonly sending = new Map<Line, RTCRtpTransceiver>();
   private readonly receiving = new Map<RTCRtpTransceiver, string | null>(); // what they carry; null = free
   private readonly unfollow: (() => void)[];
