@@ -9,15 +9,17 @@ const read = (process, file) => {
   }
 };
 
+function threadsOf(process) {
+  try {
+    return readdirSync(`/proc/${process}/task`);
+  } catch {
+    return []; // it has just ended
+  }
+}
+
 // The ids of a process and all below it.
 export function family(process) {
-  let threads = [];
-  try {
-    threads = readdirSync(`/proc/${process}/task`);
-  } catch {
-    // it has just ended
-  }
-  const children = threads.flatMap((thread) => read(process, `task/${thread}/children`).split(' ').filter(Boolean));
+  const children = threadsOf(process).flatMap((thread) => read(process, `task/${thread}/children`).split(' ').filter(Boolean));
   return [Number(process), ...children.flatMap(family)];
 }
 
@@ -35,5 +37,11 @@ export function processorTime(process) {
   const fields = read(process, 'stat').replace(/.*\)/s, '').split(' ');
   return (Number(fields[12]) + Number(fields[13])) / 100 || 0;
 }
+
+// How often its threads have begun to do something so far: a busy machine does not change that.
+export const wakes = (process) =>
+  threadsOf(process)
+    .map((thread) => Number(/^voluntary.*\t(\d+)/m.exec(read(process, `task/${thread}/status`))?.[1] ?? 0))
+    .reduce((sum, each) => sum + each, 0);
 
 export const isRunning = (process) => !/^$|\) Z/.test(read(process, 'stat'));

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { family, wakes } from './processes.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -68,10 +69,11 @@ test('a screen is shown, watched and stopped', async (t) => {
       // Something moves on the screen, whichever window is in front.
       await page.evaluate(() => {
         const clock = document.body.appendChild(document.createElement('p'));
+        clock.id = 'clock';
         clock.style.cssText = 'position: fixed; inset: auto 0 0 auto';
         setInterval(() => (clock.textContent = Math.round(performance.now())), 100);
       });
-      return page;
+      return Object.assign(page, { wakes: () => family(program.child.pid).map(wakes).reduce((a, b) => a + b) });
     }),
   );
 
@@ -158,5 +160,15 @@ test('a screen is shown, watched and stopped', async (t) => {
     scrolling.kill();
     assert.ok(rate >= 4, `${rate} pictures a second`); // of 12
     await until('sharp letters', async () => (await sharpness(ana)) > 33, 5000);
+  });
+
+  await t.test('once it stands, the program rests', async (t) => {
+    await mira.evaluate(() => document.querySelector('#clock').remove());
+    await sleep(6000);
+    const before = mira.wakes();
+    await sleep(4000);
+    const rate = (mira.wakes() - before) / 4;
+    t.diagnostic(`threads wake ${rate} times a second`);
+    assert.ok(rate < 600, `threads wake ${rate} times a second`);
   });
 });

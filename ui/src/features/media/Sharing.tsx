@@ -28,14 +28,23 @@ export function Sharing() {
 }
 
 function Sign({ share }: { share: Share }) {
-  const { server, name, video, picture, isHidden } = share;
+  const { server, name, video, picture, preview, isHidden } = share;
   const count = useStore(viewers).find((each) => each.server === server)?.[video] ?? 0;
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);
   const channel = useNode(server.tree, self?.parentId ?? '')?.name ?? '';
   return (
     <div className="sharing">
-      <Picture stream={picture} label={t('media.preview')} isMirrored={video === 'camera'} />
+      {preview ? (
+        <div
+          ref={(place) => place?.replaceChildren(preview)}
+          className="preview"
+          role="img"
+          aria-label={t('media.preview')}
+        />
+      ) : (
+        <Picture stream={picture} label={t('media.preview')} isMirrored />
+      )}
       <div>
         <strong title={name}>{t('media.youShow', { name })}</strong>
         <span>{[channel, info?.name].filter(Boolean).join(' · ')}</span>

@@ -6,6 +6,7 @@ export interface CaptureOrder {
   address: string;
   video: WritableStream<VideoFrame>;
   audio?: WritableStream<AudioData>;
+  preview: OffscreenCanvas;
 }
 
 export interface CaptureWish {
@@ -24,6 +25,7 @@ export interface Capture {
   size: Size; // of the first picture, as far as it is known
   video: MediaStreamTrack;
   audio: MediaStreamTrack | null;
+  preview: HTMLCanvasElement; // small, and a second late: a second video would cost a fifth of the whole
   refresh: () => void; // somebody has begun to watch
   end: () => void;
 }
@@ -46,14 +48,21 @@ export async function startCapture(
   const pictures = new MediaStreamTrackGenerator({ kind: 'video' });
   const sounds = audio ? new MediaStreamTrackGenerator({ kind: 'audio' }) : null;
   const worker = new Worker(new URL('./captureWorker.ts', import.meta.url), { type: 'module' });
-  const order = { address, video: pictures.writable, audio: sounds?.writable } as CaptureOrder;
+  const preview = document.createElement('canvas');
+  const order = {
+    address,
+    video: pictures.writable,
+    audio: sounds?.writable,
+    preview: preview.transferControlToOffscreen(),
+  } as CaptureOrder;
   worker.onmessage = ({ data }: MessageEvent<Size>) => resized(data);
-  worker.postMessage(order, [order.video, ...(order.audio ? [order.audio] : [])]);
+  worker.postMessage(order, [order.video, order.preview, ...(order.audio ? [order.audio] : [])]);
   return {
     id,
     size,
     video: pictures,
     audio: sounds,
+    preview,
     refresh: () => worker.postMessage('watched'),
     end() {
       worker.terminate(); // with its socket, and that with the capture

@@ -26,12 +26,15 @@ const soon = 100; // ms
 const pauses = [1000, 1000, 1000, 1000];
 const lastPause = 2500;
 
+const previewPause = 1000; // ms
+const previewSide = 128; // of the longer one
+
 const soundDelay = 15; // ms that sound takes longer on its way: pictures with sound wait for it
 let beginAgain = () => {}; // somebody has begun to watch
 
 onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
   if (data === 'watched') return beginAgain();
-  const { address, video, audio } = data;
+  const { address, video, audio, preview } = data;
   const pictures = video.getWriter();
   const sounds = audio?.getWriter();
   const socket = new WebSocket(address);
@@ -41,9 +44,8 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let owed = 0; // how often it is to come again soon
   let repeats = 0;
-  const show = ({ content, codedWidth, codedHeight, at, timestamp: taken }: Picture) => {
-    const timestamp = taken + Math.round(1000 * (performance.now() - at));
-    const frame = new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace });
+  const show = (picture: Picture) => {
+    const frame = frameOf(picture);
     const write = () => void pictures.write(frame).catch(() => frame.close());
     if (sounds) setTimeout(write, soundDelay);
     else write();
@@ -63,6 +65,16 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
     repeat();
   };
 
+  let nextPreview: ReturnType<typeof setTimeout> | undefined;
+  const drawPreview = () => {
+    nextPreview = undefined;
+    const frame = frameOf(shrink(last!));
+    preview.width = frame.codedWidth;
+    preview.height = frame.codedHeight;
+    preview.getContext('2d')!.drawImage(frame, 0, 0);
+    frame.close();
+  };
+
   socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
     const header = new DataView(data, 0, headerSize);
     const size = [header.getUint32(8, true), header.getUint32(12, true)] as const;
@@ -71,6 +83,7 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
       const [codedWidth, codedHeight] = size;
       if (last?.codedWidth !== codedWidth || last.codedHeight !== codedHeight)
         postMessage({ width: codedWidth, height: codedHeight } satisfies Size);
+      nextPreview ??= setTimeout(drawPreview, last ? previewPause : 0);
       const content = new Uint8Array(data, headerSize);
       last = { content, codedWidth, codedHeight, timestamp, at: performance.now() };
       owed = Math.min(owed + 1, mostSoon);
@@ -97,6 +110,31 @@ onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
     close();
   };
 };
+
+function frameOf({ content, codedWidth, codedHeight, at, timestamp: taken }: Picture): VideoFrame {
+  const timestamp = taken + Math.round(1000 * (performance.now() - at));
+  return new VideoFrame(content, { format: 'I420', codedWidth, codedHeight, timestamp, colorSpace });
+}
+
+// Some of its points, which is much faster than to have the engine draw it small.
+function shrink(picture: Picture): Picture {
+  const scale = Math.min(1, previewSide / Math.max(picture.codedWidth, picture.codedHeight));
+  const side = (length: number) => Math.max(2, 2 * Math.round((length * scale) / 2));
+  const [codedWidth, codedHeight] = [side(picture.codedWidth), side(picture.codedHeight)];
+  const content = new Uint8Array((codedWidth * codedHeight * 3) / 2);
+  let [from, to] = [0, 0];
+  for (const part of [1, 2, 2]) {
+    const [width, height] = [picture.codedWidth / part, picture.codedHeight / part];
+    const [columns, rows] = [codedWidth / part, codedHeight / part];
+    for (let y = 0; y < rows; y++) {
+      const row = from + width * Math.floor((y * height) / rows);
+      for (let x = 0; x < columns; x++)
+        content[to++] = picture.content[row + Math.floor((x * width) / columns)]!;
+    }
+    from += width * height;
+  }
+  return { ...picture, content, codedWidth, codedHeight };
+}
 
 // The encoder leaves alone what has not changed at all, however blurred it was sent. So here and there a point becomes
 // brighter or darker, by less than anybody sees.

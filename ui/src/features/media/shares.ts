@@ -19,6 +19,7 @@ export interface Share {
   name: string; // of the screen, window or camera
   origin: Origin;
   picture: MediaStream; // what the others see
+  preview?: HTMLCanvasElement; // the same, at less cost
   capture: number | null;
   sound: MediaStreamTrack | null;
   quality: Quality;
@@ -65,6 +66,7 @@ export async function shareScreen(server: Server, source: Source, cancelled?: Ab
     name: label,
     origin: { screen: { id, label, kind } },
     picture: new MediaStream([capture.video]),
+    preview: capture.preview,
     capture: capture.id,
     refresh: capture.refresh,
     end: capture.end,
