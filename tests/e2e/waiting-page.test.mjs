@@ -43,6 +43,17 @@ test('a window takes the waiting page, and everything in it is as it is by then'
   assert.notEqual(await waiting(), page); // for the next one
 });
 
+test('the settings stay where the user has gone, and go where he is led', async (t) => {
+  const { program, main, open } = await start(t);
+  await open('plugins');
+  const page = await program.page('settings');
+  await page.locator('#tab-general').click();
+  await ipc(main, 'app:sync-application-language', { language: 'nl' });
+  await shows(page, 'h2', 'Algemeen');
+  await open('plugins'); // again
+  await shows(page, 'h2', 'Plug-ins');
+});
+
 test('windows open without a waiting page, too', async (t) => {
   const { program, main, waiting, open } = await start(t);
   const crash = async (page) => void (await page.createCDPSession()).send('Page.crash').catch(() => {});

@@ -34,15 +34,23 @@ const pages: Page[] = [
 startServers();
 startVoice();
 
+let chosen = ''; // by the user, in this window
+
 export default function SettingsWindow({ params }: WindowProps) {
-  const [name, setName] = useState(params.get('page') ?? '');
+  const [name, setName] = useState(params.get('page') ?? chosen);
   const page = pages.find((each) => each.name === name) ?? pages[0]!;
 
+  function show(next: string): void {
+    chosen = next;
+    setName(next);
+    // What the address has asked for is over: else a new language leads back there, and the same request nowhere.
+    history.replaceState(null, '', location.hash.replace(/\?.*/s, ''));
+  }
   function onKeyDown({ key }: KeyboardEvent): void {
     const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0;
     const next = pages[pages.indexOf(page) + step];
     if (!step || !next) return;
-    setName(next.name);
+    show(next.name);
     document.getElementById(`tab-${next.name}`)?.focus();
   }
 
@@ -57,7 +65,7 @@ export default function SettingsWindow({ params }: WindowProps) {
             aria-selected={each === page.name}
             aria-controls="settings-page"
             tabIndex={each === page.name ? 0 : -1}
-            onClick={() => setName(each)}
+            onClick={() => show(each)}
           >
             <Icon size={16} aria-hidden />
             {t(title)}
