@@ -148,6 +148,7 @@ test('a server learns who somebody is on the forum when he wants it', async (t) 
   await main.locator(row('Ann')).click();
   const userId = await main.$eval(row('Ann'), ({ id }) => id.replace('row-', ''));
   assert.equal((await ipc(main, 'connection:get-user-info', { userId })).forumAccount, 'Ann');
+  await shows(main, '.info-panel-shell', 'Early Supporter'); // he sees what others see of him
   assert.ok(web.asked.some((each) => each.includes('/renew')));
 });
 
@@ -164,8 +165,8 @@ test('the password stays with the forum, and whatever it answers harms nobody', 
   for (const [answer, words] of [
     [(_, response) => response.writeHead(307, { Location: away }).end(), 'did not accept the login'],
     [(_, response) => response.end('<html>Please wait</html>'), 'sent an invalid answer'],
-    [(_, response) => response.end('x'.repeat(50 << 20)), 'too'],
-    [(_, response) => response.destroy(), ''],
+    [(_, response) => response.end('x'.repeat(50 << 20)), 'sent an invalid answer'],
+    [(_, response) => response.destroy(), 'cannot be reached'],
     [{ status: 'error', error_message: `<img src=x>${'no '.repeat(100_000)}` }, '<img src=x>no'],
   ]) {
     web.answers['/'] = answer;

@@ -1,6 +1,7 @@
 #include "features/forum/service.h"
 
 #include "base/clean_text.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "base/web_address.h"
 
@@ -10,10 +11,13 @@ Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name) {
     if (!is_secret_way(question.url)) co_return fail("failure.serviceNotSecret", {{"service", name}});
     question.redirects = 0;
     question.body_limit = 1 << 20;
+    question.beginning_will_do = true;  // of an answer that is too long, to say that it is none
     auto answer = co_await http(std::move(question));
-    if (!answer)
-        co_return answer.error() == http_timeout ? fail("failure.serviceSlow", {{"service", name}})
-                                                 : std::unexpected(answer.error());
+    if (!answer && answer.error() == http_timeout) co_return fail("failure.serviceSlow", {{"service", name}});
+    if (!answer) {
+        log_warning("[service] no answer: " + answer.error().text);
+        co_return fail("failure.serviceSilent", {{"service", name}});
+    }
     ServiceAnswer read{.status = answer->status};
     auto text = trim(answer->body);
     auto body = parse_json(text.empty() ? "{}" : text);

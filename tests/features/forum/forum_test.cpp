@@ -284,7 +284,8 @@ TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
         {HttpAnswer{.status = 403, .body = R"({"status": "error"})"}, "Forum-Login fehlgeschlagen"},
         {HttpAnswer{.status = 500, .body = "{}"}, "Forum-Login fehlgeschlagen"},
         {HttpAnswer{.status = 302, .body = "<html>"}, "Forum: ungültige Antwort (302)"},
-        {std::unexpected(http_timeout), "Forum antwortet zu langsam"}};
+        {std::unexpected(http_timeout), "Forum antwortet zu langsam"},
+        {fail("Could not resolve host"), "Forum ist gerade nicht zu erreichen"}};
     for (auto& [answer, reason] : cases) {
         web = [&](auto&) { return answer; };
         EXPECT_EQ(ask("forum:login", {{"username", "bob"}, {"password", "pass+word"}}), fail(reason));
