@@ -47,6 +47,7 @@ export function InfoPanel({ server }: { server: Server }) {
               <Person server={server} client={node} place={t('info.you')} />
               <States client={node} />
               <Groups server={server} client={node} info={user} />
+              <Facts facts={forumFacts(user)} />
               <hr />
               <ServerDetails server={server} />
             </>
@@ -78,6 +79,22 @@ function Facts({ facts }: { facts: Fact[] }) {
     </dl>
   );
 }
+
+const forumFacts = (info: UserInfo | null | undefined): Fact[] => [
+  [
+    t('info.badges'),
+    info && info.badges.length > 0 && (
+      <span className="badges">
+        {info.badges.map(({ id, name, imageUrl }) => (
+          <span key={id}>
+            <OutsidePicture url={imageUrl} alt="" /> {plainName(name)}{' '}
+          </span>
+        ))}
+      </span>
+    ),
+  ],
+  [t('info.forum'), info?.forumAccount && plainName(info.forumAccount)],
+];
 
 function ServerDetails({ server }: { server: Server }) {
   const { info, state } = useStore(server.status);
@@ -234,19 +251,7 @@ function ClientDetails({ server, client, info }: ClientDetailsProps) {
       <Description text={info?.description} connectionId={server.id} />
       <Facts
         facts={[
-          [
-            t('info.badges'),
-            info && info.badges.length > 0 && (
-              <span className="badges">
-                {info.badges.map(({ id, name, imageUrl }) => (
-                  <span key={id}>
-                    <OutsidePicture url={imageUrl} alt="" /> {plainName(name)}{' '}
-                  </span>
-                ))}
-              </span>
-            ),
-          ],
-          [t('info.forum'), info?.forumAccount && plainName(info.forumAccount)],
+          ...forumFacts(info),
           [t('info.country'), country && countryName(country)],
           [t('info.onlineSince'), info?.lastConnectedAt && since(info.lastConnectedAt * 1000)],
           [
