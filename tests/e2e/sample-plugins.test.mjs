@@ -9,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { say, startPerson } from './people.mjs';
 import { until } from './program.mjs';
+import { shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 import { listen, sayings } from './sound.mjs';
 
@@ -99,6 +100,7 @@ test('the sample plugins', async (t) => {
     place = { x: 0, z: 100 };
     await sleep(500);
     assert.ok((await loudness()) < 0.5);
+    await shows(mira.page, '.voice-dock', '“Game” decides whom you hear');
     clearInterval(game);
     await until('the end of the game', async () => !(await mira.ask('voice:get-spatial-state')).pluginLocked);
     assert.ok((await loudness()) > 0.8);

@@ -261,6 +261,7 @@ export function playBackend({
       return null;
     },
     'voice:stop-mic-level-test': () => (clearInterval(level), null),
+    'voice:get-spatial-state': () => ({ enabled: false, pluginLocked: false, clients: [] }),
     'voice:set-spatial-state': ({ clients = [], enabled = true }) => ({
       enabled,
       source: 'none',

@@ -66,6 +66,16 @@ const pointAt = (selector) => async (page) => {
   await page.hover(selector);
   await shown();
 };
+const led = emit('voice:on-spatial-changed', {
+  pluginLocked: true,
+  enabled: true,
+  plugins: ['Star Miners'],
+  listener: { x: 100, z: 40, yawDeg: 30 },
+  clients: [2, 3, 4, 5].map((clientId, i) => ({
+    clientId,
+    pose: { x: 92 + 6 * i, z: 50 - 7 * i * (i % 2), alive: i < 3 },
+  })),
+});
 const rightToLeft = (page) => page.evaluate(() => void (document.documentElement.dir = 'rtl'));
 
 const main = (name, more = {}) => ({
@@ -338,6 +348,7 @@ export const views = [
   main('one-channel', { act: click('#row-ch-2') }),
   main('self', { act: click('#row-u-1') }),
   main('away', { act: choose('u-1', 'away.menu') }),
+  main('led', { act: led }),
   main('is-away', {
     act: (page) => page.evaluate(() => window.kq.ipc('connection:set-away', { away: true })).then(shown),
   }),
@@ -422,16 +433,7 @@ export const views = [
   view('spatial', 'dialog/spatial-3d', [760, 600], [600, 460]),
   {
     ...view('spatial-led', 'dialog/spatial-3d', [760, 600], [600, 460]),
-    act: emit('voice:on-spatial-changed', {
-      pluginLocked: true,
-      enabled: true,
-      plugins: ['Star Miners'],
-      listener: { x: 100, z: 40, yawDeg: 30 },
-      clients: [2, 3, 4, 5].map((clientId, i) => ({
-        clientId,
-        pose: { x: 92 + 6 * i, z: 50 - 7 * i * (i % 2), alive: i < 3 },
-      })),
-    }),
+    act: led,
   },
   view('server-connection', 'dialog/server-connection-info', [560, 600], [460, 360]),
   view('client-connection', 'dialog/client-connection-info?clientId=2', [560, 620], [460, 360]),

@@ -41,6 +41,7 @@ export interface SpatialRequest {
 
 declare module '../../backend/channels' {
   interface Requests {
+    'voice:get-spatial-state': [null, SpatialState];
     'voice:set-spatial-state': [SpatialRequest, SpatialState];
   }
   interface Events {
