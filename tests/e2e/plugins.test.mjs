@@ -132,7 +132,7 @@ export function openUi() {}`;
   const press = (name) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
   const asked = () => page.waitForSelector('.dialog li').then((line) => line.evaluate((item) => item.textContent));
 
-  await page.locator('.plugin .switch').click();
+  await press('Ansehen, was es will …');
   assert.equal(await asked(), 'Dich in andere Kanäle bringen');
   assert.equal((await entry(page, 'demo')).enabled, false);
   await press('Einschalten');
@@ -146,7 +146,7 @@ export function openUi() {}`;
   await press('Neu starten: demo');
   await shows('wenn du zustimmst');
   change({ version: '2.0' });
-  await press('Ansehen …');
+  await press('Ansehen, was es will …');
   assert.match(await asked(), /^Klänge/);
   await press('Zustimmen');
   await shows('Läuft nicht: im Plugin ist ein Fehler.');

@@ -157,7 +157,7 @@ function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
   if (!plugin.newPermissions) return null;
   return (
     <div>
-      <button className="link-btn" onClick={() => showRights(plugin)}>
+      <button className="link-btn" onClick={() => askToTurnOn(plugin, agree)}>
         {t('plugins.review')}
       </button>
     </div>

@@ -1,8 +1,19 @@
 import { Blocks } from 'lucide-react';
+import { request } from '../../backend/backend';
+import { run } from '../../stores/dialogs';
+import { t } from '../../texts';
 import type { Feature } from '../feature';
 
 export const plugins: Feature = {
   settingsPages: [
     { name: 'plugins', title: 'plugins.title', Icon: Blocks, load: () => import('./PluginsPage') },
   ],
+  menus: {
+    extras: () => [
+      {
+        label: t('menu.plugins'),
+        run: () => run(request('app:open-settings-window', { page: 'plugins' })),
+      },
+    ],
+  },
 };
