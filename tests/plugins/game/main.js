@@ -18,12 +18,16 @@ export async function activate(ctx) {
 
   async function answer(request, response) {
     if (request.headers.origin) return response.writeHead(403).end(); // a page in the browser, not the game
-    let text = '';
-    for await (const piece of request) text += piece;
-    const { me, players } = JSON.parse(text);
-    lastNews = Date.now();
-    await Promise.all([ctx.voice.setListenerPose(me), ...players.map(place)]);
-    response.end();
+    try {
+      let text = '';
+      for await (const piece of request) text += piece;
+      const { me, players } = JSON.parse(text);
+      lastNews = Date.now();
+      await Promise.all([ctx.voice.setListenerPose(me), ...players.map(place)]);
+      response.end();
+    } catch (error) {
+      response.writeHead(500).end(error.message); // the user is on no server, for one
+    }
   }
 
   setInterval(() => {

@@ -18,7 +18,9 @@ const actions = {
     await ctx.storage.set('team', { tag, members, channelId });
   },
   async join() {
-    const { tag, members, channelId } = await ctx.storage.get('team');
+    const team = await ctx.storage.get('team');
+    if (!team) throw new Error('First say where you meet.');
+    const { tag, members, channelId } = team;
     const state = await ctx.connection.getState();
     if (state.channelId !== channelId) await ctx.connection.moveSelfToChannel(channelId);
     if (!state.nickname.startsWith(tag)) await ctx.connection.setOwnNickname(`${tag} ${state.nickname}`);
@@ -59,8 +61,12 @@ export async function activate(context) {
 
 export async function openUi() {
   if (window) return window.focus();
-  window = new BrowserWindow({ width: 260, height: 340, title: 'Team', alwaysOnTop: true });
+  window = new BrowserWindow({ width: 260, height: 460, title: 'Team', alwaysOnTop: true });
   window.on('closed', () => (window = null));
-  window.webContents.on('did-finish-load', showTalking);
+  window.webContents.on('did-finish-load', async () => {
+    showTalking();
+    const team = await ctx.storage.get('team');
+    if (team) window?.webContents.executeJavaScript(`fill(${JSON.stringify(team)})`);
+  });
   await window.loadURL(`http://127.0.0.1:${server.address().port}/`);
 }
