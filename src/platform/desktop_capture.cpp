@@ -220,6 +220,7 @@ class DesktopCapture : public Capture {
             .version = PW_VERSION_STREAM_EVENTS,
             .state_changed = state_changed,
             .param_changed = format_chosen,
+            .remove_buffer = buffer_taken_back,
             .process = [](void* self) { static_cast<DesktopCapture*>(self)->take_newest(); }};
         pw_stream_add_listener(stream, &listener, &handlers, this);
 
@@ -263,6 +264,12 @@ class DesktopCapture : public Capture {
                 &builder, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, SPA_PARAM_META_type,
                 SPA_POD_Id(SPA_META_VideoCrop), SPA_PARAM_META_size, SPA_POD_Int(sizeof(spa_meta_region))))};
         pw_stream_update_params(self.stream, params, 2);
+    }
+
+    // What changes its size comes in other buffers.
+    static void buffer_taken_back(void* self, pw_buffer* buffer) {
+        auto& newest = static_cast<DesktopCapture*>(self)->newest;
+        if (newest == buffer) newest = nullptr;
     }
 
     static int closed_by_desktop(sd_bus_message*, void* self, sd_bus_error*) {

@@ -12,6 +12,7 @@
 #include <condition_variable>
 #include <filesystem>
 #include <mutex>
+#include <span>
 #include <thread>
 
 #include "platform/capture.h"
@@ -24,7 +25,7 @@ using namespace std::chrono_literals;
 
 constexpr const char *object = "/org/freedesktop/portal/desktop",
                      *screens = "org.freedesktop.portal.ScreenCast";
-constexpr int width = 320, height = 200;
+constexpr int width = 320, height = 200;  // at first
 
 // A screen that PipeWire shows, 60 times a second.
 class MadeUpDesktop {
@@ -44,14 +45,7 @@ class MadeUpDesktop {
                                       pw_properties_new(PW_KEY_MEDIA_CLASS, "Video/Source", nullptr),
                                       &handlers, this);
         std::uint8_t memory[512];
-        spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof(memory));
-        spa_rectangle size{width, height};
-        spa_fraction rate{60, 1};
-        auto* format = static_cast<const spa_pod*>(spa_pod_builder_add_object(
-            &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_mediaType,
-            SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),
-            SPA_FORMAT_VIDEO_format, SPA_POD_Id(SPA_VIDEO_FORMAT_BGRx), SPA_FORMAT_VIDEO_size,
-            SPA_POD_Rectangle(&size), SPA_FORMAT_VIDEO_framerate, SPA_POD_Fraction(&rate)));
+        auto* format = format_in(memory);
         pw_stream_connect(stream, PW_DIRECTION_OUTPUT, PW_ID_ANY,
                           pw_stream_flags(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_MAP_BUFFERS), &format, 1);
         pw_thread_loop_start(loop);
@@ -85,28 +79,48 @@ class MadeUpDesktop {
         }
         return 0;
     }
+    // As when the user pulls at the window: its pictures come in other buffers from then on.
+    void resize(int wide, int high) {
+        pw_thread_loop_lock(loop);
+        size = {std::uint32_t(wide), std::uint32_t(high)};
+        std::uint8_t memory[512];
+        auto* format = format_in(memory);
+        pw_stream_update_params(stream, &format, 1);
+        pw_thread_loop_unlock(loop);
+    }
     std::atomic<bool> stands_still = false;
 
   private:
+    const spa_pod* format_in(std::span<std::uint8_t> memory) {
+        spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory.data(), std::uint32_t(memory.size()));
+        spa_fraction rate{60, 1};
+        return static_cast<const spa_pod*>(spa_pod_builder_add_object(
+            &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat, SPA_FORMAT_mediaType,
+            SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),
+            SPA_FORMAT_VIDEO_format, SPA_POD_Id(SPA_VIDEO_FORMAT_BGRx), SPA_FORMAT_VIDEO_size,
+            SPA_POD_Rectangle(&size), SPA_FORMAT_VIDEO_framerate, SPA_POD_Fraction(&rate)));
+    }
     void offer_buffers() {
         std::uint8_t memory[512];
         spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof(memory));
         auto* buffers = static_cast<const spa_pod*>(spa_pod_builder_add_object(
             &builder, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers, SPA_PARAM_BUFFERS_buffers,
             SPA_POD_Int(4), SPA_PARAM_BUFFERS_blocks, SPA_POD_Int(1), SPA_PARAM_BUFFERS_size,
-            SPA_POD_Int(4 * width * height), SPA_PARAM_BUFFERS_stride, SPA_POD_Int(4 * width)));
+            SPA_POD_Int(int(4 * size.width * size.height)), SPA_PARAM_BUFFERS_stride,
+            SPA_POD_Int(int(4 * size.width))));
         pw_stream_update_params(stream, &buffers, 1);
     }
     void draw() {
         auto* next = pw_stream_dequeue_buffer(stream);
         if (!next) return;
         auto& data = next->buffer->datas[0];
-        *data.chunk = {0, 4 * width * height, 4 * width, 0};
+        *data.chunk = {0, 4 * size.width * size.height, int(4 * size.width), 0};
         pw_stream_queue_buffer(stream, next);
     }
 
     pw_thread_loop* loop;
     pw_stream* stream;
+    spa_rectangle size{width, height};
     std::jthread ticks;
 };
 
@@ -243,12 +257,12 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
     EXPECT_EQ((*capture)->width(), width);
     std::mutex lock;
     std::condition_variable arrived;
-    int pictures = 0;
+    int pictures = 0, high = 0;
     std::vector<CaptureEnd> ends;
     (*capture)->start(30, {.frame =
                                [&](Pixels pixels, auto) {
                                    std::lock_guard guard(lock);
-                                   EXPECT_EQ(pixels.height, height);
+                                   high = pixels.height;
                                    ++pictures;
                                    arrived.notify_all();
                                },
@@ -263,10 +277,15 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
         std::unique_lock guard(lock);
         return arrived.wait_for(guard, 10s, condition);
     };
-    ASSERT_TRUE(wait_for([&] { return pictures > 0; }));
+    ASSERT_TRUE(wait_for([&] { return high == height; }));
     auto before = (std::lock_guard(lock), pictures);
     std::this_thread::sleep_for(1s);
     EXPECT_THAT((std::lock_guard(lock), pictures - before), testing::AllOf(testing::Gt(10), testing::Le(31)));
+    for (int rows = 1; rows <= 30; ++rows) {
+        desktop.resize(640, 10 * rows);
+        std::this_thread::sleep_for(50ms);
+    }
+    EXPECT_TRUE(wait_for([&] { return high == 300; }));
     desktop.stands_still = true;
     std::this_thread::sleep_for(100ms);
     before = (std::lock_guard(lock), pictures);
