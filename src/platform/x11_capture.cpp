@@ -34,7 +34,8 @@ constexpr int wanted_icon = 32;
 // is asked to keep all of it, the hidden parts hold what lies over them, until the program has drawn them.
 class WindowPicture {
   public:
-    WindowPicture(X11Pictures& pictures, xcb_window_t client) : screen(pictures), frame(client) {
+    WindowPicture(X11Pictures& pictures, xcb_window_t window)
+        : screen(pictures), client(window), frame(window) {
         for (xcb_window_t parent = client; parent && parent != screen.root();) {
             frame = parent;
             auto tree = owned(xcb_query_tree_reply(connection, xcb_query_tree(connection, parent), nullptr));
@@ -73,6 +74,14 @@ class WindowPicture {
         return {size->x + inner.x, size->y + inner.y, inner.width, inner.height};
     }
 
+    // Some desktops let the frame shrink towards their panel before they hide it.
+    bool is_minimised() const {
+        constexpr std::uint32_t iconic = 3;
+        auto reply = property(client, atom_named(connection, "WM_STATE"), 1);
+        auto state = items<std::uint32_t>(reply.get());
+        return is_hidden(frame) || (is_hidden(client) && !state.empty() && state[0] == iconic);
+    }
+
     // After it was resized or shown again, the window has another picture.
     void renew() { is_current = false; }
 
@@ -86,6 +95,12 @@ class WindowPicture {
                                                                  std::uint32_t length) const {
         auto asked = xcb_get_property(connection, false, window, name, XCB_ATOM_ANY, 0, length);
         return owned(xcb_get_property_reply(connection, asked, nullptr));
+    }
+
+    bool is_hidden(xcb_window_t window) const {
+        auto asked = xcb_get_window_attributes(connection, window);
+        auto state = owned(xcb_get_window_attributes_reply(connection, asked, nullptr));
+        return state && state->map_state != XCB_MAP_STATE_VIEWABLE;
     }
 
     Area without_shadow(const xcb_get_geometry_reply_t& size) const {
@@ -165,6 +180,7 @@ class WindowPicture {
 
     X11Pictures& screen;
     xcb_connection_t* const connection = screen.connection();
+    const xcb_window_t client;
     xcb_window_t frame;
     std::uint32_t shadow[4] = {};  // left, right, top, bottom
     xcb_pixmap_t pixmap = XCB_NONE;
@@ -216,16 +232,19 @@ class X11Capture : public Capture {
 
     Area area() const { return window ? window->area() : monitor.area; }
 
-    void select_events() {
+    void select_source_events() {
         std::uint32_t structure = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         for (auto each : window ? std::vector{window->top(), client} : std::vector{screen->root()})
             xcb_change_window_attributes(connection, each, XCB_CW_EVENT_MASK, &structure);
-        if (monitor.name)
-            xcb_randr_select_input(connection, screen->root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
         damage = xcb_generate_id(connection);
         xcb_damage_create(connection, damage, window ? window->top() : screen->root(),
                           XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    }
 
+    void select_events() {
+        select_source_events();
+        if (monitor.name)
+            xcb_randr_select_input(connection, screen->root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
         xcb_xfixes_select_cursor_input(connection, screen->root(),
                                        XCB_XFIXES_CURSOR_NOTIFY_MASK_DISPLAY_CURSOR);
         auto input = xcb_get_extension_data(connection, &xcb_input_id);
@@ -313,10 +332,10 @@ class X11Capture : public Capture {
         else if (!window)
             return;
         else if (kind == XCB_DESTROY_NOTIFY)
-            is_closed = true;
-        else if (kind == XCB_UNMAP_NOTIFY)
-            is_hidden |= reinterpret_cast<xcb_unmap_notify_event_t&>(event).window == window->top();
-        else if (kind == XCB_MAP_NOTIFY || kind == XCB_CONFIGURE_NOTIFY)
+            is_closed |= reinterpret_cast<xcb_destroy_notify_event_t&>(event).window == client;
+        else if (kind == XCB_REPARENT_NOTIFY)
+            has_changed |= take_new_frame();
+        else if (kind == XCB_UNMAP_NOTIFY || kind == XCB_MAP_NOTIFY || kind == XCB_CONFIGURE_NOTIFY)
             has_changed |= look_at_window();
     }
 
@@ -346,10 +365,16 @@ class X11Capture : public Capture {
         return true;
     }
 
+    // From another window manager, or none: it has ended.
+    bool take_new_frame() {
+        xcb_damage_destroy(connection, damage);
+        window.emplace(*screen, client);
+        select_source_events();
+        return look_at_window();
+    }
+
     bool look_at_window() {
-        auto state = owned(xcb_get_window_attributes_reply(
-            connection, xcb_get_window_attributes(connection, window->top()), nullptr));
-        is_hidden = state && state->map_state != XCB_MAP_STATE_VIEWABLE;
+        is_hidden = window->is_minimised();
         window->renew();
         return true;
     }

@@ -164,6 +164,39 @@ TEST_F(CaptureTest, WaitsForAWindowThatIsMinimised) {
     EXPECT_TRUE(wait_for_colour(20, 20, blue));
 }
 
+TEST_F(CaptureTest, OutlivesTheWindowManager) {
+    auto window = painter.open(100, 100, 200, 150, red);
+    watch({CaptureTarget::window, window});
+    ASSERT_TRUE(wait_for_colour(190, 140, red));
+
+    auto frame = painter.open(100, 80, 200, 170, green);
+    xcb_reparent_window(painter.connection, window, frame, 0, 20);
+    painter.paint(window, blue);
+    ASSERT_TRUE(wait_for_colour(190, 160, blue));
+    EXPECT_EQ(colour_at(pictures.back(), 10, 10), green) << "the title";
+
+    // It is minimised: the frame becomes smaller, step by step, and then it goes.
+    painter.set(window, "WM_STATE", XCB_ATOM_CARDINAL, {3, 0});
+    xcb_unmap_window(painter.connection, window);
+    painter.finish();
+    ASSERT_TRUE(wait_for([&] { return news == std::vector<std::string>{"hidden"}; }));
+    std::uint32_t strip[] = {50, 20};
+    xcb_configure_window(painter.connection, frame, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT,
+                         strip);
+    painter.paint(frame, red);
+    EXPECT_EQ(pictures_within(200ms), 0u);
+    EXPECT_EQ(pictures.back().height, 170);
+
+    xcb_reparent_window(painter.connection, window, painter.root, 100, 100);
+    xcb_destroy_window(painter.connection, frame);
+    painter.set(window, "WM_STATE", XCB_ATOM_CARDINAL, {1, 0});
+    xcb_map_window(painter.connection, window);
+    painter.paint(window, green);
+    ASSERT_TRUE(wait_for_colour(190, 140, green));
+    EXPECT_EQ(pictures.back().height, 150);
+    EXPECT_THAT(news, ElementsAre("hidden", "shown"));
+}
+
 TEST_F(CaptureTest, TakesPicturesOnlyOfChangesAndNotTooMany) {
     auto window = painter.open(0, 0, 100, 100, red);
     watch({CaptureTarget::screen, 0}, 20);
