@@ -13,29 +13,43 @@ const rate = 48; // samples per millisecond
 // Loads a module into the sound server, and gives its number.
 export const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
 
+const restarts = new Map(); // of other sound servers, by their address
+export const startSoundAgain = (server) => restarts.get(server)();
+
 // The sound of another computer, with devices as on this one: a value for PULSE_SERVER.
 export async function startOtherSound(test) {
   const folder = mkdtempSync(join(tmpdir(), 'kq-sound-'));
   const script = fileURLToPath(new URL('../../scripts/sound-server', import.meta.url));
-  const child = spawn(script, [folder], { stdio: 'ignore', detached: true });
   const server = `unix:${folder}/pulse/native`;
-  test.after(async () => {
+  const ask = (...order) => execFileSync('pactl', [`--server=${server}`, ...order], { stdio: 'ignore' });
+  let child;
+  const start = async () => {
+    child = spawn(script, [folder], { stdio: 'ignore', detached: true });
+    await until('the other sound server', () => {
+      try {
+        return ask('info') ?? true;
+      } catch {
+        return false;
+      }
+    });
+    for (const sink of ['speaker', 'micwire']) ask('load-module', 'module-null-sink', `sink_name=${sink}`);
+    ask('load-module', 'module-remap-source', 'source_name=mic', 'master=micwire.monitor');
+    ask('set-default-source', 'mic');
+    ask('set-default-sink', 'speaker');
+  };
+  const stop = async () => {
     process.kill(-child.pid);
     await once(child, 'exit');
+  };
+  test.after(async () => {
+    await stop();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   });
-  const ask = (...order) => execFileSync('pactl', [`--server=${server}`, ...order], { stdio: 'ignore' });
-  await until('the other sound server', () => {
-    try {
-      return ask('info') ?? true;
-    } catch {
-      return false;
-    }
+  await start();
+  restarts.set(server, async () => {
+    await stop();
+    await start();
   });
-  for (const sink of ['speaker', 'micwire']) ask('load-module', 'module-null-sink', `sink_name=${sink}`);
-  ask('load-module', 'module-remap-source', 'source_name=mic', 'master=micwire.monitor');
-  ask('set-default-source', 'mic');
-  ask('set-default-sink', 'speaker');
   return server;
 }
 

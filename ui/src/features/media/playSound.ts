@@ -16,10 +16,14 @@ export function playSound(server: Server, track: MediaStreamTrack): PlayedSound 
   // The engine decodes only what somebody listens to.
   const listener = new Audio();
   listener.muted = true;
-  listener.srcObject = new MediaStream([track]);
-  void listener.play().catch(() => {});
+  const listenTo = () => {
+    listener.srcObject = new MediaStream([track]);
+    void listener.play().catch(() => {});
+  };
+  listenTo();
 
   const worker = new Worker(new URL('./soundWorker.ts', import.meta.url), { type: 'module' });
+  worker.onmessage = listenTo; // it has come to a halt, as when the sound server was started anew
   request('media:play-video-sound', onServer(server)).then(
     ({ address }) => {
       const sound = new MediaStreamTrackProcessor({ track }).readable;

@@ -9,9 +9,15 @@ onmessage = async ({ data }: MessageEvent<SoundOrder | { volume: number }>) => {
   const socket = new WebSocket(address);
   socket.onclose = () => close();
   const blocks = sound.getReader();
+  let isAlive = true;
+  setInterval(() => {
+    if (!isAlive) postMessage('silent');
+    isAlive = false;
+  }, 1000);
   for (;;) {
     const { value: block, done } = await blocks.read();
     if (done) break;
+    isAlive = true;
     if (socket.readyState === WebSocket.OPEN) socket.send(pairs(block));
     block.close();
   }
