@@ -124,7 +124,8 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     if (auto sound = number("audioSsrc", 0); video == Video::screen && wish.ssrc >= 1 && sound != wish.ssrc)
         wish.audio_ssrc = sound;
 
-    auto& own = tab->of_login<MediaState>().of(video);
+    auto& media = tab->of_login<MediaState>();
+    auto& own = media.of(video);
     if (wish.ssrc == 0)
         own.end();
     else
@@ -133,17 +134,18 @@ Task<Json> start_video(std::shared_ptr<Tab> tab, RtcPage page, Video video, Json
     co_await learn_permission_ids(tab);
     // Meanwhile the user may have stopped it.
     if (!is_wanted()) co_return fail("failure.videoEnded");
+    auto channel = media.own_moves;
     auto bitrate = co_await announce(tab, video, wish, is_wanted);
     if (!bitrate) {
         if (refusal_kind(bitrate.error()) == refusal::not_allowed)
-            bitrate =
-                std::unexpected(refused(bitrate.error(), video, tab->of_login<MediaState>().max_kbps()));
+            bitrate = std::unexpected(refused(bitrate.error(), video, media.max_kbps()));
         co_return std::unexpected(bitrate.error());
     }
     wish.bitrate = *bitrate;
     if (wish.ssrc >= 1 && tab->session.is_connected() && is_wanted()) {
         own.running = wish;
         tab->registry.changes.tell();
+        if (channel != media.own_moves) announce_videos_again(tab);  // the user was on his way elsewhere
     }
     log_info("[rtc] ✓ broadcastvideo " + std::string(video_name(video)) +
              " ssrc=" + std::to_string(wish.ssrc) + " bitrate=" + std::to_string(*bitrate) +

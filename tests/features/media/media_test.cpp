@@ -185,6 +185,19 @@ TEST_F(MediaTest, WhatWasStoppedMeanwhileIsNotAnnounced) {
     for (auto& command : sent()) EXPECT_FALSE(command.starts_with("broadcastvideo")) << command;
 }
 
+TEST_F(MediaTest, GoesAlongWithWhoLeavesTheChannelWhileItBegins) {
+    hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
+    program.server = [&](const Request& request) {
+        if (request.command == "broadcastvideo" && tab->of_login<MediaState>().own_moves == 0)
+            hear_at_once("notifyclientmoved clid=1 ctid=11");
+        return std::vector<PropertyMap>();
+    };
+    ask("start-screen-share", {{"ssrc", 5}});
+    program.runtime.run_for(seconds(1));
+    EXPECT_EQ(std::ranges::count_if(sent(), [](auto& each) { return each.starts_with("broadcastvideo"); }),
+              2);
+}
+
 TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
     auto second = program.open_tab("2");
     for (auto connection : {"1", "2"}) ask("start-screen-share", {{"ssrc", 5}, {"connectionId", connection}});

@@ -97,11 +97,10 @@ export async function shareCamera(
     sound: null,
     quality: { bitrate: 2_000_000, keeps: 'motion' },
   };
-  await show(share, cancelled);
   track.onended = () => {
-    const share = find(server, 'camera');
-    if (share) stopFor(share, t('media.ended.camera'));
+    if (isOut(share)) stopFor(share, t('media.ended.camera'));
   };
+  await show(share, cancelled);
 }
 
 const shareAgain = async (server: Server, origin: Origin): Promise<void> =>
