@@ -11,6 +11,7 @@ namespace kq {
 namespace {
 
 constexpr std::string_view badge_file = "forum-badges.json";
+constexpr seconds patience{2};  // with a forum that is slow
 
 Result<> store_badges(const fs::path& data_dir, const Json& badges) {
     if (!badges.is_null()) return write_json_file(data_dir, badge_file, badges);
@@ -101,9 +102,16 @@ boost::asio::awaitable<ForumIdentity> Forum::identity() {
     };
     if (is_signed && is_within(24)) co_return ForumIdentity{now->data, now->proof};
     bool is_usable = is_signed && is_within(48);
-    auto renewed = co_await renewing.get(runtime, [&] { return renew(*now, is_usable); });
+    auto [sender, receiver] = make_reply<ForumIdentity>(runtime);
+    runtime.spawn([this, old = *now, is_usable, answer = std::move(sender)]() mutable -> Task<> {
+        answer.send(CO_TRY(co_await renewing.get(runtime, [&] { return renew(old, is_usable); })));
+        co_return Result<>();
+    });
+    // Nobody waits long on his way back to a server for what he could do without.
+    auto renewed = co_await receiver.wait(is_usable ? runtime.now() + patience : Time::max());
     auto later = co_await account.read();
     if (!later || later->id() != now->id()) co_return ForumIdentity();  // he has logged out meanwhile
+    if (!renewed && receiver.timed_out()) co_return ForumIdentity{now->data, now->proof};
     co_return renewed.value_or(ForumIdentity());
 }
 

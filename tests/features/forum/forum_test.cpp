@@ -170,10 +170,13 @@ struct ForumTest : testing::Test, TestProgram {
         return HttpAnswer{.status = 200, .body = R"({"badges": [{"id": 5, "name": "Gold"}]})"};
     };
 
+    seconds web_takes{0}, identity_took{0};
+
     void start() {
         program.services = {.forum = forum, .forum_keys = forum_key().public_key};
         program.http = [this](HttpRequest request) -> Task<HttpAnswer> {
             asked.push_back(request);
+            co_await runtime.sleep_for(web_takes);
             co_return web(request);
         };
         add_forum(program);
@@ -195,8 +198,9 @@ struct ForumTest : testing::Test, TestProgram {
     }
     Json identity() {
         Json found;
-        runtime.spawn([&]() -> Task<> {
+        runtime.spawn([&, begun = runtime.now()]() -> Task<> {
             auto [data, proof] = co_await connections.forum_identity();
+            identity_took = std::chrono::duration_cast<seconds>(runtime.now() - begun);
             found = parse_json(data).value_or(Json());
             EXPECT_EQ(data.empty(), proof.empty());
             co_return Result<>();
@@ -367,7 +371,11 @@ TEST_F(ForumTest, TheIdentityIsRenewedAfterADay) {
                                              {"key", "newer"}})};
     };
     write(account("Ann", 25));
-    EXPECT_EQ(identity()["user_name"], "Fresh");
+    web_takes = seconds(8);
+    EXPECT_EQ(identity()["user_name"], "Ann");
+    EXPECT_LE(identity_took, seconds(2)) << "he comes back to a server";
+    EXPECT_EQ(identity()["user_name"], "Fresh") << "it has been renewed meanwhile";
+    web_takes = seconds(0);
     EXPECT_THAT(secrets.kept, ElementsAre(testing::Pair(testing::_, "newer")));
 
     is_gone = true;
