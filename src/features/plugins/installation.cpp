@@ -129,10 +129,15 @@ Result<std::vector<InstalledPlugin>> replaced_plugins(const std::vector<Installe
 }
 
 Result<> remove_plugin_folder(const fs::path& folder) {
+    // At once: a program that is killed meanwhile leaves no half of it.
+    auto aside = folder.parent_path() / (staging_name + random_hex(16));
     std::error_code error;
-    fs::remove_all(folder, error);
-    if (error) return fail("failure.pluginRemove", {{"reason", error.message()}});
-    return {};
+    fs::rename(folder, aside, error);
+    if (!error) fs::remove_all(aside, error);
+    if (!error) return {};
+    std::error_code ignored;
+    fs::rename(aside, folder, ignored);
+    return fail("failure.pluginRemove", {{"reason", error.message()}});
 }
 
 void finish_plugin_changes(const fs::path& plugins) {

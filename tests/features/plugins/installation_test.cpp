@@ -204,7 +204,7 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     EXPECT_TRUE(ask("plugins:install-from-url", offer)) << "its own next version";
 }
 
-// An update again and again, killed at another moment each time.
+// An update again and again, killed at another moment each time, and then the end of the plugin.
 TEST(PluginUpdate, AKillLeavesOneVersionWhole) {
     TemporaryFolder folder;
     const auto plugins = folder.path / "plugins", source = folder.path / "source";
@@ -229,6 +229,19 @@ TEST(PluginUpdate, AKillLeavesOneVersionWhole) {
         EXPECT_EQ(names_in(plugins / "demo").size(), 5) << moment;
         EXPECT_EQ(names_in(plugins / "demo/sounds").size(), 20) << moment;
         EXPECT_TRUE(read_plugin_switch(plugins / "demo")) << moment;
+    }
+    for (int moment = 0; moment < 50; ++moment) {
+        ASSERT_TRUE(update());
+        const int child = ::fork();
+        if (child == 0) {
+            (void)remove_plugin_folder(plugins / "demo");
+            ::_exit(0);
+        }
+        std::this_thread::sleep_for(std::chrono::microseconds(20 * moment));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        finish_plugin_changes(plugins);
+        if (!names_in(plugins).empty()) EXPECT_EQ(names_in(plugins / "demo/sounds").size(), 20) << moment;
     }
 }
 
