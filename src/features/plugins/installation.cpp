@@ -1,5 +1,8 @@
 #include "features/plugins/installation.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "features/content/archives.h"
@@ -32,22 +35,27 @@ fs::path folder_with_manifest(const fs::path& folder) {
 }
 
 // A file, or a folder with all its files and folders. They can be written afterwards, whatever they were.
-Result<> copy_files(const fs::path& from, const fs::path& to) {
-    std::error_code error;
-    if (fs::is_directory(from, error)) {
+// Each is opened once and read by that: where others may write, too, a link could take its place meanwhile
+// and lead to the user's own files. `links` is O_NOFOLLOW for what has been found to be none.
+Result<> copy_files(const fs::path& from, const fs::path& to, int links = 0) {
+    const int file = ::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | links);
+    std::error_code error(file < 0 ? errno : 0, std::generic_category());
+    const std::shared_ptr<void> closed(nullptr, [file](void*) { ::close(file); });
+    const fs::path opened = "/proc/self/fd/" + std::to_string(file);
+    if (!error && fs::is_directory(opened, error)) {
         fs::create_directories(to, error);
-        for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error))
+        for (fs::directory_iterator entry(opened, error), end; !error && entry != end; entry.increment(error))
             if (auto status = entry->symlink_status(error);
                 fs::is_directory(status) || fs::is_regular_file(status))
-                TRY(copy_files(entry->path(), to / entry->path().filename()));
+                TRY(copy_files(entry->path(), to / entry->path().filename(), O_NOFOLLOW));
     } else if (!error) {
         fs::remove(to, error);
         errno = 0;
-        if (!error) fs::copy_file(from, to, error);
+        if (!error) fs::copy_file(opened, to, error);
         if (error == std::errc::io_error && errno) error = {errno, std::generic_category()};  // "disk full"
         if (!error) fs::permissions(to, fs::perms::owner_write, fs::perm_options::add, error);
     }
-    if (error) return fail(valid_text(from.string()) + ": " + error.message());
+    if (error) return fail(valid_text((links ? to.filename() : from).string()) + ": " + error.message());
     return {};
 }
 
