@@ -5,10 +5,10 @@ import { errorText, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
-import { plainName, t, type TextKey } from '../../texts';
+import { t, type TextKey } from '../../texts';
 import { Failure } from '../Failure';
-import { useForum } from '../useForum';
 import { useWork } from '../useWork';
+import { ForumAccountField, useForumAccount } from './ForumAccountField';
 import { IdentityField } from './IdentityField';
 
 interface ConnectFormProps {
@@ -28,8 +28,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);
   const { busy, error, work } = useWork(errorText);
-  const forum = useForum();
-  const account = forum?.forum.canProve ? forum.user : null;
+  const account = useForumAccount();
 
   useEffect(() => {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
@@ -86,18 +85,11 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
           ))}
         </p>
       )}
-      {account && (
-        <label className="check" title={t('connect.forumAccountHint')}>
-          <input
-            type="checkbox"
-            checked={values.useForumIdentity ?? false}
-            onChange={(event) => setValues({ ...values, useForumIdentity: event.target.checked })}
-          />
-          <span>
-            {t('connect.forumAccount')} <bdi className="hint">{plainName(account.username)}</bdi>
-          </span>
-        </label>
-      )}
+      <ForumAccountField
+        account={account}
+        value={values.useForumIdentity}
+        onChange={(useForumIdentity) => setValues({ ...values, useForumIdentity })}
+      />
       <Failure text={error} />
       <div className="connect-buttons">
         <button

@@ -4,6 +4,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { connect } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
+import { ForumAccountField, useForumAccount } from '../../components/connect/ForumAccountField';
 import { IdentityField } from '../../components/connect/IdentityField';
 import { EmptyState } from '../../components/EmptyState';
 import { useUnsaved } from '../../components/unsaved';
@@ -104,6 +105,7 @@ const texts: [keyof Bookmark, TextKey, string][] = [
 
 function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookmark) => Promise<void> }) {
   const [now, setNow] = useState(bookmark);
+  const account = useForumAccount();
   const isKnown = bookmark.id !== '';
   const isChanged = (Object.keys(now) as (keyof Bookmark)[]).some(
     (name) => (now[name] || '') !== (bookmark[name] || ''),
@@ -155,6 +157,11 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
           />
           {t('favorites.autoConnect')}
         </label>
+        <ForumAccountField
+          account={account}
+          value={now.useForumIdentity}
+          onChange={(useForumIdentity) => setNow({ ...now, useForumIdentity })}
+        />
       </div>
       <div className="editor-buttons">
         {isKnown && (

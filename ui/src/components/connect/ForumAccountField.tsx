@@ -1,0 +1,27 @@
+import type { ForumUser } from '../../backend/forum';
+import { plainName, t } from '../../texts';
+import { useForum } from '../useForum';
+
+// Null as long as there is nobody whom a server could be told of.
+export function useForumAccount(): ForumUser | null {
+  const known = useForum();
+  return known?.forum.canProve ? known.user : null;
+}
+
+interface ForumAccountFieldProps {
+  account: ForumUser | null;
+  value?: boolean;
+  onChange: (isShown: boolean) => void;
+}
+
+export function ForumAccountField({ account, value = false, onChange }: ForumAccountFieldProps) {
+  if (!account) return null;
+  return (
+    <label className="check" title={t('connect.forumAccountHint')}>
+      <input type="checkbox" checked={value} onChange={(event) => onChange(event.target.checked)} />
+      <span>
+        {t('connect.forumAccount')} <bdi className="hint">{plainName(account.username)}</bdi>
+      </span>
+    </label>
+  );
+}
