@@ -212,9 +212,10 @@ class DesktopCapture : public Capture {
     }
 
     bool open_stream(pw_core* core) {
-        stream = pw_stream_new(core, "Screen sharing",
-                               pw_properties_new(PW_KEY_MEDIA_TYPE, "Video", PW_KEY_MEDIA_CATEGORY, "Capture",
-                                                 PW_KEY_MEDIA_ROLE, "Screen", nullptr));
+        stream = pw_stream_new(
+            core, "Screen sharing",
+            pw_properties_new(PW_KEY_MEDIA_TYPE, "Video", PW_KEY_MEDIA_CATEGORY, "Capture", PW_KEY_MEDIA_ROLE,
+                              "Screen", PW_KEY_NODE_DONT_RECONNECT, "true", nullptr));
         if (!stream) return false;
         static constexpr pw_stream_events handlers{
             .version = PW_VERSION_STREAM_EVENTS,

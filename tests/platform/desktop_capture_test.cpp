@@ -12,6 +12,7 @@
 #include <condition_variable>
 #include <filesystem>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <thread>
 
@@ -244,49 +245,48 @@ struct DesktopCaptureTest : testing::Test {
 };
 
 TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
-    MadeUpDesktop desktop;
-    FakePortal portal(desktop.node(), folder.path / "pipewire-0");
+    std::optional<MadeUpDesktop> desktop(std::in_place);
+    FakePortal portal(desktop->node(), folder.path / "pipewire-0");
     auto system = make_desktop_capture_system();
     EXPECT_EQ(system->sources({}).size(), 1u);
     portal.refusal = 1;
     EXPECT_EQ(system->open({}, {}).error().text, "Keine Bildschirmquelle ausgewählt");
     portal.refusal = 0;
 
-    auto capture = system->open({}, {});
-    ASSERT_TRUE(capture) << capture.error().text;
-    EXPECT_EQ((*capture)->width(), width);
     std::mutex lock;
     std::condition_variable arrived;
     int pictures = 0, high = 0;
     std::vector<CaptureEnd> ends;
-    (*capture)->start(30, {.frame =
-                               [&](Pixels pixels, auto) {
-                                   std::lock_guard guard(lock);
-                                   high = pixels.height;
-                                   ++pictures;
-                                   arrived.notify_all();
-                               },
-                           .hidden = {},
-                           .closed =
-                               [&](CaptureEnd end) {
-                                   std::lock_guard guard(lock);
-                                   ends.push_back(end);
-                                   arrived.notify_all();
-                               }});
+    auto watch = [&] {
+        auto capture = *system->open({}, {});
+        EXPECT_EQ(capture->width(), width);
+        auto tell = [&](auto change) {
+            std::lock_guard guard(lock);
+            change();
+            arrived.notify_all();
+        };
+        capture->start(
+            30, {.frame = [=, &pictures, &high](Pixels pixels,
+                                                auto) { tell([&] { ++pictures, high = pixels.height; }); },
+                 .hidden = {},
+                 .closed = [=, &ends](CaptureEnd end) { tell([&] { ends.push_back(end); }); }});
+        return capture;
+    };
     auto wait_for = [&](auto condition) {
         std::unique_lock guard(lock);
         return arrived.wait_for(guard, 10s, condition);
     };
+    auto capture = watch();
     ASSERT_TRUE(wait_for([&] { return high == height; }));
     auto before = (std::lock_guard(lock), pictures);
     std::this_thread::sleep_for(1s);
     EXPECT_THAT((std::lock_guard(lock), pictures - before), testing::AllOf(testing::Gt(10), testing::Le(31)));
     for (int rows = 1; rows <= 30; ++rows) {
-        desktop.resize(640, 10 * rows);
+        desktop->resize(640, 10 * rows);
         std::this_thread::sleep_for(50ms);
     }
     EXPECT_TRUE(wait_for([&] { return high == 300; }));
-    desktop.stands_still = true;
+    desktop->stands_still = true;
     std::this_thread::sleep_for(100ms);
     before = (std::lock_guard(lock), pictures);
     std::this_thread::sleep_for(300ms);
@@ -294,6 +294,13 @@ TEST_F(DesktopCaptureTest, ShowsWhatTheUserHasChosen) {
 
     portal.closes = true;  // the user has ended it there
     EXPECT_TRUE(wait_for([&] { return ends == std::vector{CaptureEnd::source_closed}; }));
+
+    desktop->stands_still = false;
+    before = pictures;
+    capture = watch();
+    ASSERT_TRUE(wait_for([&] { return pictures > before; }));
+    desktop.reset();  // and nobody says that it was closed
+    EXPECT_TRUE(wait_for([&] { return ends == std::vector(2, CaptureEnd::source_closed); }));
 }
 
 }  // namespace
