@@ -82,7 +82,7 @@ function render(): void {
   );
 }
 
-const loadRoute = () => loadWindow(parseRoute(location.hash).name);
+const loadRoute = () => loadWindow(parseRoute(location.hash));
 
 async function showRoute(): Promise<void> {
   Window = await loadRoute();
@@ -157,16 +157,16 @@ async function start(): Promise<void> {
   isFirstPicture.set(true);
   // The code of the main window has something to say as soon as it is there: it waits for the texts.
   const isMain = parseRoute(location.hash).name === '';
-  await Promise.all([
+  const code = isMain ? null : loadRoute();
+  const language = Promise.all([
     window.kq.named,
-    isMain || loadRoute(),
     startSettings().catch((error: unknown) => reportError('settings', error)),
-    startTheme().catch((error: unknown) => reportError('theme', error)),
-  ]);
+  ]).then(startLanguage);
+  await Promise.all([code, language, startTheme().catch((error: unknown) => reportError('theme', error))]);
   showColorScheme();
   settings.subscribe(showColorScheme);
   theme.subscribe(showColorScheme);
-  await loadLanguage(await startLanguage());
+  await loadLanguage(await language);
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
   startTips();
@@ -175,7 +175,8 @@ async function start(): Promise<void> {
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();
   window.addEventListener('hashchange', changeRoute);
-  await showRoute();
+  Window = await (code ?? loadRoute());
+  render();
 }
 
 void start();

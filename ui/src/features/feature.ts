@@ -9,7 +9,10 @@ import type { TextKey } from '../texts';
 export interface WindowProps {
   params: URLSearchParams;
 }
-export type Windows = Record<string, () => Promise<{ default: ComponentType<WindowProps> }>>;
+export type Windows = Record<
+  string,
+  (params: URLSearchParams) => Promise<{ default: ComponentType<WindowProps> }>
+>;
 
 // A page of the settings window.
 export interface SettingsPage {

@@ -1,4 +1,5 @@
 import { onEvent, quietly, request } from '../backend/backend';
+import type { Catalog } from '../backend/permissions';
 import { Store, useStore } from './store';
 import { serverById } from './servers';
 
@@ -29,6 +30,7 @@ const mayBy =
 class Own {
   readonly may = new Store<May>(everything);
   powerOf = unlimited;
+  catalog: Catalog | null = null;
   // What he may in other channels, by what was so when he left them.
   mayElsewhere = nothing;
   private channel = '';
@@ -44,6 +46,7 @@ class Own {
   follow(state: string): void {
     if (state !== 'connected') {
       this.reading++;
+      this.catalog = null;
       this.powerOf = unlimited;
       this.mayElsewhere = nothing;
       this.may.set(everything);
@@ -62,6 +65,7 @@ class Own {
     if (!own?.known || reading !== this.reading) return;
     const catalog = await request('permissions:get-catalog', of);
     if (reading !== this.reading) return;
+    this.catalog = catalog;
     const names = new Set(catalog.permissions.map(({ name }) => name));
     this.powerOf = powerBy(own.values, names);
     const channel = serverById(this.connectionId)?.tree.self.get()?.parentId ?? '';
@@ -100,6 +104,9 @@ export const mayElsewhere = (connectionId: string, ...anyOf: string[]): boolean 
 // How much he has of a permission there, for what demands an amount of its own. It changes with useMay().
 export const powerOf = (connectionId: string, permission: string): number =>
   ownOf(connectionId).powerOf(permission);
+
+// All permissions that the server has, once they are known.
+export const catalogOf = (connectionId: string): Catalog | null => ownOf(connectionId).catalog;
 
 export const useMay = (connectionId: string): May => useStore(ownOf(connectionId).may);
 

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import { features } from '../features';
 import type { WindowProps, Windows } from '../features/feature';
 import { withParts } from './Added';
+import type { Route } from './route';
 
 // The code of a window is loaded only when it opens.
 const windows: Windows = Object.assign(
@@ -18,7 +19,7 @@ const windows: Windows = Object.assign(
   ...features.map((feature) => feature.windows),
 );
 
-export async function loadWindow(name: string): Promise<ComponentType<WindowProps>> {
+export async function loadWindow({ name, params }: Route): Promise<ComponentType<WindowProps>> {
   const load = windows[name] ?? (() => import('./unknown/UnknownWindow'));
-  return (await load()).default;
+  return (await load(params)).default;
 }

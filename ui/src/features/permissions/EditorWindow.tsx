@@ -2,11 +2,12 @@ import '../../components/sideList.css';
 import '../../components/fields.css';
 import './permissions.css';
 import { Undo2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { Tab, TabList, TabPanel, Tabs } from 'react-aria-components';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
+import { neighbour } from '../../components/tabs';
 import { WindowFrame } from '../../components/WindowFrame';
+import { catalogOf } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -39,7 +40,10 @@ export default function EditorWindow({ params }: WindowProps) {
 }
 
 function Editor({ server, params }: { server: Server; params: URLSearchParams }) {
-  const [sections, setSections] = useState<Section[]>();
+  const [sections, setSections] = useState<Section[] | null>(() => {
+    const known = catalogOf(server.id);
+    return known && sectionsOf(known);
+  });
   const [failure, setFailure] = useState('');
   const read = async () => {
     try {
@@ -49,7 +53,7 @@ function Editor({ server, params }: { server: Server; params: URLSearchParams })
       setFailure(errorText(error));
     }
   };
-  useEffect(() => void read(), [server]);
+  useEffect(() => void (sections ?? read()), [server]);
   if (sections) return <Pages server={server} sections={sections} params={params} />;
   if (!failure) return <p className="hint">{t('form.loading')}</p>;
   return (
@@ -96,7 +100,7 @@ function Pages({ server, sections, params }: PagesProps) {
   // Other administrators change things, too, and servers do not tell. Whoever sees an old value saves it with a tick.
   useEffect(() => {
     if (!isConnected) return;
-    const read = () => void values.read();
+    const read = () => void values.refresh();
     read();
     window.addEventListener('focus', read);
     const timer = setInterval(() => document.visibilityState === 'visible' && read(), pause);
@@ -106,30 +110,50 @@ function Pages({ server, sections, params }: PagesProps) {
     };
   }, [values, isConnected]);
   return (
-    <Tabs
-      className="form-tabs permission-editor"
-      selectedKey={page}
-      onSelectionChange={(key) => setPage(key as PageName)}
-    >
+    <div className="form-tabs permission-editor">
       <div className="permission-tools">
-        <TabList aria-label={t('permissions.whose')}>
-          {pageNames.map((each) => (
-            <Tab key={each} id={each}>
-              {t(`permissions.page.${each}`)}
-            </Tab>
-          ))}
-        </TabList>
+        <PageTabs page={page} open={setPage} />
         <Tools editing={editing} values={values} />
       </div>
+      <div key={page} role="tabpanel" aria-labelledby={`tab-${page}`} className="permission-page">
+        {page === 'server-group' && <GroupsPage editing={editing} target="server" />}
+        {page === 'channel-group' && <GroupsPage editing={editing} target="channel" />}
+        {page === 'channel' && <ChannelsPage editing={editing} />}
+        {page === 'client' && <PeoplePage editing={editing} />}
+      </div>
+    </div>
+  );
+}
+
+// Drawn in half the time that those of forms take, which keep all their pages.
+function PageTabs({ page, open }: { page: PageName; open: (page: PageName) => void }) {
+  const move = (event: KeyboardEvent) => {
+    const next =
+      event.key === 'Home'
+        ? pageNames[0]
+        : event.key === 'End'
+          ? pageNames.at(-1)
+          : neighbour([...pageNames], pageNames.indexOf(page), event);
+    if (!next) return;
+    event.preventDefault();
+    open(next);
+    document.getElementById(`tab-${next}`)?.focus();
+  };
+  return (
+    <div role="tablist" aria-label={t('permissions.whose')} onKeyDown={move}>
       {pageNames.map((each) => (
-        <TabPanel key={each} id={each} className="permission-page">
-          {each === 'server-group' && <GroupsPage editing={editing} target="server" />}
-          {each === 'channel-group' && <GroupsPage editing={editing} target="channel" />}
-          {each === 'channel' && <ChannelsPage editing={editing} />}
-          {each === 'client' && <PeoplePage editing={editing} />}
-        </TabPanel>
+        <div
+          key={each}
+          id={`tab-${each}`}
+          role="tab"
+          aria-selected={each === page}
+          tabIndex={each === page ? 0 : -1}
+          onClick={() => open(each)}
+        >
+          {t(`permissions.page.${each}`)}
+        </div>
       ))}
-    </Tabs>
+    </div>
   );
 }
 
@@ -138,7 +162,7 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
   const last = useStore(values.done, (done) => done.at(-1));
   useEffect(() => {
     // In a field the keys undo what was written there.
-    const undo = (event: KeyboardEvent) => {
+    const undo = (event: globalThis.KeyboardEvent) => {
       if (event.ctrlKey && event.key === 'z' && !(event.target as Element).matches('input'))
         void values.undo();
     };

@@ -5,13 +5,14 @@ import { Choice } from '../../components/Choice';
 import { useEscape } from '../../components/useEscape';
 import { EmptyState } from '../../components/EmptyState';
 import { openDialog, run } from '../../stores/dialogs';
+import { isFirstPicture } from '../../stores/firstPicture';
 import { onServer } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Group, GroupTarget } from '../../backend/permissions';
 import type { Editing } from './editing';
 import { GroupIcon } from './GroupIcon';
-import { readGroups, useGroups } from './groups';
+import { firstGroup, readGroups, useGroups } from './groups';
 import { IconCell } from './IconCell';
 import { unset } from './values';
 import { needed, useMay } from '../../stores/rights';
@@ -29,33 +30,34 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const kind = `${target}-group` as const;
   const values = pages[kind];
   const groups = useGroups(server.id, target);
+  const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
+  const showFirst = () => {
+    // Only at first: when the open one is deleted, the next click must not change another one.
+    const first = !values.held.get() && firstGroup(groups, kind, params);
+    if (first) show(first);
+  };
+  useState(showFirst); // before anything is drawn, if they are known by now
+  useEffect(showFirst, [groups]);
   // The list, the title and the values all follow this one: none of them can speak of another group.
   const id = useStore(values.held, (held) =>
     held && 'groupId' in held.subject ? held.subject.groupId : null,
   );
   const [showsMembers, setShowsMembers] = useState(false);
   useEscape(() => setShowsMembers(false), showsMembers);
-  const show = ({ id: groupId, name }: Group) => values.show({ kind, groupId }, name);
   const group = groups?.find((each) => each.id === id);
   const name = useRef('');
   if (group) name.current = group.name;
   const may = useMay(server.id);
 
+  const isOpening = useStore(isFirstPicture);
   useEffect(() => {
-    // Only at first: when the open one is deleted, the next click must not change another one.
-    if (!groups || id !== null) return;
-    const wanted = params.get('tab') === kind ? Number(params.get('groupId')) : 0;
-    const first =
-      groups.find((each) => each.id === wanted) || groups.find(({ type }) => type === 1) || groups[0];
-    if (first) show(first);
-  }, [groups, id]);
-  useEffect(() => {
+    if (isOpening) return;
     // Other administrators add and delete groups, too, and nothing tells of a deleted one.
     const read = () => quietly(readGroups(server.id, target, true));
     read();
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);
-  }, [server, target]);
+  }, [server, target, isOpening]);
   useEffect(() => {
     // Whoever makes a group wants to fill it.
     const showNew = async (groupId: number | undefined) => {

@@ -32,6 +32,7 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     // is a new function each time, so that the heights are counted anew.
     getItemKey: (i) => i,
     overscan: 2,
+    initialRect: { width: 0, height: window.innerHeight * 0.7 }, // about: the first rows need not wait for the layout
   });
   const { subject, name, entries } = held;
   const holder = useMemo(() => ({ subject, name }), [subject, name]);

@@ -14,7 +14,8 @@ const inOrder = (a: Group, b: Group): number => a.sortId - b.sortId || compareNa
 export async function readGroups(connectionId: string, target: GroupTarget, live = false): Promise<Group[]> {
   const answer = await request('permissions:list-groups', { connectionId, target, live });
   const groups = (answer ?? []).sort(inOrder);
-  known.get(keyOf(connectionId, target))?.set(groups);
+  const store = known.get(keyOf(connectionId, target));
+  if (JSON.stringify(store?.get()) !== JSON.stringify(groups)) store?.set(groups);
   return groups;
 }
 
@@ -47,6 +48,12 @@ export function groupsOf(connectionId: string, target: GroupTarget): Store<Group
 
 export const useGroups = (connectionId: string, target: GroupTarget): Group[] | null =>
   useStore(groupsOf(connectionId, target));
+
+// The one that the editor was opened for, else the first that people are in.
+export function firstGroup(groups: Group[] | null, tab: string, params: URLSearchParams): Group | undefined {
+  const wanted = params.get('tab') === tab ? Number(params.get('groupId')) : 0;
+  return groups?.find(({ id }) => id === wanted) ?? groups?.find(({ type }) => type === 1) ?? groups?.[0];
+}
 
 export const targetOf = (params: URLSearchParams): GroupTarget =>
   params.get('target') === 'channel' ? 'channel' : 'server';

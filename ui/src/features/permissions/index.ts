@@ -5,6 +5,7 @@ import { t } from '../../texts';
 import type { Feature } from '../feature';
 import type { MenuEntry } from '../../stores/menuLines';
 import { assignmentEntries, assignmentEntry } from './assign';
+import { askAhead } from './askAhead';
 import { groupsOf } from './groups';
 import { may } from '../../stores/rights';
 
@@ -30,7 +31,10 @@ const groupLists = [
 
 export const permissions: Feature = {
   windows: {
-    'permission-editor': () => import('./EditorWindow'),
+    'permission-editor': (params) => {
+      askAhead(params);
+      return import('./EditorWindow');
+    },
     'permission-group-create': () => import('./CreateGroupWindow'),
     'permission-group-rename': () => import('./RenameGroupWindow'),
     'server-group-assignment': () => import('./AssignmentWindow'),

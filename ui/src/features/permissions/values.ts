@@ -1,4 +1,4 @@
-import { errorKind, errorText, request } from '../../backend/backend';
+import { errorKind, errorText, quietly, request } from '../../backend/backend';
 import { showFailure } from '../../stores/dialogs';
 import { Store } from '../../stores/store';
 import type { PermissionValue, Subject } from '../../backend/permissions';
@@ -54,6 +54,19 @@ function differences(holder: Held, now: Entries): Change[] {
     .filter(({ before, after }) => fields.some((field) => before[field] !== after[field]));
 }
 
+const entriesOf = (list: PermissionValue[]): Entries =>
+  new Map(list.map((each) => [each.name, entryOf(each)]));
+
+const keyOf = (connectionId: string, subject: Subject) => JSON.stringify([connectionId, subject]);
+
+let ahead: { of: string; entries: Entries } | null = null;
+
+// For whoever will be shown first.
+export function readAhead(connectionId: string, subject: Subject): void {
+  const answer = request('permissions:list-values', { connectionId, ...subject });
+  quietly(answer.then((list) => (ahead = { of: keyOf(connectionId, subject), entries: entriesOf(list) })));
+}
+
 const sameSubject = (a: Subject, b: Subject) => JSON.stringify(a) === JSON.stringify(b);
 
 // The values of whoever is shown. An answer is only ever taken for the holder that was asked for, and one question is
@@ -64,6 +77,7 @@ export class Values {
   private isReading = false;
   private writing = 0;
   private mustReadAgain = false;
+  private asked = -Infinity;
   constructor(
     readonly connectionId: string,
     private onServer = () => ({ connectionId }),
@@ -71,11 +85,20 @@ export class Values {
   ) {}
 
   show(subject: Subject, name: string): void {
-    this.held.set({ subject, name, entries: null, failure: '' });
-    void this.read();
+    const known = ahead?.of === keyOf(this.connectionId, subject) ? ahead.entries : null;
+    ahead = null;
+    this.held.set({ subject, name, entries: known, failure: '' });
+    if (known) this.asked = performance.now();
+    else void this.read();
+  }
+
+  // What has just been read, or is on its way, is new enough.
+  refresh(): void {
+    if (performance.now() - this.asked > 1000) void this.read();
   }
 
   async read(): Promise<void> {
+    this.asked = performance.now();
     this.mustReadAgain = true;
     if (this.isReading || this.writing > 0) return;
     this.isReading = true;
@@ -91,7 +114,8 @@ export class Values {
       }
       const now = this.held.get();
       if (now?.subject === asked.subject && !this.mustReadAgain && this.writing === 0) {
-        this.held.set({ ...now, ...answer });
+        const isSame = answer.entries && now.entries && differences(now, answer.entries).length === 0;
+        this.held.set({ ...now, ...answer, ...(isSame && { entries: now.entries }) });
       }
     }
     this.isReading = false;
@@ -133,8 +157,7 @@ export class Values {
   }
 
   private async listOf(subject: Subject): Promise<Entries> {
-    const list = await request('permissions:list-values', { ...this.onServer(), ...subject });
-    return new Map(list.map((each) => [each.name, entryOf(each)]));
+    return entriesOf(await request('permissions:list-values', { ...this.onServer(), ...subject }));
   }
 
   // The page shows it at once; what the server makes of it is read afterwards.

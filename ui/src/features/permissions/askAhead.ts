@@ -1,0 +1,18 @@
+import type { GroupTarget } from '../../backend/permissions';
+import { startServers } from '../../stores/servers';
+import { firstGroup, groupsOf } from './groups';
+import { readAhead } from './values';
+
+// What the editor shows first is asked for while its code is still on the way.
+export function askAhead(params: URLSearchParams): void {
+  startServers();
+  const connectionId = params.get('connectionId');
+  const kind = params.get('tab') ?? 'server-group';
+  if (!connectionId || (kind !== 'server-group' && kind !== 'channel-group')) return;
+  const groups = groupsOf(connectionId, kind.replace('-group', '') as GroupTarget);
+  const stop = groups.subscribe(() => {
+    stop();
+    const first = firstGroup(groups.get(), kind, params);
+    if (first) readAhead(connectionId, { kind, groupId: first.id });
+  });
+}
