@@ -20,6 +20,9 @@ test('one of several cameras is shown', async (t) => {
   );
   await press(mira, 'Show your screen or camera');
   await press(mira, 'Camera');
+  await press(mira, 'Back');
+  await mira.waitForSelector('.pick-source li');
+  await press(mira, 'Camera');
   await mira.locator('.pick-camera .select button').click();
   await mira.locator('[role=option]:nth-child(3)').click();
   const preview = () => mira.$eval('.pick-camera video', ({ srcObject }) => srcObject.getVideoTracks()[0].label);

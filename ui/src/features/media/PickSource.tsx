@@ -67,23 +67,6 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
 
   return (
     <div className="pick-source">
-      {hasPreview ? null : may.screen ? (
-        <ul aria-busy={!sources}>
-          {sources?.map((source) => (
-            <li key={source.id}>
-              <button type="button" disabled={busy} title={source.label} onClick={() => void begin(source)}>
-                {source.thumbnail ? <img src={source.thumbnail} alt="" /> : <Monitor size={32} aria-hidden />}
-                <span>
-                  {source.icon && <img src={source.icon} alt="" width={16} height={16} />}
-                  <bdi>{source.label}</bdi>
-                </span>
-              </button>
-            </li>
-          ))}
-        </ul>
-      ) : (
-        <p className="hint">{t('media.screenForbidden')}</p>
-      )}
       {may.screen && !hasPreview && (
         <div className="pick-source-options">
           <Choice
@@ -115,7 +98,25 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
             isOn={shareSound}
             onChange={(on) => changeSettings({ shareSound: on })}
           />
+          <p>{t('media.pick')}</p>
         </div>
+      )}
+      {hasPreview ? null : may.screen ? (
+        <ul aria-busy={!sources}>
+          {sources?.map((source) => (
+            <li key={source.id}>
+              <button type="button" disabled={busy} title={source.label} onClick={() => void begin(source)}>
+                {source.thumbnail ? <img src={source.thumbnail} alt="" /> : <Monitor size={32} aria-hidden />}
+                <span>
+                  {source.icon && <img src={source.icon} alt="" width={16} height={16} />}
+                  <bdi>{source.label}</bdi>
+                </span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="hint">{t('media.screenForbidden')}</p>
       )}
       <div className="pick-others">
         {may.camera && <PickCamera server={server} done={done} opened={setHasPreview} />}
@@ -208,6 +209,11 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
         >
           <Camera size={15} aria-hidden /> {t(picture ? 'media.showCamera' : 'media.tryCamera')}
         </button>
+        {picture && (
+          <button type="button" className="kq-btn" disabled={busy} onClick={() => show(null)}>
+            {t('common.back')}
+          </button>
+        )}
         <Failure text={error} />
       </div>
     </div>
