@@ -252,7 +252,14 @@ export const views = [
     act: emit('connection:on-server-info-changed', { connectionId: 'c1', serverInfo: { name: {} } }),
   }),
   main('only-for-some', {
-    act: voice({ whisperLists: [{ connectionId: 'c1', clientIds: [2, 3], channelIds: [] }] }),
+    act: voice({
+      talking: true,
+      microphoneConnectionId: 'c1',
+      whisperLists: [{ connectionId: 'c1', clientIds: [2, 3], channelIds: [] }],
+    }),
+  }),
+  main('whisper', {
+    act: voice({ talking: true, whisperHeld: true, whisperTarget: { clientIds: [2, 3], channelIds: [4] } }),
   }),
   main('key-to-talk', {
     settings: { pushToTalkKey: 'mouse3', people: { 'uid/3=': { volume: 100, muted: true } } },

@@ -8,6 +8,8 @@ test.each<[Partial<VoiceState>, string]>([
   [{}, 'open'],
   [{ talking: true }, 'talking'],
   [{ talking: true, whisperHeld: true }, 'whispering'],
+  [{ talking: true, whisperLists: [{ connectionId: 'c1', clientIds: [2], channelIds: [] }] }, 'whispering'],
+  [{ talking: true, whisperLists: [{ connectionId: 'c2', clientIds: [2], channelIds: [] }] }, 'talking'],
   [{ pushToTalk: true }, 'waiting-for-key'],
   [{ pushToTalk: true, pttHeld: true }, 'open'],
   [{ muted: true, pushToTalk: true }, 'muted'],
@@ -17,7 +19,9 @@ test.each<[Partial<VoiceState>, string]>([
   [{ audioErrorKind: 'microphone' }, 'failed'],
   [{ audioErrorKind: 'loudspeaker' }, 'open'],
 ])('microphone %j', (part, status) => {
-  expect(microphoneStatus({ ...voiceState, ...part }, { front: true, behind: true })).toBe(status);
+  expect(
+    microphoneStatus({ ...voiceState, microphoneConnectionId: 'c1', ...part }, { front: true, behind: true }),
+  ).toBe(status);
 });
 
 test.each([

@@ -34,6 +34,10 @@ export type MicrophoneStatus =
   | 'open'
   | 'waiting-for-key';
 
+// Whether only those hear him whom he has chosen, by holding a key or until he takes it back.
+const isWhisper = ({ whisperHeld, whisperLists, microphoneConnectionId }: VoiceState): boolean =>
+  whisperHeld || whisperLists.some(({ connectionId }) => connectionId === microphoneConnectionId);
+
 // What becomes of a word that the user says now, with the tab in front and any behind it connected or not.
 export function microphoneStatus(
   state: VoiceState | null,
@@ -44,8 +48,8 @@ export function microphoneStatus(
   if (!connected.front) return 'idle';
   if (state.deafened) return 'deafened';
   if (state.muted) return 'muted';
-  if (connected.isSilenced && !state.whisperHeld) return 'idle';
-  if (state.talking) return state.whisperHeld ? 'whispering' : 'talking';
+  if (connected.isSilenced && !isWhisper(state)) return 'idle';
+  if (state.talking) return isWhisper(state) ? 'whispering' : 'talking';
   // Trouble with the loudspeaker closes no microphone.
   if (state.audioErrorKind === 'microphone') return 'failed';
   return state.pushToTalk && !state.pttHeld ? 'waiting-for-key' : 'open';

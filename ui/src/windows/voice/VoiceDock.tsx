@@ -4,7 +4,7 @@ import { bindingLabel } from '../../actions/hotkeys';
 import { speakOnlyTo } from '../../actions/people';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
-import type { VoiceState, WhisperList } from '../../backend/voice';
+import type { VoiceState, WhisperList, WhisperTarget } from '../../backend/voice';
 import { Avatar } from '../../components/pictures/Avatar';
 import { useNode } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
@@ -55,7 +55,12 @@ export function VoiceDock() {
       {(!active || besideFace.has(status)) && <Icon size={18} className="voice-dock-icon" />}
       <div className="voice-dock-text">
         <strong role="status">{t(`voice.status.${status}`)}</strong>
-        {active && <Place server={active} />}
+        {active && (
+          <Place
+            server={active}
+            whisper={status === 'whispering' && state?.whisperHeld ? state.whisperTarget : null}
+          />
+        )}
       </div>
       <button
         className="voice-switch"
@@ -165,11 +170,12 @@ function OwnFace({ server }: { server: Server }) {
   );
 }
 
-function Place({ server }: { server: Server }) {
+// Where the user is; while he holds a key to whisper, to whom.
+function Place({ server, whisper }: { server: Server; whisper: WhisperTarget | null }) {
   const self = useStore(server.tree.self);
   const channel = useNode(server.tree, self?.parentId ?? '');
   if (!self || !channel) return null;
-  const place = `${self.meta.nickname} · ${channel.name}`;
+  const place = whisper ? onlyFor(server, whisper) : `${self.meta.nickname} · ${channel.name}`;
   return (
     <span className="voice-dock-place" title={place}>
       {place}
@@ -177,18 +183,22 @@ function Place({ server }: { server: Server }) {
   );
 }
 
+function onlyFor({ tree }: Server, { clientIds = [], channelIds = [] }: WhisperTarget): string {
+  const nodes = [...clientIds.map((id) => `u-${id}`), ...channelIds.map((id) => `ch-${id}`)];
+  const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
+  return names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody');
+}
+
 // Whoever speaks to a few must not forget it.
 function OnlyFor({ server, list, isBehind }: { server: Server; list: WhisperList; isBehind: boolean }) {
-  const { tree } = server;
   const place = useStore(connections).list.find(({ id }) => id === server.id)?.label;
-  useStore(tree.shape); // they may leave
-  const nodes = [...list.clientIds.map((id) => `u-${id}`), ...list.channelIds.map((id) => `ch-${id}`)];
-  const names = nodes.map((id) => tree.client(id)?.meta.nickname ?? tree.get(id)?.name).filter(Boolean);
+  useStore(server.tree.shape); // they may leave
+  const names = onlyFor(server, list);
   return (
     <div>
-      <span className="voice-dock-only" title={names.join(', ')}>
+      <span className="voice-dock-only" title={names}>
         {isBehind && `${place}: `}
-        {names.length > 0 ? t('voice.onlyFor', { names: names.join(', ') }) : t('voice.forNobody')}
+        {names}
       </span>
       <button className="link-btn" onClick={() => speakOnlyTo(server, [])}>
         {t('voice.forAll')}
