@@ -271,7 +271,7 @@ class QtDesktop : public Desktop {
                                                           QMessageBox::Critical};
             Window* window = find(wanted.window);
             auto* box = new QMessageBox(window);
-            if (window) box->setPalette(window->palette());
+            box->setPalette(colours_for(window));
             box->setAttribute(Qt::WA_DeleteOnClose);
             box->setIcon(icons[int(wanted.kind)]);
             box->setWindowTitle(text(wanted.title));
@@ -293,7 +293,7 @@ class QtDesktop : public Desktop {
         return ask<std::optional<std::string>>([=, this](auto answer) {
             Window* window = find(wanted.window);
             auto* dialog = new QInputDialog(window);
-            if (window) dialog->setPalette(window->palette());
+            dialog->setPalette(colours_for(window));
             dialog->setAttribute(Qt::WA_DeleteOnClose);
             dialog->setWindowTitle(text(wanted.title));
             dialog->setLabelText(fitting_text(text(wanted.text), *dialog));
@@ -333,10 +333,7 @@ class QtDesktop : public Desktop {
                 event.tray = name;
                 tell_tray(std::move(event));
             };
-            auto colours = [this] {
-                Window* main = find("main");
-                return main ? main->palette() : QPalette();
-            };
+            auto colours = [this] { return colours_for(nullptr); };
             trays.try_emplace(name, std::move(tell), std::move(colours))
                 .first->second.show(*wanted, std::move(answer));
         });
@@ -383,11 +380,17 @@ class QtDesktop : public Desktop {
         return places;
     }
 
+    // What belongs to no window, or to the unseen one of a plugin, looks like the main one.
+    QPalette colours_for(Window* window) {
+        if (!window || !window->isVisible()) window = find("main");
+        return window ? window->palette() : QPalette();
+    }
+
     QFileDialog* file_dialog(const FileDialog& wanted) {
         follow_language();
         Window* window = find(wanted.window);
         auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
-        if (window) dialog->setPalette(window->palette());
+        dialog->setPalette(colours_for(window));
         dialog->setAttribute(Qt::WA_DeleteOnClose);
         dialog->setSidebarUrls(usual_places());
         bool saves = wanted.kind == FileDialog::Kind::save;
