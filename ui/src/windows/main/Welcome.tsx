@@ -25,7 +25,7 @@ export function Welcome() {
   useOnFocus(refreshBookmarks);
   return (
     <div className="welcome">
-      <div className="welcome-column">
+      <div className={isFirst ? 'welcome-column first' : 'welcome-column'}>
         <h1>{t(isFirst ? 'welcome.firstTitle' : 'welcome.title')}</h1>
         {isFirst && (
           <section className="kq-card">
@@ -38,7 +38,7 @@ export function Welcome() {
           </section>
         )}
         {isFirst && <FirstShareCard />}
-        <section className="kq-card">
+        <section className="kq-card welcome-connect">
           <div className="welcome-where">
             <h2>{t('welcome.connect')}</h2>
             {hasList && (
