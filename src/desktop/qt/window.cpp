@@ -61,6 +61,10 @@ Qt::CursorShape cursor_for(Qt::Edges edges) {
     return edges & (Qt::TopEdge | Qt::BottomEdge) ? Qt::SizeVerCursor : Qt::SizeHorCursor;
 }
 
+bool is_on_wayland() {
+    return QGuiApplication::platformName().startsWith("wayland");
+}
+
 // Keeps a window within the free part of the screen, as far as it fits.
 QPoint moved_into(const QRect& free, QPoint position, QSize size) {
     auto within = [](int at, int length, int start, int space) {
@@ -436,8 +440,9 @@ void Window::change(const WindowChange& change) {
         activateWindow();
         // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
         if (was_minimized) QTimer::singleShot(200, this, &QWidget::activateWindow);
-        if (is_put_away) QTimer::singleShot(700, this, &Window::come_back);
     }
+    if (is_put_away && (change.focus || change.minimized == false))
+        QTimer::singleShot(700, this, &Window::come_back);
     if (change.attention) QApplication::alert(this, 0);
     if (change.close) close();
     // A click may be over before the page has told of it: then the window would stick to the pointer.
@@ -452,6 +457,9 @@ void Window::place(const WindowChange& change) {
     QSize room = free.size();
     if (wanted.native_frame) room -= isVisible() ? frameGeometry().size() - size() : usual_frame;
     if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(room));
+    // On Wayland a window that the desktop has spread stays so: it may cut off whoever draws another size.
+    constexpr auto spread = Qt::WindowMaximized | Qt::WindowFullScreen;
+    if (is_on_wayland() && windowHandle() && (windowHandle()->windowStates() & spread)) return;
     if (change.size) {
         auto size = pixels(*change.size).boundedTo(room);
         wanted.resizable ? resize(size) : setFixedSize(size);
@@ -540,7 +548,7 @@ void Window::decline_focus() {
 // On Wayland no program can undo what its user has minimised, and not every desktop does it when asked for
 // the focus. A window that shows anew is there.
 void Window::come_back() {
-    if (!is_put_away || !QGuiApplication::platformName().startsWith("wayland")) return;
+    if (!is_put_away || !is_on_wayland()) return;
     is_put_away = false;
     hide();
     show();
