@@ -273,6 +273,7 @@ class QtDesktop : public Desktop {
             auto* box = new QMessageBox(window);
             box->setPalette(colours_for(window));
             box->setAttribute(Qt::WA_DeleteOnClose);
+            keep_in_sight(*box, window);
             box->setIcon(icons[int(wanted.kind)]);
             box->setWindowTitle(text(wanted.title));
             box->setTextFormat(Qt::PlainText);
@@ -358,6 +359,17 @@ class QtDesktop : public Desktop {
     }
 
   private:
+    // One that belongs to a hidden window would lie behind those of the same world that are always on top.
+    void keep_in_sight(QDialog& dialog, const Window* owner) {
+        auto covers = [&](auto& each) {
+            const Window& window = *each.second;
+            return window.world().name == owner->world().name && window.isVisible() &&
+                   window.windowFlags().testFlag(Qt::WindowStaysOnTopHint);
+        };
+        if (owner && !owner->isVisible() && std::ranges::any_of(windows, covers))
+            dialog.setWindowFlag(Qt::WindowStaysOnTopHint);
+    }
+
     // By itself Qt begins wherever the program was started from.
     QString begin_at(const QString& wanted) {
         if (QDir::isAbsolutePath(wanted)) return wanted;
@@ -392,6 +404,7 @@ class QtDesktop : public Desktop {
         auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
         dialog->setPalette(colours_for(window));
         dialog->setAttribute(Qt::WA_DeleteOnClose);
+        keep_in_sight(*dialog, window);
         dialog->setSidebarUrls(usual_places());
         bool saves = wanted.kind == FileDialog::Kind::save;
         dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
