@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -33,6 +33,7 @@ let server;
 export async function activate(ctx) {
   const starts = ((await ctx.storage.get('starts')) ?? 0) + 1;
   await ctx.storage.set('starts', starts);
+  await new Promise((resolve) => (indexedDB.open('notes').onsuccess = resolve));
   server = http.createServer((request, response) => response.end('hello ' + request.url));
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
   fs.writeFileSync(path.join(ctx.pluginPath, 'told.json'),
@@ -80,6 +81,8 @@ test('a plugin runs in a page of its own, serves, stores, and leaves nothing beh
   await assert.rejects(fetch(address));
   await ipc(main, 'plugins:enable', 'greeter');
   assert.equal(told().starts, 2);
+  const stores = readdirSync(join(home, 'kq/plugin-pages/greeter~script/IndexedDB'));
+  assert.equal(stores.length, 1, `nobody finds the earlier ones again: ${stores}`);
 });
 
 test('one that hangs or breaks is gone soon, and the others go on', async (t) => {

@@ -244,6 +244,10 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
 
 Task<> Plugins::load_page(Pointer plugin) {
     auto& id = plugin->manifest.id;
+    co_await needs.runtime.on_pool([folder = script_folder(id)] {
+        std::error_code ignored;
+        return fs::remove_all(folder, ignored);
+    });
     auto opened =
         co_await ask_host([page = PluginPage{plugin->manifest, plugin->files}](
                               PluginHost& there) -> Task<PluginHost::Opened> { co_return there.open(page); });
@@ -258,7 +262,7 @@ Task<> Plugins::load_page(Pointer plugin) {
         {.label = plugin->window,
          .world = {.name = "plugin " + id,
                    .origin = opened->origin,
-                   .data_folder = browser_folder(plugin->manifest.id),
+                   .data_folder = script_folder(id),
                    .grants = {.sound = true},
                    .answer_at_once = opened->ask_at_once,
                    .may_load = [address =

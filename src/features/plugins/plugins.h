@@ -94,6 +94,8 @@ class Plugins {
     fs::path folder() const { return needs.data_dir / "plugins"; }
     // What the plugin's pages store in the browser.
     fs::path browser_folder(const std::string& id) const { return needs.data_dir / "plugin-pages" / id; }
+    // The same of its script, whose page has another address at each start: nobody finds it there again.
+    fs::path script_folder(const std::string& id) const { return browser_folder(id + "~script"); }
     // Why its last start or run has failed, or what is wrong with it now; "" = nothing.
     std::string error_of(const std::string& id) const;
 

@@ -88,10 +88,11 @@ TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) 
         EXPECT_EQ(file(place + "/old.js"), "none");
     }
 
-    fs::create_directories(folder.path / "plugin-pages/Demo");
+    const auto pages = folder.path / "plugin-pages";
+    for (auto stored : {"Demo", "Demo~script"}) fs::create_directories(pages / stored);
     EXPECT_THAT(*ask("plugins:uninstall", "Demo"), IsEmpty());
     EXPECT_THAT(folders(), IsEmpty());
-    EXPECT_FALSE(fs::exists(folder.path / "plugin-pages/Demo"));
+    EXPECT_THAT(names_in(pages), IsEmpty());
 }
 
 TEST_F(PluginInstallationTest, WhateverAFolderWasItCanBeWrittenAfterwards) {
