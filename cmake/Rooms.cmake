@@ -11,8 +11,8 @@ set(CMAKE_C_FLAGS_RELWITHDEBINFO "")
 if(KQ_BUILD STREQUAL "release")
     add_compile_options(-O2 -g1 -DNDEBUG)
 elseif(KQ_BUILD STREQUAL "check")
-    add_compile_options(-O1 -g1 -D_GLIBCXX_ASSERTIONS -fsanitize=fuzzer-no-link,address,undefined
-        -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    add_compile_options(-O0 -g1 -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=undefined
+        -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
 elseif(KQ_BUILD STREQUAL "thread")
     add_compile_options(-O1 -g1 -fsanitize=thread)
@@ -36,9 +36,15 @@ endfunction()
 kq_common_headers(kq_headers)
 kq_common_headers(kq_test_headers <gtest/gtest.h> <gmock/gmock.h>)
 target_link_libraries(kq_test_headers PRIVATE GTest::gmock)
-# Tests take longer to compile than to run: only what they test is optimised.
+# Tests take longer to compile than to run.
 set(test_options -O0)
 target_compile_options(kq_test_headers PRIVATE ${test_options})
+# The rooms that read made-up input: the faster they are the more is tried, and what runs in them leads to the next try.
+set(fuzz_options -O1 -fsanitize=fuzzer-no-link)
+if(KQ_BUILD STREQUAL "check")
+    kq_common_headers(kq_fuzz_headers)
+    target_compile_options(kq_fuzz_headers PRIVATE ${fuzz_options})
+endif()
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
 #
@@ -91,11 +97,11 @@ function(kq_test name)
     add_test(NAME ${name} COMMAND ${runner} $<TARGET_FILE:test_${name}> WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
-# kq_fuzz(<name> SOURCES file... USES room...): a libFuzzer target; its first inputs, if any, lie in tests/fuzz/<name>/.
-# As a test, labelled "fuzz", it runs for a minute; what it finds out about the code is kept in the build folder for the
-# next time.
+# kq_fuzz(<name> SOURCES file... USES room... [LIBRARIES library...]): a libFuzzer target for the rooms that it names;
+# its first inputs, if any, lie in tests/fuzz/<name>/. As a test, labelled "fuzz", it runs for a minute; what it finds
+# out about the code is kept in the build folder for the next time.
 function(kq_fuzz name)
-    cmake_parse_arguments(FUZZ "" "" "SOURCES;USES" ${ARGN})
+    cmake_parse_arguments(FUZZ "" "" "SOURCES;USES;LIBRARIES" ${ARGN})
     if(NOT KQ_BUILD STREQUAL "check")
         return()
     endif()
@@ -103,8 +109,12 @@ function(kq_fuzz name)
     list(TRANSFORM FUZZ_USES PREPEND kq_)
     add_executable(fuzz_${name} ${FUZZ_SOURCES})
     target_include_directories(fuzz_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(fuzz_${name} PRIVATE ${FUZZ_USES})
+    target_link_libraries(fuzz_${name} PRIVATE ${FUZZ_USES} ${FUZZ_LIBRARIES})
     target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+    foreach(target fuzz_${name} kq_base ${FUZZ_USES})
+        target_compile_options(${target} PRIVATE ${fuzz_options})
+        target_precompile_headers(${target} REUSE_FROM kq_fuzz_headers)
+    endforeach()
     set(found ${CMAKE_BINARY_DIR}/found/${name})
     file(MAKE_DIRECTORY ${found})
     file(GLOB first_inputs ${CMAKE_SOURCE_DIR}/tests/fuzz/${name})
