@@ -1,104 +1,15 @@
-// Two people talk: what one says into his microphone comes out of the other's loudspeaker.
+// Two people talk, and each chooses whom he hears, how loud and from where, and who hears him.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { converse, twoPeople } from './conversation.mjs';
 import { hum, humLoudness } from './hum.mjs';
-import { ipc, startProgram, until } from './program.mjs';
+import { ipc, until } from './program.mjs';
 import { startServer } from './server.mjs';
-import { findSaying, listen, play, plugInLoudspeaker, sayings, speech } from './sound.mjs';
-
-const words = `hello world people hear each other clearly stop yes no maybe later six seven eight thank you please
-  who what where listen today tomorrow window garden summer winter coffee apple`.split(/\s+/);
-const sentence = `When the sunlight strikes raindrops in the air, they act as a prism and form a rainbow, and people
-  look for it all over the world, in every season and in every kind of weather.`;
-
-// The speaker has the microphone "micwire", the listener the loudspeaker "elsewhere".
-async function twoPeople(t, ...weather) {
-  plugInLoudspeaker(t, 'elsewhere');
-  const server = await startServer(t, ...weather);
-  const person = async (nickname) => {
-    const page = await (await startProgram(t)).page('main');
-    await ipc(page, 'connection:connect', { address: server.address, nickname });
-    await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
-    return page;
-  };
-  const speaker = await person('Ada');
-  const listener = await person('Bob');
-  await ipc(listener, 'voice:set-muted', true);
-  await ipc(listener, 'voice:set-output-device', 'ma-elsewhere');
-  await sleep(1000);
-  return { speaker, listener };
-}
-
-async function converse(sound) {
-  const [said, heard] = await Promise.all([listen('micwire'), listen('elsewhere')]);
-  await sleep(300);
-  await play('micwire', sound);
-  await sleep(700);
-  return Promise.all([said(), heard()]);
-}
-
-test('speech arrives soon and whole', async (t) => {
-  await twoPeople(t);
-  const [said, heard] = await converse(speech(words));
-  const found = sayings(said).map((saying) => findSaying(said, heard, saying));
-  const delays = found.map(({ delay }) => delay).sort((a, b) => a - b);
-  const percentile = (share) => delays[Math.floor((delays.length - 1) * share)];
-  t.diagnostic(`mouth to ear: ${percentile(0.5)} ms in the median, ${percentile(0.95)} ms for 95 of 100 words`);
-
-  assert.equal(found.length, words.length);
-  assert.equal(sayings(heard).length, words.length, 'words heard');
-  assert.ok(found.every(({ likeness }) => likeness > 0.75), JSON.stringify(found));
-  assert.ok(percentile(0.5) < 170, `median ${percentile(0.5)} ms`);
-  assert.ok(percentile(0.95) < 200, `95 of 100 ${percentile(0.95)} ms`);
-
-  // PipeWire serves everybody as often as one asks for: those who ask too often cost the others their words.
-  if (process.env.KQ_SOUND === 'pipewire') {
-    const streams = execFileSync('pactl', ['list', 'sink-inputs'], { encoding: 'utf8' });
-    const turns = [...streams.matchAll(/node\.latency = "(\d+)\/48000"/g)].map(([, samples]) => Number(samples));
-    assert.ok(turns.length === 2 && turns.every((samples) => samples >= 512), streams);
-  }
-
-  // In a long silence microphone and loudspeaker go to rest; the word that wakes them is no worse off.
-  const [rare, late] = await converse(Buffer.concat([Buffer.alloc(2 * 48 * 5500), speech(words.slice(0, 5), 5500)]));
-  const first = sayings(rare).map((saying) => findSaying(rare, late, saying));
-  t.diagnostic(`after a silence: ${first.map(({ delay }) => delay).join(', ')} ms`);
-  assert.equal(first.length, 5);
-  assert.ok(first.every(({ likeness }) => likeness > 0.75), JSON.stringify(first));
-  assert.ok(first.filter(({ delay }) => delay < 200).length >= 4, JSON.stringify(first));
-});
-
-test('a bad network does not tear a sentence apart', async (t) => {
-  const { speaker } = await twoPeople(t, '--loss', '3', '--jitter', '15'); // on the way to the server, and once more on the way back
-  const [said, heard] = await converse(speech([sentence]));
-  const [[first, last]] = sayings(said);
-  const { delay, likeness } = findSaying(said, heard, [first, last]);
-  const shift = Math.round(said.start - heard.start) + delay;
-  const isQuiet = ({ levels }, from, to) => levels.subarray(from, to).every((level) => level < 0.003);
-  // A hole: nothing is heard, although nobody paused. Late packets may have moved the speech a little.
-  let hole = 0;
-  let longest = 0;
-  for (let ms = first; ms + 10 < last; ms += 10) {
-    const pause = Array.from({ length: 12 }, (_, i) => ms + (i - 6) * 10).some((at) => isQuiet(said, at, at + 10));
-    hole = !pause && isQuiet(heard, ms + shift, ms + shift + 10) ? hole + 10 : 0;
-    longest = Math.max(longest, hole);
-  }
-  t.diagnostic(`longest hole ${longest} ms, likeness ${likeness.toFixed(2)}`);
-  assert.ok(longest <= 40, `a hole of ${longest} ms`);
-
-  // The network goes away in the middle of the sentence, for two seconds.
-  const conversation = converse(speech([sentence]));
-  await sleep(3000);
-  ipc(speaker, 'chat:send-message', { channelId: 'server', text: '!silence 2' });
-  const parts = sayings((await conversation)[1]);
-  assert.equal(parts.length, 2);
-  const [[, gone], [back]] = parts;
-  assert.ok(back - gone < 2500, `back after ${back - gone} ms`);
-});
+import { listen, sayings, speech } from './sound.mjs';
 
 async function findPerson(page, clid) {
   const walk = (node) => [node, ...(node.children ?? []).flatMap(walk)];

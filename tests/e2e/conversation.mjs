@@ -1,0 +1,31 @@
+// Two people talk: what one says into his microphone comes out of the other's loudspeaker.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram, until } from './program.mjs';
+import { startServer } from './server.mjs';
+import { listen, play, plugInLoudspeaker } from './sound.mjs';
+
+// The speaker has the microphone "micwire", the listener the loudspeaker "elsewhere".
+export async function twoPeople(t, ...weather) {
+  plugInLoudspeaker(t, 'elsewhere');
+  const server = await startServer(t, ...weather);
+  const person = async (nickname) => {
+    const page = await (await startProgram(t)).page('main');
+    await ipc(page, 'connection:connect', { address: server.address, nickname });
+    await until('the connection', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
+    return page;
+  };
+  const speaker = await person('Ada');
+  const listener = await person('Bob');
+  await ipc(listener, 'voice:set-muted', true);
+  await ipc(listener, 'voice:set-output-device', 'ma-elsewhere');
+  await sleep(1000);
+  return { speaker, listener };
+}
+
+export async function converse(sound) {
+  const [said, heard] = await Promise.all([listen('micwire'), listen('elsewhere')]);
+  await sleep(300);
+  await play('micwire', sound);
+  await sleep(700);
+  return Promise.all([said(), heard()]);
+}

@@ -1,0 +1,38 @@
+// Packets are lost, late, or gone for seconds.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { converse, twoPeople } from './conversation.mjs';
+import { ipc } from './program.mjs';
+import { findSaying, sayings, speech } from './sound.mjs';
+
+const sentence = `When the sunlight strikes raindrops in the air, they act as a prism and form a rainbow, and people
+  look for it all over the world, in every season and in every kind of weather.`;
+
+test('a bad network does not tear a sentence apart', async (t) => {
+  const { speaker } = await twoPeople(t, '--loss', '3', '--jitter', '15'); // on the way to the server, and once more on the way back
+  const [said, heard] = await converse(speech([sentence]));
+  const [[first, last]] = sayings(said);
+  const { delay, likeness } = findSaying(said, heard, [first, last]);
+  const shift = Math.round(said.start - heard.start) + delay;
+  const isQuiet = ({ levels }, from, to) => levels.subarray(from, to).every((level) => level < 0.003);
+  // A hole: nothing is heard, although nobody paused. Late packets may have moved the speech a little.
+  let hole = 0;
+  let longest = 0;
+  for (let ms = first; ms + 10 < last; ms += 10) {
+    const pause = Array.from({ length: 12 }, (_, i) => ms + (i - 6) * 10).some((at) => isQuiet(said, at, at + 10));
+    hole = !pause && isQuiet(heard, ms + shift, ms + shift + 10) ? hole + 10 : 0;
+    longest = Math.max(longest, hole);
+  }
+  t.diagnostic(`longest hole ${longest} ms, likeness ${likeness.toFixed(2)}`);
+  assert.ok(longest <= 40, `a hole of ${longest} ms`);
+
+  // The network goes away in the middle of the sentence, for two seconds.
+  const conversation = converse(speech([sentence]));
+  await sleep(3000);
+  ipc(speaker, 'chat:send-message', { channelId: 'server', text: '!silence 2' });
+  const parts = sayings((await conversation)[1]);
+  assert.equal(parts.length, 2);
+  const [[, gone], [back]] = parts;
+  assert.ok(back - gone < 2500, `back after ${back - gone} ms`);
+});
