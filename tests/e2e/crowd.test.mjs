@@ -173,7 +173,7 @@ test('the main window in a crowd', async (t) => {
         window.first = { after: performance.now() - timeStamp, places: places() };
       }, { once: true });
     }, someone);
-    await page.click(someone);
+    await page.locator(someone).click(); // his row may just be drawn anew
     await appears('.side-panel dd .link-btn'); // how his connection does
     const { after, places, now } = await page.evaluate(() => ({ ...first, now: window.places() }));
     step.diagnostic(`selecting: shown after ${after.toFixed(1)} ms`);
