@@ -105,6 +105,9 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
 
 Result<> StagedPlugin::replace(const std::vector<InstalledPlugin>& old, bool enabled) const {
     const auto place = plugins / manifest.id;
+    // What cannot run takes no place from what can.
+    if (!old.empty() && check_plugin_entry(old.front().folder, old.front().manifest))
+        TRY(check_plugin_entry(folder, manifest));
     TRY(take_over(old.empty() ? place : old.front().folder, folder));  // it may have lost its manifest
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "features/content/pack_files.h"
+#include "features/plugins/paths.h"
 
 namespace kq {
 namespace {
@@ -113,6 +114,13 @@ Result<PluginManifest> read_plugin_manifest(const fs::path& folder) {
     auto manifest = read_fields(*value);
     if (!manifest) return fail("Ungültiges Plugin-Manifest: " + manifest.error().text);
     return manifest;
+}
+
+Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manifest) {
+    auto entry = real_path_within(folder, plugin_path(folder, manifest.entry));
+    std::error_code error;
+    if (!entry || !fs::is_regular_file(*entry, error)) return fail("Plugin entry missing: " + manifest.entry);
+    return {};
 }
 
 bool read_plugin_switch(const fs::path& folder) {

@@ -41,7 +41,8 @@ std::string invalid_plugin_id_text(const Json& id);  // null = none was given
 
 // All of them may block.
 Result<PluginManifest> read_plugin_manifest(const fs::path& folder);
-bool read_plugin_switch(const fs::path& folder);  // from "state.json"
+Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manifest);  // whether it is there
+bool read_plugin_switch(const fs::path& folder);                                      // from "state.json"
 Result<> write_plugin_switch(const fs::path& folder, bool enabled);
 // Its "package.json" has to say that its scripts are modules; one that does not is replaced.
 void declare_plugin_modules(const fs::path& folder, std::string_view id);

@@ -36,9 +36,7 @@ Result<std::optional<PluginManifest>> prepare_folder(const fs::path& data_dir, c
     auto manifest = TRY(read_plugin_manifest(folder));
     if (manifest.id != id || !read_plugin_switch(folder) || new_plugin_permissions(data_dir, manifest))
         return std::nullopt;
-    auto entry = real_path_within(folder, plugin_path(folder, manifest.entry));
-    std::error_code error;
-    if (!entry || !fs::is_regular_file(*entry, error)) return fail("Plugin entry missing: " + manifest.entry);
+    TRY(check_plugin_entry(folder, manifest));
     declare_plugin_modules(folder, manifest.id);
     return manifest;
 }

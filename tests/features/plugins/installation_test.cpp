@@ -117,6 +117,7 @@ TEST_F(PluginInstallationTest, WhateverAFolderWasItCanBeWrittenAfterwards) {
 
 TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
     ASSERT_TRUE(install(archive("1")));
+    ASSERT_TRUE(write_file(plugins / "demo/main.js", ""));
     std::vector<ArchivedFile> many(20'001, {"a/"});
     const auto whole = archive("2");
     for (auto& [bytes, reason] : std::vector<std::pair<std::string, std::string>>{
@@ -125,6 +126,7 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
              {make_archive(many), "zu viele"},
              {whole.substr(0, whole.size() - 60), "entpackt"},
              {make_archive({{"a.js", ""}}), "manifest.json nicht lesbar"},
+             {whole, "entry missing"},
              {make_archive({{"manifest.json", manifest("../x", "2")}}), "Ungültige Plugin-ID"}}) {
         auto refused = install(bytes);
         ASSERT_FALSE(refused) << reason;
@@ -138,7 +140,8 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
     EXPECT_THAT(folders(), testing::ElementsAre("demo"));
 
     // Links come from other systems: they are left out, and the rest is taken.
-    ASSERT_TRUE(install(make_archive({{"manifest.json", manifest("demo", "3")}, {"out", "", "/etc"}})));
+    ASSERT_TRUE(install(
+        make_archive({{"manifest.json", manifest("demo", "3")}, {"main.js", ""}, {"out", "", "/etc"}})));
     EXPECT_FALSE(fs::exists(fs::symlink_status(plugins / "demo/out")));
 }
 
