@@ -29,7 +29,7 @@ const lastPause = 2500;
 const previewPause = 1000; // ms
 const previewSide = 128; // of the longer one
 
-const soundDelay = 15; // ms that sound takes longer on its way: pictures with sound wait for it
+const soundDelay = 45; // ms that sound takes longer on its way: pictures with sound wait for it
 let beginAgain = () => {}; // somebody has begun to watch
 
 onmessage = ({ data }: MessageEvent<CaptureOrder | 'watched'>) => {
