@@ -389,6 +389,14 @@ void Window::open() {
     if (wanted.takes_focus) activateWindow();
 }
 
+// A page that was hidden between its rehearsal and the screen would begin its first picture anew.
+void Window::hideEvent(QHideEvent* event) {
+    if (opens_when_drawn)
+        QWidget::hideEvent(event);
+    else
+        QWebEngineView::hideEvent(event);
+}
+
 void Window::end_rehearsal() {
     if (!opens_when_drawn) return;
     hide();
@@ -426,7 +434,10 @@ void Window::change(const WindowChange& change) {
     if (wanted.minimizable || change.minimized == false) set_state(Qt::WindowMinimized, change.minimized);
     if (wanted.maximizable || change.maximized == false) set_state(Qt::WindowMaximized, change.maximized);
     set_state(Qt::WindowFullScreen, change.fullscreen);
-    if (change.visible == false) end_rehearsal();
+    if (change.visible == false && opens_when_drawn) {
+        end_rehearsal();
+        page()->setVisible(false);
+    }
     if (change.visible && !opens_when_drawn) {
         // A window manager would look for a new place each time.
         bool comes_back = *change.visible && !isVisible() && has_been_shown;

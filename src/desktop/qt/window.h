@@ -52,6 +52,7 @@ class Window : public QWebEngineView {
     bool eventFilter(QObject* receiver, QEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
     void dropEvent(QDropEvent* event) override;
 
   private:
