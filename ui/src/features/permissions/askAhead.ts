@@ -10,9 +10,13 @@ export function askAhead(params: URLSearchParams): void {
   const kind = params.get('tab') ?? 'server-group';
   if (!connectionId || (kind !== 'server-group' && kind !== 'channel-group')) return;
   const groups = groupsOf(connectionId, kind.replace('-group', '') as GroupTarget);
-  const stop = groups.subscribe(() => {
-    stop();
+  const ask = () => {
     const first = firstGroup(groups.get(), kind, params);
     if (first) readAhead(connectionId, { kind, groupId: first.id });
+  };
+  if (groups.get()) return ask(); // the window was open before, for another group
+  const stop = groups.subscribe(() => {
+    stop();
+    ask();
   });
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { request } from '../../backend/backend';
 import { playBackend } from '../../../dev/playedBackend';
-import { unset, Values } from './values';
+import { readAhead, unset, Values } from './values';
 
 const group = (groupId: number) => ({ kind: 'server-group', groupId }) as const;
 const kick = 'i_client_kick_from_server_power';
@@ -44,6 +44,36 @@ test('clicking through fifty groups never shows the values of one under the name
   await read();
   expect(seen.at(-1)).toEqual([50, 50]);
   for (const [id, value] of seen) expect(value).toBe(id);
+});
+
+test('what was read ahead is shown at once, but never in place of what has changed since', async () => {
+  const { backend, values, read } = start();
+  const answers: (() => void)[] = [];
+  let value = 1;
+  backend.answers['permissions:list-values'] = () => {
+    const list = [{ name: kick, value, negated: false, skip: false }];
+    return new Promise((resolve) => answers.push(() => resolve(list)));
+  };
+  const answer = async () => {
+    await vi.waitFor(() => expect(answers).not.toEqual([]));
+    answers.splice(0).forEach((each) => each());
+    await new Promise((done) => setTimeout(done));
+  };
+  const shown = () => values.held.get()!.entries?.get(kick)?.value;
+  readAhead('c1', group(6));
+  await answer();
+  values.show(group(6), 'Admins');
+  expect(shown()).toBe(1);
+  expect(answers).toEqual([]);
+
+  readAhead('c1', group(6));
+  values.show(group(6), 'Admins'); // before the answer
+  await answer();
+  await read();
+  value = 2;
+  values.show(group(6), 'Admins');
+  await answer();
+  expect(shown()).toBe(2);
 });
 
 test('a change sends only what has changed, and is undone also when somebody else is shown', async () => {

@@ -59,12 +59,14 @@ const entriesOf = (list: PermissionValue[]): Entries =>
 
 const keyOf = (connectionId: string, subject: Subject) => JSON.stringify([connectionId, subject]);
 
-let ahead: { of: string; entries: Entries } | null = null;
+let ahead: { of: string; asked: number; entries: Entries | null } | null = null;
 
-// For whoever will be shown first.
+// For whoever will be shown next. An answer that comes after that is of no use: he may have changed since.
 export function readAhead(connectionId: string, subject: Subject): void {
+  const mine: typeof ahead = { of: keyOf(connectionId, subject), asked: performance.now(), entries: null };
+  ahead = mine;
   const answer = request('permissions:list-values', { connectionId, ...subject });
-  quietly(answer.then((list) => (ahead = { of: keyOf(connectionId, subject), entries: entriesOf(list) })));
+  quietly(answer.then((list) => (mine.entries = entriesOf(list))));
 }
 
 const sameSubject = (a: Subject, b: Subject) => JSON.stringify(a) === JSON.stringify(b);
@@ -85,11 +87,11 @@ export class Values {
   ) {}
 
   show(subject: Subject, name: string): void {
-    const known = ahead?.of === keyOf(this.connectionId, subject) ? ahead.entries : null;
+    const known = ahead?.of === keyOf(this.connectionId, subject) && ahead.entries ? ahead : null;
     ahead = null;
-    this.held.set({ subject, name, entries: known, failure: '' });
-    if (known) this.asked = performance.now();
-    else void this.read();
+    this.held.set({ subject, name, entries: known?.entries ?? null, failure: '' });
+    this.asked = known?.asked ?? -Infinity;
+    this.refresh();
   }
 
   // What has just been read, or is on its way, is new enough.
