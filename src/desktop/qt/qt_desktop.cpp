@@ -271,9 +271,7 @@ class QtDesktop : public Desktop {
                                                           QMessageBox::Critical};
             Window* window = find(wanted.window);
             auto* box = new QMessageBox(window);
-            box->setPalette(colours_for(window));
-            box->setAttribute(Qt::WA_DeleteOnClose);
-            keep_in_sight(*box, window);
+            prepare(*box, window);
             box->setIcon(icons[int(wanted.kind)]);
             box->setWindowTitle(text(wanted.title));
             box->setTextFormat(Qt::PlainText);
@@ -294,8 +292,7 @@ class QtDesktop : public Desktop {
         return ask<std::optional<std::string>>([=, this](auto answer) {
             Window* window = find(wanted.window);
             auto* dialog = new QInputDialog(window);
-            dialog->setPalette(colours_for(window));
-            dialog->setAttribute(Qt::WA_DeleteOnClose);
+            prepare(*dialog, window);
             dialog->setWindowTitle(text(wanted.title));
             dialog->setLabelText(fitting_text(text(wanted.text), *dialog));
             for (auto* label : dialog->findChildren<QLabel*>()) {
@@ -359,8 +356,10 @@ class QtDesktop : public Desktop {
     }
 
   private:
-    // One that belongs to a hidden window would lie behind those of the same world that are always on top.
-    void keep_in_sight(QDialog& dialog, const Window* owner) {
+    void prepare(QDialog& dialog, Window* owner) {
+        dialog.setPalette(colours_for(owner));
+        dialog.setAttribute(Qt::WA_DeleteOnClose);
+        // That of a hidden window would lie behind those of the same world that are always on top.
         auto covers = [&](auto& each) {
             const Window& window = *each.second;
             return window.world().name == owner->world().name && window.isVisible() &&
@@ -402,9 +401,7 @@ class QtDesktop : public Desktop {
         follow_language();
         Window* window = find(wanted.window);
         auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
-        dialog->setPalette(colours_for(window));
-        dialog->setAttribute(Qt::WA_DeleteOnClose);
-        keep_in_sight(*dialog, window);
+        prepare(*dialog, window);
         dialog->setSidebarUrls(usual_places());
         bool saves = wanted.kind == FileDialog::Kind::save;
         dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
