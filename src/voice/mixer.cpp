@@ -24,8 +24,7 @@ constexpr std::size_t between_words = 7200;    // 150 ms
 constexpr std::size_t most_talkers = 128;      // at once; a server can make up any number
 constexpr std::size_t fade = 120;              // 2.5 ms, so that speech begins and ends without a click
 constexpr std::size_t shortest_period = 120, longest_period = 600;  // of a voice: 2.5 to 12.5 ms
-constexpr std::size_t always_left = 1920;                           // 40 ms
-constexpr int chunks_between_cuts = 5, chunks_of_a_pause = 8, chunks_looked_back = 50;
+constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8;
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s
@@ -45,8 +44,8 @@ float soft_clip(float sample) {
     return size <= 0.8f ? sample : std::copysign(0.8f + 0.2f * std::tanh((size - 0.8f) / 0.2f), sample);
 }
 
-bool is_silent(std::span<const float> samples) {
-    return std::ranges::all_of(samples, [](float sample) { return std::abs(sample) < 0.003f; });
+bool is_quiet(float sample) {
+    return std::abs(sample) < 0.003f;
 }
 
 // After how many samples the sound repeats itself best; 0 when it never does so with less `difference` than
@@ -92,6 +91,10 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     talker.waiting.insert(place, packet);
     settle(client);
     if (ends) return {};
+    // The first packets of a spurt leave together, and say nothing about the way.
+    if (!talker.buffering && talker.last_sequence && !packet.starts_spurt)
+        talker.arrivals.add(float(talker.queue.size()) +
+                            float(distance(*talker.last_sequence, packet.sequence) * frame));
 
     talker.last_packet = now;
     bool known = talker.talking && talker.whispering == packet.whisper;
@@ -201,41 +204,33 @@ bool Mixer::has_chunk(Client& client) {
     return !talker.buffering;
 }
 
-// Late packets leave more in store than is wanted, and all that follows is heard later. That time is made
-// good by leaving out what nobody misses: one of two periods of the voice that are alike, or a part of a
-// pause. The more there is in store, the less alike they need to be.
+// When the first packets of a spurt are late, or the way becomes shorter, more is in store than is wanted,
+// and all that follows is heard later. That time is made good by leaving out what nobody misses: a part of a
+// pause, or one of two periods of the voice that are alike. The more there is in store, the less alike they
+// need to be.
 void Mixer::catch_up(Client& client) {
     Talker& talker = *client.talker;
-    std::size_t ready = talker.queue.size();
-    if (++talker.chunks % chunks_looked_back == 0) talker.least_before = std::exchange(talker.least, ready);
-    talker.least = std::min(talker.least, ready);
-    if (talker.ended) return;
-    std::size_t store = ready;
-    if (talker.last_sequence && !talker.waiting.empty())
-        store += std::size_t(distance(*talker.last_sequence, talker.waiting.back().sequence)) * frame;
-    if (store <= client.wanted_store()) return;
-
+    ++talker.chunks;
+    std::size_t surplus = talker.arrivals.surplus(client.wanted_store());
     std::array<float, 2 * longest_period> ahead;
-    if (talker.queue.peek(ahead) < ahead.size()) return;
-    std::size_t surplus = store - client.wanted_store(), period = 0;
-    if (is_silent(ahead)) {
-        if (talker.silent_chunks < chunks_of_a_pause || ready <= always_left) return;
-        period = std::min({longest_period, surplus, ready - always_left});
-    } else {
-        std::size_t spare_time = std::min(talker.least, talker.least_before);
-        bool is_soon = talker.chunks - talker.last_cut < chunks_between_cuts;
-        if (is_soon || spare_time < always_left + shortest_period) return;
-        period = repeated_period(ahead, std::min(longest_period, spare_time - always_left),
-                                 std::min(0.1f + 0.2f * float(surplus) / float(chunk), 0.5f));
+    if (talker.ended || !surplus || talker.queue.peek(ahead) < ahead.size()) return;
+    if (talker.silent_chunks >= chunks_of_a_pause) {
+        auto pause = std::span(ahead).first(std::min(surplus, ahead.size() - chunk));
+        auto left_out = std::size_t(std::ranges::find_if_not(pause, is_quiet) - pause.begin());
+        talker.queue.drop(left_out);
+        talker.arrivals.usual -= float(left_out);
+        return;
     }
+    if (surplus < shortest_period || talker.chunks - talker.last_cut < chunks_between_cuts) return;
+    std::size_t period = repeated_period(ahead, std::min(longest_period, surplus),
+                                         std::min(0.1f + 0.1f * float(surplus) / float(chunk), 0.5f));
     if (!period) return;
     for (std::size_t i = 0; i < period; ++i)
         ahead[i] += (ahead[i + period] - ahead[i]) * float(i) / float(period);
     talker.queue.drop(period);
     talker.queue.replace(std::span(ahead).first(period));
     talker.last_cut = talker.chunks;
-    talker.least -= std::min(period, talker.least);
-    talker.least_before -= std::min(period, talker.least_before);
+    talker.arrivals.usual -= float(period);
 }
 
 void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right, float gain) {
@@ -243,13 +238,17 @@ void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<flo
     bool starts = talker.buffering;
     if (!has_chunk(client)) return;
     if (starts) {
-        talker.least = talker.least_before = talker.queue.size();
+        std::size_t store = talker.queue.size();
+        if (talker.last_sequence && !talker.waiting.empty())
+            store += std::size_t(distance(*talker.last_sequence, talker.waiting.back().sequence)) * frame;
+        talker.arrivals.begin(float(store));
         talker.silent_chunks = chunks_of_a_pause;
     }
     catch_up(client);
     std::array<float, chunk> samples;
     std::size_t count = talker.queue.pop(samples);
-    talker.silent_chunks = is_silent(std::span(samples).first(count)) ? talker.silent_chunks + 1 : 0;
+    talker.silent_chunks =
+        std::ranges::all_of(std::span(samples).first(count), is_quiet) ? talker.silent_chunks + 1 : 0;
     bool ends = talker.ended && talker.queue.empty();
     talker.buffering = ends;  // the next spurt begins with a store of its own
     if (starts)

@@ -75,6 +75,28 @@ class Mixer {
         int silent_chunks = 0;
         SoundSurplus surplus{100};
     };
+    // How many samples before their turn somebody's packets are there.
+    struct Arrivals {
+        float usual = 0;   // in this spurt
+        float uneven = 0;  // how far from it, on average; remembered from spurt to spurt
+        int count = 0;
+
+        void begin(float ahead) {
+            usual = ahead;
+            count = 1;
+        }
+        void add(float ahead) {
+            count = std::min(count + 1, 25);
+            usual += (ahead - usual) / float(count);
+            uneven += (std::abs(ahead - usual) - uneven) / 50;
+        }
+        // What is wanted in store is there when the quickest packets have come: the others are later, and use
+        // it up. Only when they are later still, more is needed.
+        std::size_t surplus(std::size_t wanted) const {
+            float quickest = usual + 3 * uneven, needed = std::max(float(wanted), 8 * uneven);
+            return std::size_t(std::max(quickest - needed, 0.0f));
+        }
+    };
     struct Talker {
         Talker();
         SampleQueue queue;
@@ -87,9 +109,9 @@ class Mixer {
         bool begun = false;     // enough has come by now, even if a part of it is still missing
         bool talking = false;
         bool whispering = false;
-        bool ended = false;                       // the spurt's last packet was there
-        std::uint8_t concealed = 0;               // frames made up since the last packet
-        std::size_t least = 0, least_before = 0;  // in store in this half second, and in the one before
+        bool ended = false;          // the spurt's last packet was there
+        std::uint8_t concealed = 0;  // frames made up since the last packet
+        Arrivals arrivals;
         int chunks = 0, last_cut = 0, silent_chunks = 0;  // see catch_up()
     };
     struct Client {

@@ -147,10 +147,12 @@ TEST(Conversation, SpeechArrivesWholeAndSoon) {
 
 TEST(Conversation, ABadNetworkDoesNotTearSpeechApart) {
     auto speech = babble(20);
-    auto heard = converse(speech, {.loss = 0.05, .jitter_ms = 30}, 20.5);
-    EXPECT_LE(longest_gap(heard), 40);
-    for (std::size_t at = 9600; at + 4800 <= speech.size(); at += 4800)
-        EXPECT_GT(loudness(std::span(heard).subspan(at, 4800)), 0.01f) << at / 48;
+    for (int jitter : {30, 80}) {
+        auto heard = converse(speech, {.loss = 0.05, .jitter_ms = jitter}, 20.5);
+        EXPECT_LE(longest_gap(heard), 40) << jitter;
+        for (std::size_t at = 14400; at + 4800 <= speech.size(); at += 4800)
+            EXPECT_GT(loudness(std::span(heard).subspan(at, 4800)), 0.01f) << at / 48;
+    }
 }
 
 TEST(Conversation, GoesOnByItselfWhenTheNetworkComesBack) {
@@ -166,7 +168,12 @@ TEST(Conversation, TheTimeThatLatePacketsCostIsMadeGood) {
         std::ranges::reverse(heard);
         return 1000 - first_sound(heard);
     };
-    EXPECT_LE(delay({.held_from_ms = 4000, .held_until_ms = 4300}), delay({}) + 20);
+    for (Network network : {Network{}, Network{.loss = 0.05, .jitter_ms = 30}}) {
+        int usual = delay(network);
+        network.held_from_ms = 4000;
+        network.held_until_ms = 4300;
+        EXPECT_LE(delay(network), usual + 20) << network.jitter_ms;
+    }
 }
 
 TEST(Conversation, AQuietSpeakersWordsStayWhole) {
