@@ -6,7 +6,9 @@ import type { Permission, Row } from './catalog';
 import type { Effective, Source } from './effective';
 import { IconCell } from './IconCell';
 import { NumberCell } from './NumberCell';
+import { isFirstPicture } from '../../stores/firstPicture';
 import { needed, useMay } from '../../stores/rights';
+import { useStore } from '../../stores/store';
 import { type Change, type Entry, type Held, isSet, unset, type Values } from './values';
 
 const headingHeight = 34;
@@ -31,7 +33,7 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     // By their place: a search then rewrites the rows that stand there, which is far quicker than making new ones. It
     // is a new function each time, so that the heights are counted anew.
     getItemKey: (i) => i,
-    overscan: 2,
+    overscan: useStore(isFirstPicture) ? 0 : 2,
     initialRect: { width: 0, height: window.innerHeight * 0.7 }, // about: the first rows need not wait for the layout
   });
   const { subject, name, entries } = held;
