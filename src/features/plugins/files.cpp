@@ -183,6 +183,30 @@ Result<fs::path> file_to_read(const PluginFiles& files, const Json& arguments, s
     return TRY(to_read(files, arguments, key)).real;
 }
 
+std::uintmax_t stored_in_browser(const BrowserFolders& folders) {
+    std::uintmax_t size = 0;
+    for (auto& folder : folders) {
+        std::error_code error;
+        for (fs::recursive_directory_iterator file(folder, error), end; !error && file != end;
+             file.increment(error)) {
+            std::error_code gone;
+            if (auto own = file->file_size(gone); !gone) size += own;
+        }
+    }
+    return size;
+}
+
+bool fills_disk(const BrowserFolders& folders, std::uintmax_t stored_before) {
+    return !check_space(folders[0].parent_path(), 0) &&
+           stored_in_browser(folders) > stored_before + left_for_others;
+}
+
+void make_room(const BrowserFolders& folders) {
+    std::error_code ignored;
+    for (auto& folder : folders)
+        if (!check_space(folder.parent_path(), 0)) fs::remove_all(folder, ignored);
+}
+
 Result<Json> call_plugin_files(const PluginFiles& files, std::string_view op, const Json& arguments) {
     if (op == "fs.readFile") {
         auto place = TRY(to_read(files, arguments, "path"));

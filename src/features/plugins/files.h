@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <string_view>
 #include <vector>
 
@@ -34,5 +35,12 @@ Result<Json> plugin_digest(const Json& arguments);  // of `data` by `alg`
 // Values by name in the plugin's "storage.json". Both block.
 Json read_plugin_storage(const fs::path& folder, const Json& arguments);
 Result<Json> write_plugin_storage(const fs::path& folder, const Json& arguments);
+
+// What a plugin's pages store in the browser, which lets them have the whole disk. All block.
+using BrowserFolders = std::array<fs::path, 2>;  // first what is missed least
+std::uintmax_t stored_in_browser(const BrowserFolders& folders);
+// Whether what has come since leaves too little to others.
+bool fills_disk(const BrowserFolders& folders, std::uintmax_t stored_before);
+void make_room(const BrowserFolders& folders);
 
 }  // namespace kq

@@ -161,11 +161,11 @@ Task<Json> uninstall(PluginList list, IpcRequest& request) {
     auto plugin = CO_TRY(co_await list.find(request)).plugin;
     co_await list.plugins.stop(plugin.manifest.id);
     auto removed = co_await list.program.runtime.on_pool(
-        [=, data = list.program.data, pages = list.plugins.browser_folder(plugin.manifest.id),
-         script = list.plugins.script_folder(plugin.manifest.id)]() -> Result<> {
+        [=, data = list.program.data,
+         pages = list.plugins.browser_folders(plugin.manifest.id)]() -> Result<> {
             TRY(remove_plugin_folder(plugin.folder));
             std::error_code ignored;
-            for (auto& stored : {pages, script}) fs::remove_all(stored, ignored);
+            for (auto& stored : pages) fs::remove_all(stored, ignored);
             if (auto forgotten = forget_plugin(data, plugin.manifest.id); !forgotten)
                 log_error("[plugins] " + plugin.manifest.id + " not forgotten: " + forgotten.error().text);
             return {};

@@ -286,9 +286,14 @@ Task<> Plugins::load_page(Pointer plugin) {
 // The user wants to know which one to switch off.
 Task<> Plugins::watch(Pointer plugin) {
     auto& id = plugin->manifest.id;
+    auto& runtime = needs.runtime;
+    const auto folders = browser_folders(id);
+    const auto stored = *co_await runtime.on_pool([folders] { return stored_in_browser(folders); });
     while (true) {
-        co_await wait_for_end(needs.runtime, plugin->until_next_stage, needs.runtime.now() + between_looks);
+        co_await wait_for_end(runtime, plugin->until_next_stage, runtime.now() + between_looks);
         if (plugin->stage != Stage::running) co_return Result<>();
+        if (*co_await runtime.on_pool([=] { return fills_disk(folders, stored); }))
+            co_return co_await end_flood(plugin);
         auto is_well = co_await ask_host(
             [key = plugin->key](PluginHost& there) { return there.is_well(key, patience_for_look); });
         if (plugin->stage != Stage::running || *is_well == error_of(id).empty()) continue;
@@ -298,6 +303,18 @@ Task<> Plugins::watch(Pointer plugin) {
             errors[id] = "Plugin " + id + " antwortet nicht";
         changed();
     }
+}
+
+// As browsers do: what pages have stored goes when the disk is full.
+Task<> Plugins::end_flood(Pointer plugin) {
+    enter(plugin, Stage::over, "Plugin " + plugin->manifest.id + " hat die Festplatte gefüllt");
+    auto turn = co_await changes.take(needs.runtime);  // it does not begin again meanwhile
+    co_await needs.desktop.window_labels();            // its windows have closed by then
+    co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
+        make_room(folders);
+        return {};
+    });
+    co_return Result<>();
 }
 
 boost::asio::awaitable<void> Plugins::stop(std::string id) {

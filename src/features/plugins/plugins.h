@@ -96,6 +96,9 @@ class Plugins {
     fs::path browser_folder(const std::string& id) const { return needs.data_dir / "plugin-pages" / id; }
     // The same of its script, whose page has another address at each start: nobody finds it there again.
     fs::path script_folder(const std::string& id) const { return browser_folder(id + "~script"); }
+    BrowserFolders browser_folders(const std::string& id) const {
+        return {script_folder(id), browser_folder(id)};
+    }
     // Why its last start or run has failed, or what is wrong with it now; "" = nothing.
     std::string error_of(const std::string& id) const;
 
@@ -118,6 +121,7 @@ class Plugins {
     Task<> bring_up(Pointer plugin, Pointer earlier);
     Task<> load_page(Pointer plugin);
     Task<> watch(Pointer plugin);
+    Task<> end_flood(Pointer plugin);
     void enter(Pointer plugin, RunningPlugin::Stage stage, const std::string& failure = "");
 
     std::map<std::string, Handler> handlers;
