@@ -76,12 +76,15 @@ Task<Json> install(PluginList list, Wish wish) {
         const bool is_update = !old.empty() && (catalog_id.empty() || is_same_offer);
         // First, so that a kill costs a question at most, and nothing new has old rights.
         const bool was_agreed = !old.empty() && !new_plugin_permissions(data, old[0].manifest);
+        const auto offer = old.empty() ? "" : plugin_origin(data, old[0].manifest.id);
+        const Json offered = installed_archive(data, offer);
         if (!is_update)
             TRY(forget_plugin(data, id));
         else if (was_agreed && old[0].manifest.id != id)
             TRY(pass_agreement_on(data, old[0].manifest.id, id));
         auto outcome = staged->replace(old, is_update && read_plugin_switch(old[0].folder));
         if (!outcome && was_agreed) (void)agree_to_plugin(data, old[0].manifest);
+        if (!outcome && !offer.empty()) (void)note_plugin_origin(data, old[0].manifest.id, offer, offered);
         TRY(std::move(outcome));
         if (auto noted = note_plugin_origin(data, id, catalog_id, archive); !noted)
             log_error("[plugins] origin of " + id + " not noted: " + noted.error().text);

@@ -170,6 +170,12 @@ TEST_F(PluginInstallationTest, OnlyTheSameOfferUpdatesAPluginThatIsSwitchedOn) {
     ASSERT_TRUE(updated);
     EXPECT_EQ(updated->at(0)["enabled"], true);
     EXPECT_EQ(updated->at(0)["catalogId"], "7");
+
+    ASSERT_TRUE(write_file(plugins / "demo/main.js", ""));
+    EXPECT_THAT(install_offer("8").error().text, HasSubstr("entry missing"));
+    EXPECT_EQ(ask("plugins:list")->at(0)["catalogId"], "7") << "it is still the one of that offer";
+    fs::remove(plugins / "demo/main.js");
+
     for (auto id : {"Demo", "demo"}) {
         served = archive("3", id);
         auto foreign = install_offer(id);
