@@ -292,8 +292,9 @@ Task<> Plugins::watch(Pointer plugin) {
     while (true) {
         co_await wait_for_end(runtime, plugin->until_next_stage, runtime.now() + between_looks);
         if (plugin->stage != Stage::running) co_return Result<>();
-        if (*co_await runtime.on_pool([=] { return fills_disk(folders, stored); }))
-            co_return co_await end_flood(plugin);
+        const bool is_flood = *co_await runtime.on_pool([=] { return fills_disk(folders, stored); });
+        if (plugin->stage != Stage::running) co_return Result<>();  // its next run may store there by now
+        if (is_flood) co_return co_await end_flood(plugin);
         auto is_well = co_await ask_host(
             [key = plugin->key](PluginHost& there) { return there.is_well(key, patience_for_look); });
         if (plugin->stage != Stage::running || *is_well == error_of(id).empty()) continue;
