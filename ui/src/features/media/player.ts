@@ -1,6 +1,6 @@
 import type { Server } from '../../stores/servers';
 import { voice } from '../../stores/voice';
-import { mayControl, moveTo, timeNow, together, togetherOn } from './together';
+import { mayControl, moveTo, type Position, timeNow, together, togetherOn } from './together';
 
 // What the outside player says of itself, now and then and in parts.
 interface Info {
@@ -10,6 +10,7 @@ interface Info {
 const playing = 1;
 const paused = 2;
 const atEnd = 0;
+const loading = 3;
 
 function read(message: string): Info | number | null | undefined {
   try {
@@ -21,16 +22,24 @@ function read(message: string): Info | number | null | undefined {
 
 const patience = 1500; // ms until the player has done what it was told
 const farOff = 1.5; // s; less is made good by its speed, which nobody notices
+const longestLoading = 10; // s
 const askEvery = 500; // ms until it answers
+
+const isElsewhere = (one: Position, other: Position) =>
+  Math.abs(timeNow(one) - timeNow(other)) > (other.isPlaying ? farOff : 0.1);
 
 // Keeps the outside player where the leader's is. Whatever the user does in it, he does for all where he may, and for
 // nobody where he may not.
 export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => void {
   const origin = new URL(frame.src).origin;
-  let last: { isPlaying: boolean; time: number; at: number } | null = null;
+  let last: Position | null = null;
   let state = -1;
   let rate = 1;
   let orderedAt = -patience;
+  let place = 0; // in the video, also while it loads
+  let isJumping = false;
+  let delay = 0; // s that it loads after a jump: the others are that much further by then
+  let inVain = 0; // jumps in a row that have not led to the others
   let known = togetherOn(server)?.position;
 
   // What this player tells the others is no news for itself.
@@ -52,9 +61,10 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     const now = togetherOn(server);
     if (!now || !last) return;
     const { position } = now;
-    const isOff = Math.abs(timeNow(last) - timeNow(position)) > (position.isPlaying ? farOff : 0.1);
+    const isOff = isElsewhere(last, position);
     const isOther = position.isPlaying !== last.isPlaying;
-    if (isOff) order('seekTo', timeNow(position), true);
+    if (isOff) order('seekTo', timeNow(position) + (position.isPlaying ? delay : 0), true);
+    if (isOff) isJumping = true;
     if (isOther) order(position.isPlaying ? 'playVideo' : 'pauseVideo');
     if (isOff || isOther) orderedAt = performance.now();
   };
@@ -65,7 +75,8 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (!now || !(now.leader ? [playing, paused] : [playing, paused, atEnd]).includes(state)) return;
     const before = last;
     last = { isPlaying: state === playing, time, at: performance.now() };
-    if (!before && now.leader) return catchUp();
+    // A new video begins where its leader's player does. That may also be a new player for a video that runs.
+    if (!before && (now.leader || timeNow(now.position) > longestLoading)) return catchUp();
     if (performance.now() - orderedAt < patience) return;
 
     const { isPlaying } = last;
@@ -75,12 +86,19 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
       if (isNews || Math.abs(ahead) > 0.05) move(isPlaying, time, isNews);
       return;
     }
-    const hasJumped = before && (time < before.time - 1 || time > timeNow(before) + 1);
+    const hasJumped = !isJumping && before && (time < before.time - 1 || time > timeNow(before) + 1);
+    if (isJumping && isPlaying && now.position.isPlaying)
+      delay = Math.min(Math.max(delay - ahead, 0), longestLoading);
+    isJumping = false;
+    const isFar = Math.abs(ahead) > farOff;
+    if (!isFar) inVain = 0;
     if (isPlaying !== now.position.isPlaying || hasJumped) {
       if (mayControl(now)) move(isPlaying, time, true);
       else catchUp();
-    } else if (Math.abs(ahead) > farOff) catchUp();
-    else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);
+    } else if (isFar && performance.now() - orderedAt >= patience * 2 ** inVain) {
+      inVain++; // there is no way past the end of a live video
+      catchUp();
+    } else if (isPlaying && Math.abs(ahead) > 0.1) setRate(ahead > 0 ? 0.75 : 1.25);
     else if (Math.abs(ahead) < 0.05) setRate(1);
   };
 
@@ -91,19 +109,24 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (typeof info === 'number') state = info;
     if (!info || typeof info !== 'object') return;
     state = info.playerState ?? state;
-    if (typeof info.currentTime === 'number') look(info.currentTime);
+    if (typeof info.currentTime === 'number') look((place = info.currentTime));
   };
   window.addEventListener('message', listen);
   const asking = setInterval(() => {
-    if (!last) say({ event: 'listening', id: 1, channel: 'widget' });
+    if (!last) return say({ event: 'listening', id: 1, channel: 'widget' });
+    const isStuck = state === loading && last.isPlaying && performance.now() - last.at > patience;
+    if (!isStuck || togetherOn(server)?.leader) return;
+    last.isPlaying = false;
+    move(false, place, true); // the others wait
   }, askEvery);
   const stops = [
     voice.subscribe(followDeafen),
     together.subscribe(() => {
       const position = togetherOn(server)?.position;
-      if (!known || position === known) return;
+      if (!known || !position || position === known) return;
+      const isNews = position.isPlaying !== known.isPlaying || isElsewhere(known, position);
       known = position;
-      catchUp();
+      if (isNews) catchUp();
     }),
   ];
   return () => {

@@ -1,13 +1,21 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
-import { choose, hear, together, videoIn } from './together';
+import { Store } from '../../stores/store';
+import { choose, hear, stopTogether, together, videoIn } from './together';
+
+vi.mock('../../backend/backend', () => ({
+  onEvent: () => () => {},
+  quietly: () => {},
+  request: () => Promise.resolve(null),
+}));
+vi.mock('../../stores/servers', () => ({ onServer: () => ({}) }));
 
 const ana = { clientId: 2, clientUniqueId: 'ana', clientName: 'Ana' };
 const bob = { clientId: 3, clientUniqueId: 'bob', clientName: 'Bob' };
 const tree = new ChannelTree();
-const server = { tree } as unknown as Server;
+const server = { tree, status: new Store({ state: 'connected' }) } as unknown as Server;
 // Who is in the user's channel, and who in the other one.
 const seat = (here: string[], elsewhere: string[] = []) => {
   const numbers: Record<string, number> = { Ana: 2, Bob: 3 };
@@ -75,4 +83,29 @@ test('only people in the same channel watch together', () => {
   expect(together.get()).toHaveLength(1);
   seat([], ['Ana', 'Bob']);
   expect(together.get()).toEqual([]);
+});
+
+test('what a lost line has ended goes on when it is back soon', () => {
+  const lose = () => {
+    server.status.change({ state: 'reconnecting' });
+    stopTogether(server);
+    expect(together.get()).toEqual([]);
+    server.status.change({ state: 'connected' });
+  };
+  const begins = { type: 'control', payload: video(first) } as const;
+  hear(server, begins, ana);
+  together.set(together.get().map((each) => ({ ...each, hasJoined: true })));
+  lose();
+  expect(together.get()).toEqual([]); // until she is heard again
+  hear(server, { type: 'update-status', payload: video(first) }, { ...ana, clientId: 3 }); // her number is new
+  expect(together.get()).toMatchObject([{ leader: { name: 'Ana' }, hasJoined: true }]);
+
+  together.set(together.get().map((each) => ({ ...each, leader: null })));
+  lose();
+  expect(together.get()).toMatchObject([{ video: first, leader: null, hasJoined: true }]);
+
+  hear(server, begins, ana);
+  together.set([]);
+  hear(server, begins, bob);
+  expect(together.get()).toMatchObject([{ hasJoined: false }]);
 });

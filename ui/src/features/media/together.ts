@@ -63,19 +63,37 @@ function tell(server: Server, type: WatchMessage['type']): void {
   quietly(request('media:watch-together-send', { ...onServer(server), type, payload }));
 }
 
-const atBegin = (): Position => ({ isPlaying: true, time: 0, at: performance.now() });
+const from = (time: number): Position => ({ isPlaying: true, time, at: performance.now() });
 
 const followed = new WeakSet<Server>();
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
+// What a lost line has ended, of the user's or of who leads, goes on by itself when it is back soon.
+const interrupted = new WeakMap<Server, { before: Together; at: number }>();
+const patience = 60_000; // ms
+const interrupt = (before: Together) => interrupted.set(before.server, { before, at: performance.now() });
+function lately(server: Server): Together | null {
+  const found = interrupted.get(server);
+  return found && performance.now() - found.at < patience ? found.before : null;
+}
+
 // It lasts as long as the user and who leads are in its channel. Silence says nothing: some only tell what is new.
-function endWhereItIsOver(server: Server): void {
+function followPeople(server: Server): void {
   const now = togetherOn(server);
   const self = server.tree.self.get();
-  if (!now || !self) return;
+  if (!self || server.status.get().state !== 'connected') return;
+  if (!now) {
+    const before = lately(server);
+    if (before?.leader !== null || self.parentId !== before.channel) return;
+    begin(server, before);
+    return tell(server, 'control');
+  }
   const { leader, channel } = now;
   if (self.parentId !== channel) close(server);
-  else if (leader && channelOf(server, leader.id) !== channel) end(now);
+  else if (leader && channelOf(server, leader.id) !== channel) {
+    end(now);
+    interrupt(now);
+  }
 }
 
 function begin(server: Server, part: Partial<Together> & { video: string }): void {
@@ -85,20 +103,23 @@ function begin(server: Server, part: Partial<Together> & { video: string }): voi
     leader: null,
     hasJoined: false,
     guestsMay: false,
-    position: atBegin(),
+    position: from(0),
   };
-  if (!followed.has(server)) server.tree.shape.subscribe(() => endWhereItIsOver(server));
+  if (!followed.has(server))
+    for (const store of [server.tree.shape, server.status]) store.subscribe(() => followPeople(server));
   followed.add(server);
+  interrupted.delete(server);
   together.set([...together.get().filter((each) => each.server !== server), { ...usual, ...part }]);
 }
 
 // The user leads from now on, or chooses another video where he may.
-export async function choose(server: Server, video: string): Promise<void> {
+export async function choose(server: Server, video: string, time = 0): Promise<void> {
   const now = togetherOn(server);
   if (now && !mayControl(now)) throw new Error(t('together.leads', { name: now.leader?.name ?? '' }));
   await learnPlaces();
-  if (togetherOn(server)) change(server, { video, hasJoined: true, position: atBegin() });
-  else begin(server, { video, hasJoined: true });
+  const part = { video, hasJoined: true, position: from(time) };
+  if (togetherOn(server)) change(server, part);
+  else begin(server, part);
   tell(server, 'control');
 }
 
@@ -151,7 +172,15 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   if (!now) {
     if (!video || followingId !== sender.clientId) return;
     const leader = { id: sender.clientId, uniqueId: sender.clientUniqueId, name: sender.clientName };
-    begin(server, { leader, video, guestsMay: guestControl ?? false, ...(position && { position }) });
+    const before = lately(server);
+    const hasJoined = before?.leader?.uniqueId === leader.uniqueId && before.hasJoined;
+    begin(server, {
+      leader,
+      video,
+      hasJoined,
+      guestsMay: guestControl ?? false,
+      ...(position && { position }),
+    });
     return;
   }
   const leaderId = now.leader?.id ?? server.tree.self.get()?.meta.clid;
@@ -170,29 +199,39 @@ function end({ server, leader, hasJoined }: Together): void {
   if (hasJoined && leader) showNotice(t('together.ended', { name: leader.name }));
 }
 
-export const stopTogether = forget; // with the connection
+// With the connection.
+export function stopTogether(server: Server): void {
+  const now = togetherOn(server);
+  if (now && server.status.get().state === 'reconnecting') interrupt(now);
+  forget(server);
+}
 
 // What a page has led ends for all when it is loaded again. The next one finds here what that was.
 const memory = 'talvori.leads';
-type Led = { connection: string; video: string };
+type Led = { connection: string; video: string; time: number };
+
+function remember(): void {
+  const led = together.get().filter(({ leader }) => !leader);
+  const now = led.map(({ server, video, position }) => ({
+    connection: server.id,
+    video,
+    time: timeNow(position),
+  }));
+  sessionStorage.setItem(memory, JSON.stringify(now satisfies Led[]));
+}
 
 function endWhatThePageHasLed(): void {
   const before = JSON.parse(sessionStorage.getItem(memory) ?? '[]') as Led[];
-  for (const { connection, video } of before) {
+  for (const { connection, video, time } of before) {
     const message = { type: 'player-closed', payload: {} } as const;
     quietly(request('media:watch-together-send', { connectionId: connection, ...message }));
     const again = async () => {
       const server = serverById(connection);
       if (!server) throw new Error(t('admin.serverGone'));
-      await choose(server, video);
+      await choose(server, video, time);
     };
     showNotice(t('together.reloaded'), true, { label: t('media.again'), run: () => run(again()) });
   }
-  const remember = () => {
-    const led = together.get().filter(({ leader }) => !leader);
-    const now = led.map(({ server, video }) => ({ connection: server.id, video }));
-    sessionStorage.setItem(memory, JSON.stringify(now satisfies Led[]));
-  };
   together.subscribe(remember);
   remember();
 }
@@ -204,6 +243,10 @@ export function startTogether(): void {
     if (server) hear(server, message, sender);
   });
   setInterval(() => {
-    for (const { server, leader } of together.get()) if (!leader) tell(server, 'update-status');
+    for (const { server, leader } of together.get()) {
+      if (leader) continue;
+      tell(server, 'update-status');
+      remember();
+    }
   }, reportEvery);
 }

@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import * as world from '../../../dev/world';
+import { ChannelTree } from '../../stores/channelTree';
+import type { Server } from '../../stores/servers';
+import { Store } from '../../stores/store';
+import { watchPlayer } from './player';
+import { hear, timeNow, together } from './together';
+
+const request = vi.hoisted(() => vi.fn());
+vi.mock('../../backend/backend', () => ({
+  onEvent: () => () => {},
+  quietly: () => {},
+  request,
+}));
+vi.mock('../../stores/servers', () => ({ onServer: () => ({}), serverById: () => server }));
+
+const page = new EventTarget();
+const video = 'abcdefghi-_';
+const tree = new ChannelTree();
+const server = { tree, status: new Store({ state: 'connected' }) } as unknown as Server;
+const second = (count: number) => vi.advanceTimersByTime(count * 1000);
+
+// The outside player. It loads for `loading` seconds after each jump, and has nothing after `end`.
+function play(loading = 0, end = () => Infinity) {
+  let [isPlaying, isLoading, time, at, rate] = [true, false, 0, performance.now(), 1];
+  const jumps: number[] = [];
+  const now = () => {
+    if (isPlaying && !isLoading) time = Math.min(time + (rate * (performance.now() - at)) / 1000, end());
+    at = performance.now();
+    return time;
+  };
+  const load = (seconds: number) => {
+    now();
+    isLoading = seconds > 0;
+    setTimeout(() => (now(), (isLoading = false)), seconds * 1000);
+  };
+  const does: Record<string, (value: number) => void> = {
+    playVideo: () => (now(), (isPlaying = true)),
+    pauseVideo: () => (now(), (isPlaying = false)),
+    setPlaybackRate: (value) => (now(), (rate = value)),
+    seekTo: (to) => {
+      jumps.push(to);
+      now();
+      time = Math.min(to, end());
+      load(loading);
+    },
+  };
+  const contentWindow = {
+    postMessage(text: string) {
+      const { func, args } = JSON.parse(text) as { func?: string; args: [number] };
+      if (func) does[func]?.(args[0]);
+    },
+  };
+  const tell = () => {
+    const info = { currentTime: now(), playerState: isLoading ? 3 : isPlaying ? 1 : 2 };
+    page.dispatchEvent(
+      Object.assign(new Event('message'), { source: contentWindow, data: JSON.stringify({ info }) }),
+    );
+  };
+  const telling = setInterval(tell, 250);
+  const stop = watchPlayer(server, {
+    src: 'http://127.0.0.1/',
+    contentWindow,
+  } as unknown as HTMLIFrameElement);
+  return { now, jumps, load, close: () => (stop(), clearInterval(telling)) };
+}
+
+const position = () => together.get()[0]!.position;
+const ahead = (player: { now: () => number }) => player.now() - timeNow(position());
+// Somebody leads from there, and says every now and then where she is.
+let telling = 0 as unknown as NodeJS.Timeout;
+function follow(from: number, guestControl = false) {
+  clearInterval(telling);
+  const begin = performance.now();
+  const tell = () => {
+    const status = { status: 'playing', time: from + (performance.now() - begin) / 1000 } as const;
+    const payload = { videoUrl: `https://videos.example.org/watch?v=${video}`, guestControl, status };
+    hear(server, { type: 'control', payload }, { clientId: 2, clientUniqueId: 'ana', clientName: 'Ana' });
+  };
+  tell();
+  telling = setInterval(tell, 4000);
+}
+const lead = (time: number) => {
+  together.set([]);
+  follow(time);
+  clearInterval(telling);
+  together.set(together.get().map((each) => ({ ...each, leader: null })));
+};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  request.mockClear();
+  vi.stubGlobal('window', page);
+  tree.replace([
+    world.server('S', [
+      world.channel(1, 'Lobby', [world.client(1, 1, 'Me', ['self']), world.client(2, 1, 'Ana')]),
+    ]),
+  ]);
+  together.set([]);
+});
+afterEach(() => void vi.useRealTimers());
+
+test.each([false, true])(
+  'whose player loads slowly finds the others, and leaves them where they are',
+  (mayControl) => {
+    follow(600, mayControl);
+    const player = play(3);
+    second(15);
+    expect(Math.abs(ahead(player))).toBeLessThan(0.2);
+    expect(request).not.toHaveBeenCalled();
+    player.jumps.length = 0;
+    follow(1200, mayControl);
+    second(10);
+    expect(player.jumps).toHaveLength(1);
+    expect(Math.abs(ahead(player))).toBeLessThan(0.2);
+    player.close();
+  },
+);
+
+test('who cannot be where the leader is, in a live video, sees it all the same', () => {
+  follow(3600);
+  const begin = performance.now();
+  const player = play(1, () => 3595 + (performance.now() - begin) / 1000);
+  second(120);
+  expect(player.jumps.length).toBeLessThan(8);
+  player.close();
+});
+
+test('a new player of who leads goes on where the video is, and the others wait while it loads', () => {
+  lead(600);
+  const player = play();
+  second(5);
+  expect(player.now()).toBeCloseTo(605, 0);
+  player.load(6);
+  second(4);
+  expect(position()).toMatchObject({ isPlaying: false });
+  second(4);
+  expect(position()).toMatchObject({ isPlaying: true });
+  expect(timeNow(position())).toBeCloseTo(607, 0);
+  player.close();
+
+  lead(0); // a new video
+  const next = play();
+  next.load(4);
+  second(6);
+  expect(timeNow(position())).toBeCloseTo(2, 0);
+  next.close();
+});
