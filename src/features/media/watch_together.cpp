@@ -160,11 +160,15 @@ Task<Json> search_videos(Http http, std::string service, std::string query, std:
                                             .headers = {{"content-type", "application/json"}},
                                             .body = json_text(body),
                                             .timeout = seconds(10)});
-    if (!answer) co_return fail("YouTube search failed (" + answer.error().text + ")");
+    const std::string name = "YouTube";
+    if (!answer)
+        co_return fail(answer.error() == http_timeout ? "failure.serviceSlow" : "failure.serviceSilent",
+                       {{"service", name}});
+    auto status = " (" + std::to_string(answer->status) + ")";
     if (answer->status < 200 || answer->status > 299)
-        co_return fail("YouTube search failed (HTTP " + std::to_string(answer->status) + ")");
+        co_return fail("failure.serviceError", {{"service", name}, {"status", status}});
     auto found = parse_json(answer->body);
-    if (!found) co_return fail("YouTube search failed (" + found.error().text + ")");
+    if (!found) co_return fail("failure.serviceAnswer", {{"service", name}, {"status", status}});
     co_return read_video_results(*found);
 }
 

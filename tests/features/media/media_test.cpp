@@ -310,7 +310,7 @@ TEST_F(MediaTest, FindsVideos) {
     EXPECT_EQ(searched.url, "https://videos.example.org/youtubei/v1/search?prettyPrint=false");
     EXPECT_EQ(parse_json(*searched.body)->at("query"), "song");
     found.status = 500;
-    EXPECT_EQ(ask("watch-together-search", "song"), "YouTube search failed (HTTP 500)");
+    EXPECT_EQ(ask("watch-together-search", "song"), "YouTube-Fehler (500)");
 }
 
 }  // namespace
