@@ -1,13 +1,12 @@
 // A plugin from the catalog, from the first look at it until it is deleted.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press } from './reading.mjs';
-import { startServices } from './services.mjs';
+import { startServices, zipOf } from './services.mjs';
 
 const soundboard = new URL('../plugins/soundboard', import.meta.url).pathname;
 
@@ -18,7 +17,7 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
     cpSync(soundboard, folder, { recursive: true });
     const manifest = JSON.parse(readFileSync(join(soundboard, 'manifest.json'), 'utf8'));
     writeFileSync(join(folder, 'manifest.json'), JSON.stringify({ ...manifest, version }));
-    const archive = execFileSync('tar', ['-cf', '-', '-C', home, version]);
+    const archive = zipOf(folder);
     catalog.answers['/soundboard'] = (_, response) => response.setHeader('ETag', version).end(archive);
   };
   const catalog = await startServices(t);

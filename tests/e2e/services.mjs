@@ -1,7 +1,7 @@
 // The maker's services on this computer: one server answers for all of them, well or badly, as a test wants it.
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { createServer as createSecretServer } from 'node:https';
 import { tmpdir } from 'node:os';
@@ -36,13 +36,22 @@ export async function startServices(test, answers = {}, site) {
   };
 }
 
+// An archive with all that lies in the folder.
+export function zipOf(folder) {
+  const file = `${folder}.zip`;
+  execFileSync('python3', ['-m', 'zipfile', '-c', file, '.'], { cwd: folder });
+  const bytes = readFileSync(file);
+  rmSync(file);
+  return bytes;
+}
+
 // Fills the catalog with what people make: the theme "Lake", the sound pack "Tones" with one long tone for two events, and
 // sound packs that are none.
 export function fillCatalog({ address, answers }) {
   const archive = (make) => {
     const folder = mkdtempSync(join(tmpdir(), 'kq-offer-'));
     make(folder);
-    const bytes = execFileSync('tar', ['-cf', '-', '-C', folder, '.']);
+    const bytes = zipOf(folder);
     rmSync(folder, { recursive: true });
     return bytes;
   };

@@ -142,11 +142,11 @@ test('what is wrong with an update is said, nothing of it runs, and the program 
     ],
     ['cut off', { send: cut }, /^Download unvollständig \(50\/\d+ Bytes\)/],
     ['gone', { send: (response) => response.writeHead(404).end() }, /^Update-Download HTTP 404 Not Found/],
-    ['no archive', { archive: Buffer.from(setup), offered: offer(Buffer.from(setup)) }, /^Das Archiv ist beschädigt/],
+    ['no archive', { archive: Buffer.from(setup), offered: offer(Buffer.from(setup)) }, /^Die Datei ist beschädigt/],
     [
       'half an archive',
       { archive: good.subarray(0, 90), offered: offer(good.subarray(0, 90)) },
-      /^Das Archiv ist beschädigt/,
+      /^Die Datei ist beschädigt/,
     ],
     [
       'a setup that leads elsewhere',

@@ -12,6 +12,7 @@
 #include <spanstream>
 #include <system_error>
 
+#include "base/log.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "features/content/deflate64.h"
@@ -35,10 +36,9 @@ class Utf8Locale {
     locale_t utf8, before;
 };
 
-Error reader_error(archive* reader) {
-    const char* text = archive_error_string(reader);
-    auto error = make_error("failure.archiveDamaged");
-    return text ? make_error("failure.detailed", {{"failure", error}, {"detail", valid_text(text)}}) : error;
+std::unexpected<Error> reader_error(archive* reader) {
+    if (const char* text = archive_error_string(reader)) log_warning("[archives] " + valid_text(text));
+    return fail("failure.archiveDamaged");
 }
 
 std::unexpected<Error> file_error() {
@@ -116,7 +116,7 @@ Result<> write_entry(archive* reader, archive_entry* entry, std::streambuf& sour
         std::array<char, 64 << 10> part;
         for (;;) {
             auto length = archive_read_data(reader, part.data(), part.size());
-            if (length < 0) return std::unexpected(reader_error(reader));
+            if (length < 0) return reader_error(reader);
             if (length == 0) break;
             TRY(add({part.data(), std::size_t(length)}));
         }
@@ -133,7 +133,7 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
         archive_entry* entry = nullptr;
         int outcome = archive_read_next_header(reader, &entry);
         if (outcome == ARCHIVE_EOF) return {};
-        if (outcome < ARCHIVE_WARN) return std::unexpected(reader_error(reader));
+        if (outcome < ARCHIVE_WARN) return reader_error(reader);
         if (count == limits.entries) return fail("failure.archiveMany");
         // Also what is left out may have to be decompressed on the way to the next entry.
         auto size = archive_entry_size_is_set(entry) ? archive_entry_size(entry) : 0;
@@ -168,12 +168,15 @@ Result<> unpack(const std::function<int(archive*)>& open, std::streambuf& source
     Utf8Locale locale;
     Reader reader(archive_read_new(), archive_read_free);
     archive_read_support_format_zip_seekable(reader.get());
-    archive_read_support_format_tar(reader.get());
-    archive_read_support_filter_gzip(reader.get());
-    archive_read_support_filter_bzip2(reader.get());
-    archive_read_support_filter_xz(reader.get());
-    archive_read_support_filter_zstd(reader.get());
-    if (open(reader.get()) != ARCHIVE_OK) return std::unexpected(reader_error(reader.get()));
+    if (!limits.only_zip) {
+        archive_read_support_format_tar(reader.get());
+        archive_read_support_filter_gzip(reader.get());
+        archive_read_support_filter_bzip2(reader.get());
+        archive_read_support_filter_zstd(reader.get());
+    }
+    // It may want a gigabyte of memory.
+    if (limits.program) archive_read_support_filter_xz(reader.get());
+    if (open(reader.get()) != ARCHIVE_OK) return reader_error(reader.get());
 
     std::error_code error;
     if (::mkdir(folder.c_str(), 0700) != 0) return file_error();

@@ -18,6 +18,7 @@ struct ArchiveLimits {
     // is an error.
     bool program = false;
     bool complete = false;  // the same error, but links are left out in silence
+    bool only_zip = false;  // no tar
 };
 
 // Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Links and

@@ -11,7 +11,7 @@ namespace kq {
 namespace {
 
 const std::string staging_name = ".install-";
-constexpr ArchiveLimits limits{.size = 1 << 30, .complete = true};
+constexpr ArchiveLimits limits{.size = 1 << 30, .complete = true, .only_zip = true};
 
 std::vector<fs::path> folders_in(const fs::path& parent) {
     std::vector<fs::path> folders;

@@ -268,7 +268,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
     ScratchPath scratch(data, "tkq-theme");
     auto unpacked = scratch.path / source.stem();  // a theme without a name is called after its folder
     fs::create_directory(scratch.path, error);
-    if (!unpack_archive(source, unpacked)) return fail("failure.themeArchive");
+    if (!unpack_archive(source, unpacked, {.only_zip = true})) return fail("failure.themeArchive");
     return import_folder(unpacked, catalog_id, name);
 }
 

@@ -125,6 +125,8 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
              {make_archive({{"manifest.json", manifest("demo", "2")}, {"a:x", ""}}), "a:x"},
              {make_archive(many), "zu viele"},
              {whole.substr(0, whole.size() - 60), "entpackt"},
+             {make_archive({{"manifest.json", manifest("demo", "2")}}, archive_write_set_format_pax),
+              "kein Archiv"},
              {make_archive({{"a.js", ""}}), "manifest.json nicht lesbar"},
              {whole, "entry missing"},
              {make_archive({{"manifest.json", manifest("../x", "2")}}), "Ungültige Plugin-ID"}}) {
