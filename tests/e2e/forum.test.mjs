@@ -150,6 +150,8 @@ test('a server learns who somebody is on the forum when he wants it', async (t) 
   assert.equal((await ipc(main, 'connection:get-user-info', { userId })).forumAccount, 'Ann');
   await shows(main, '.info-panel-shell', 'Early Supporter'); // he sees what others see of him
   assert.ok(web.asked.some((each) => each.includes('/renew')));
+  await ipc(main, 'app:open-connect-window');
+  await (await program.page('connect')).waitForSelector('[title*="badges"] :checked'); // as at this server before
 });
 
 test('the password stays with the forum, and whatever it answers harms nobody', async (t) => {

@@ -13,14 +13,17 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
   await request('connection:connect', failed ? { ...payload, newTab: false } : payload);
   // Only now: the next time nobody wants the address that was mistyped.
-  rememberAddress(payload.address);
+  rememberAddress(payload);
   // The server is to be seen there, and not behind the window that led to it.
   if (window.kq.label !== 'main') send('app:focus-main-window');
 }
 
-function rememberAddress(address: string): void {
-  const others = settings.get().lastAddresses.filter((each) => each !== address);
-  changeSettings({ lastAddresses: [address, ...others].slice(0, 5) });
+function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
+  const { lastAddresses: before, accountShownAt } = settings.get();
+  const lastAddresses = [address, ...before.filter((each) => each !== address)].slice(0, 5);
+  const isShownAt = (each: string) =>
+    (each === address ? useForumIdentity : undefined) ?? accountShownAt.includes(each);
+  changeSettings({ lastAddresses, accountShownAt: lastAddresses.filter(isShownAt) });
 }
 
 // Connects. Whoever has never said his name is asked for it: the others would see that of the program.
@@ -69,7 +72,7 @@ function askForMore(payload: ConnectPayload, error: unknown): void {
 // The backend has tried to connect to it at the start, before any page was there to ask.
 export async function followFavorite({ favorite, failure }: FavoriteTried): Promise<void> {
   if (failure) askForMore({ newTab: true, ...favorite }, Object.assign(new Error(), failure));
-  else rememberAddress(favorite.address);
+  else rememberAddress(favorite);
 }
 
 // With the name and the passwords that led there before.

@@ -21,6 +21,7 @@ export interface Settings {
   firstStartDone: boolean;
   nickname: string;
   lastAddresses: string[]; // the latest first
+  accountShownAt: string[]; // those of them that were told of the forum account
   people: Record<string, LocalAudio>; // by unique id
   pushToTalkKey: string;
   hotkeys: Binding[];
@@ -49,6 +50,7 @@ const defaults: Settings = {
   firstStartDone: false,
   nickname: '',
   lastAddresses: [],
+  accountShownAt: [],
   people: {},
   pushToTalkKey: '',
   hotkeys: [],

@@ -24,11 +24,12 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
     nickname: settings.get().nickname,
     newTab: true,
   });
-  const { lastAddresses } = useStore(settings);
+  const { lastAddresses, accountShownAt } = useStore(settings);
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);
   const { busy, error, work } = useWork(errorText);
   const account = useForumAccount();
+  const showsAccount = values.useForumIdentity ?? accountShownAt.includes(values.address.trim());
 
   useEffect(() => {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
@@ -42,7 +43,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
     if (busy) return;
     const address = values.address.trim();
     changeSettings({ nickname: values.nickname ?? '', firstStartDone: true });
-    void work(() => connect({ ...values, address }));
+    void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));
   }
 
   const field = (name: Field, label: TextKey, more: object = {}) => (
@@ -78,7 +79,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
               key={address}
               type="button"
               className="link-btn"
-              onClick={() => setValues({ ...values, address })}
+              onClick={() => setValues({ ...values, address, useForumIdentity: undefined })}
             >
               {address}
             </button>
@@ -87,7 +88,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
       )}
       <ForumAccountField
         account={account}
-        value={values.useForumIdentity}
+        value={showsAccount}
         onChange={(useForumIdentity) => setValues({ ...values, useForumIdentity })}
       />
       <Failure text={error} />
