@@ -93,10 +93,12 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
     unreadable: { script: 'export function activate( {' },
     lonely: { script: 'import "./friend.js";' },
     circling: { script: 'export const activate = () => void setTimeout(() => { for (;;); });' },
+    stumbling: { script: 'export const activate = () => void setTimeout(() => clock.tick());' },
   });
   const program = await startProgram(t, { home });
   const main = await program.page('main');
   await ipc(main, 'plugins:enable', 'circling');
+  await ipc(main, 'plugins:enable', 'stumbling');
   assert.match((await ipc(main, 'plugins:enable', 'broken')).error, /not today/);
   await until('the reason', async () => (await entry(main, 'broken')).error?.includes('not today'));
   await until('its place', () => /not today .*plugin\/main.js:1:/.test(program.output));
@@ -113,6 +115,10 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   assert.equal((await entry(main, 'greeter')).running, true);
 
   await until('the reason', async () => (await entry(main, 'circling')).error?.includes('antwortet nicht'), 20_000);
+  assert.match((await entry(main, 'stumbling')).mistake, /clock is not defined \(plugin\/main.js:1:/);
+  const beforeEnd = Date.now();
+  await ipc(main, 'plugins:uninstall', 'circling');
+  assert.ok(Date.now() - beforeEnd < 2000, 'nobody waits for its answer once more');
 
   rmSync(join(home, 'kq', 'plugins', 'greeter'), { recursive: true });
   assert.equal((await entry(main, 'greeter')).running, true);

@@ -615,11 +615,13 @@ Task<Json> PluginHost::ask(std::string key, std::string method, Json arguments, 
     co_return co_await state->ask(page, std::move(method), json_text(arguments), patience);
 }
 
-Task<bool> PluginHost::is_well(std::string key, Clock::duration patience) {
+Task<std::string> PluginHost::ask_how_it_is(std::string key, Clock::duration patience) {
     auto page = state->find(key);
-    if (!page) co_return false;
+    if (!page) co_return fail("Plugin not running");
     auto answer = co_await state->ask(page, "ping", "{}", patience);
-    co_return answer || page->blocked > 0;
+    if (!answer && page->blocked == 0) co_return std::unexpected(answer.error());
+    auto mistake = answer && answer->is_string() ? answer->get<std::string>() : "";
+    co_return first_characters(page->without_address(std::move(mistake)), longest_log_line);
 }
 
 void PluginHost::tell(const std::string& key, std::string_view kind, const Json& payload) {

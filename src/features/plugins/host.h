@@ -61,9 +61,9 @@ class PluginHost {
     boost::asio::awaitable<bool> wait_until_ready(std::string key, Time until);
     // Asks the page: "activate", "deactivate", "openUi".
     Task<Json> ask(std::string key, std::string method, Json arguments, Clock::duration patience);
-    // Whether it does anything but run in circles. One that waits for an answer of the program, or of the
-    // user, is well.
-    Task<bool> is_well(std::string key, Clock::duration patience);
+    // The first mistake of its script that nobody has caught, "" = none. Fails when it does nothing but run
+    // in circles; one that waits for an answer of the program, or of the user, is well.
+    Task<std::string> ask_how_it_is(std::string key, Clock::duration patience);
     // An event; a page that does not listen misses it.
     void tell(const std::string& key, std::string_view kind, const Json& payload);
 

@@ -36,6 +36,7 @@ Task<Json> PluginList::as_json() const {
         auto plugin = plugins.find(installed.manifest.id);
         auto entry = plugin_entry_to_json(installed, plugin != nullptr, plugin && plugin->can_open);
         if (plugin && plugin->stage == RunningPlugin::Stage::starting) entry["starting"] = true;
+        if (plugin && !plugin->mistake.empty()) entry["mistake"] = plugin->mistake;
         if (new_permissions) entry["newPermissions"] = *new_permissions;
         if (!catalog_id.empty()) entry["catalogId"] = catalog_id;
         if (auto error = plugins.error_of(installed.manifest.id); !error.empty()) entry["error"] = error;

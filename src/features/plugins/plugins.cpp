@@ -15,6 +15,7 @@ namespace {
 using Stage = RunningPlugin::Stage;
 
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
+constexpr milliseconds patience_for_silent{300};  // the same for one that has not answered before
 // In which a plugin at the start of the program holds up those behind it.
 constexpr seconds patience_for_earlier{5};
 constexpr seconds between_looks{10}, patience_for_look{5};
@@ -295,10 +296,13 @@ Task<> Plugins::watch(Pointer plugin) {
         const bool is_flood = *co_await runtime.on_pool([=] { return fills_disk(folders, stored); });
         if (plugin->stage != Stage::running) co_return Result<>();  // its next run may store there by now
         if (is_flood) co_return co_await end_flood(plugin);
-        auto is_well = co_await ask_host(
-            [key = plugin->key](PluginHost& there) { return there.is_well(key, patience_for_look); });
-        if (plugin->stage != Stage::running || *is_well == error_of(id).empty()) continue;
-        if (*is_well)
+        auto mistake = co_await ask_host(
+            [key = plugin->key](PluginHost& there) { return there.ask_how_it_is(key, patience_for_look); });
+        if (plugin->stage != Stage::running) continue;
+        const bool is_new = mistake && !mistake->empty() && plugin->mistake.empty();
+        if (is_new) plugin->mistake = *mistake;
+        if (!is_new && mistake.has_value() == error_of(id).empty()) continue;
+        if (mistake)
             errors.erase(id);
         else
             errors[id] = "Plugin " + id + " antwortet nicht";
@@ -319,13 +323,14 @@ Task<> Plugins::end_flood(Pointer plugin) {
 }
 
 boost::asio::awaitable<void> Plugins::stop(std::string id) {
+    const auto patience = error_of(id).empty() ? patience_for_end : patience_for_silent;
     errors.erase(id);
     auto plugin = find(id);
     if (!plugin) co_return;
     if (plugin->stage == Stage::starting) co_return enter(plugin, Stage::over);
     if (plugin->stage == Stage::stopping) co_return co_await wait_for_end(needs.runtime, plugin->scope);
     enter(plugin, Stage::stopping);
-    auto answer = co_await ask(plugin, "deactivate", patience_for_end);
+    auto answer = co_await ask(plugin, "deactivate", patience);
     if (!answer) log_warning("[plugins] deactivate failed for " + id + ": " + answer.error().text);
     enter(plugin, Stage::over, answer ? "" : answer.error().text);
 }

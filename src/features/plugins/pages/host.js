@@ -152,7 +152,7 @@ const methods = {
     while (isSaving() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve));
     return null;
   },
-  ping: async () => null,
+  ping: async () => mistake,
   async openUi() {
     if (typeof pluginModule?.openUi !== 'function') return { handled: false };
     await pluginModule.openUi();
@@ -216,6 +216,10 @@ window.__tkqHost = {
 };
 
 addEventListener('unhandledrejection', ({ reason }) => log.warn('unhandled rejection', reason));
-addEventListener('error', ({ message, error }) => log.error(message || 'error', error ?? ''));
+let mistake = ''; // the first one that nobody has caught: the plugin goes on, maybe without what it was about
+addEventListener('error', ({ message, error, filename, lineno, colno }) => {
+  log.error(message || 'error', error ?? '');
+  mistake ||= `${message || 'error'} (${filename}:${lineno}:${colno})`;
+});
 
 rpc('host.ready', {}).catch((error) => console.error('[plugin-host] ready failed', error));

@@ -133,7 +133,7 @@ async function start(work: Promise<unknown>): Promise<void> {
 }
 
 function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
-  const { enabled, running, starting, error } = plugin;
+  const { enabled, running, starting, error, mistake } = plugin;
   if (waitsForUser(plugin))
     return (
       <div className="hint">
@@ -152,6 +152,13 @@ function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
       </details>
     );
   if (starting) return <div className="hint">{t('plugins.starting')}</div>;
+  if (running && enabled && mistake)
+    return (
+      <details className="hint">
+        <summary>{t('plugins.mistake')}</summary>
+        {mistake}
+      </details>
+    );
   if (running) return <div className="hint">{t(enabled ? 'plugins.running' : 'plugins.stopping')}</div>;
   if (enabled) return <div className="hint">{t('plugins.notRunning')}</div>;
   if (!plugin.newPermissions) return null;

@@ -11,6 +11,7 @@ export interface Plugin {
   newPermissions?: string[]; // there as long as the user has to agree before it starts
   catalogId?: string;
   error?: string; // why it does not run
+  mistake?: string; // its script has met one, and goes on
   unreadable?: true; // its manifest: there is only a folder
 }
 
