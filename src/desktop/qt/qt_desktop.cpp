@@ -52,6 +52,7 @@
 namespace kq {
 namespace {
 
+constexpr std::string_view plugin_icon = "/brand/plugin-128.png";
 constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
 constexpr int most_downloads = 10;             // of a world in a minute
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
@@ -627,6 +628,8 @@ class QtDesktop : public Desktop {
     std::string make(const WindowOptions& options) {
         if (find(options.label)) return "window " + options.label + " exists already";
         Window* window = add_window(options);
+        if (!options.world.asks_as.empty())
+            window->setWindowIcon(picture(assets.read(plugin_icon).value_or("")));
         const bool has_page = window->bridge();
         if (options.world.door) {
             if (!has_page) window->connect_page(runtime);

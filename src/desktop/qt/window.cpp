@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <sys/resource.h>
+#include <xcb/xcb.h>
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -63,6 +64,14 @@ Qt::CursorShape cursor_for(Qt::Edges edges) {
 
 bool is_on_wayland() {
     return QGuiApplication::platformName().startsWith("wayland");
+}
+
+void set_x11_class(WId window, const std::string& name) {
+    auto* x11 = qApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11) return;
+    std::string both = name + '\0' + name + '\0';
+    xcb_change_property(x11->connection(), XCB_PROP_MODE_REPLACE, xcb_window_t(window), XCB_ATOM_WM_CLASS,
+                        XCB_ATOM_STRING, 8, std::uint32_t(both.size()), both.data());
 }
 
 // Keeps a window within the free part of the screen, as far as it fits.
@@ -395,6 +404,17 @@ void Window::hideEvent(QHideEvent* event) {
         QWidget::hideEvent(event);
     else
         QWebEngineView::hideEvent(event);
+}
+
+// Whoever asks the user under a name of his own is not the program, whatever the title says. Many desktops
+// show the icon of the program to which a window says that it belongs, and not the window's own.
+void Window::setVisible(bool visible) {
+    if (wanted.world.asks_as.empty()) return QWebEngineView::setVisible(visible);
+    const QString program = QGuiApplication::desktopFileName(), other = program + ".plugin";
+    QGuiApplication::setDesktopFileName(other);
+    set_x11_class(winId(), other.toStdString());
+    QWebEngineView::setVisible(visible);
+    QGuiApplication::setDesktopFileName(program);
 }
 
 void Window::end_rehearsal() {

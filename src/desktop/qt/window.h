@@ -47,6 +47,8 @@ class Window : public QWebEngineView {
     std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
     std::function<void(const QString& address)> open_link;
 
+    void setVisible(bool visible) override;
+
   protected:
     bool event(QEvent* event) override;
     bool eventFilter(QObject* receiver, QEvent* event) override;
