@@ -93,7 +93,7 @@ class Mixer {
         // What is wanted in store is there when the quickest packets have come: the others are later, and use
         // it up. Only when they are later still, more is needed.
         std::size_t surplus(std::size_t wanted) const {
-            float quickest = usual + 3 * uneven, needed = std::max(float(wanted), 8 * uneven);
+            float quickest = usual + 3.6f * uneven, needed = std::max(float(wanted), 8 * uneven);
             return std::size_t(std::max(quickest - needed, 0.0f));
         }
     };
