@@ -12,8 +12,11 @@ export default defineConfig(({ command }) => ({
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 700,
     rollupOptions: {
-      // A file for each icon would cost every window time to open.
-      output: { manualChunks: (id) => (id.includes('lucide-react') ? 'icons' : undefined) },
+      // A file for each icon, or for each small piece that windows share, would cost every window time to open.
+      output: {
+        manualChunks: (id) => (id.includes('lucide-react') ? 'icons' : undefined),
+        experimentalMinChunkSize: 20_000,
+      },
       // "use client" in a library means something to servers only.
       onwarn: (warning, warn) => warning.code === 'MODULE_LEVEL_DIRECTIVE' || warn(warning),
     },
