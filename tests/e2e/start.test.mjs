@@ -101,7 +101,7 @@ test('the last window in sight may close while the main window is hidden', async
 
 test('the program keeps to its own folders, and the console quiet', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-home-'));
-  t.after(() => rmSync(home, { recursive: true, force: true }));
+  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 })); // the program may still write
   mkdirSync(join(home, 'run'), { mode: 0o700 });
   const env = { HOME: home, TMPDIR: home, XDG_RUNTIME_DIR: join(home, 'run') };
   for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'XDG_CACHE_HOME', 'TALVORI_KQ_DATA', 'TALVORI_KQ_LOG'])
@@ -127,10 +127,10 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
 });
 
 test('a damaged identity is said in the window', async (t) => {
-  const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
-  t.after(() => rmSync(data, { recursive: true, force: true }));
-  writeFileSync(join(data, 'identities.json'), '{"activeId": "a", "identi');
-  const program = await startProgram(t, { env: { LANG: 'en_GB.UTF-8', TALVORI_KQ_DATA: data } });
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // it goes with the program
+  mkdirSync(join(home, 'kq'));
+  writeFileSync(join(home, 'kq', 'identities.json'), '{"activeId": "a", "identi');
+  const program = await startProgram(t, { home, env: { LANG: 'en_GB.UTF-8' } });
   const main = await program.page('main');
   await shows(main, '.dialog', 'You have a new identity now');
   await press(main, 'Identities…');
@@ -168,7 +168,7 @@ test('favourites connect at the start, and what takes a question waits for the w
 
 test('what a page has just stored is there at the next start', async (t) => {
   const data = mkdtempSync(join(tmpdir(), 'kq-data-'));
-  t.after(() => rmSync(data, { recursive: true, force: true }));
+  t.after(() => rmSync(data, { recursive: true, force: true, maxRetries: 5 })); // the program may still write
   for (let i = 0; i < 8; ++i) {
     const program = await startProgram(t, { env: { TALVORI_KQ_DATA: data } });
     const main = await program.page('main');
