@@ -91,7 +91,8 @@ class Mixer {
             uneven += (std::abs(ahead - usual) - uneven) / 50;
         }
         // What is wanted in store is there when the quickest packets have come: the others are later, and use
-        // it up. Only when they are later still, more is needed.
+        // it up. Only when they are later still, more is needed. On a way with even jitter the quickest are
+        // about 3.6 times as far ahead of the usual ones as packets are on average; 8 times covers them all.
         std::size_t surplus(std::size_t wanted) const {
             float quickest = usual + 3.6f * uneven, needed = std::max(float(wanted), 8 * uneven);
             return std::size_t(std::max(quickest - needed, 0.0f));
