@@ -182,16 +182,30 @@ test("people watch a video together", async (t) => {
     await shows(tom, ".notices", "Ana has stopped watching the video");
   };
 
-  await t.test("it ends for all with the page of who leads", async () => {
-    await ana.reload();
-    await ends();
-    await press(ana, "Show again");
-    await shows(mira, ".stage", "Ana is watching a video with the channel");
-    await press(tom, "Join");
-  });
+  await t.test(
+    "it goes on when pages are loaded again and the line is lost",
+    async () => {
+      await Promise.all([ana.reload(), mira.reload()]);
+      await areTogether();
+      await server.stop();
+      await shows(ana, ".notices", "server is shutting down");
+      await server.startAgain();
+      for (const page of people)
+        await until(
+          "the line",
+          async () =>
+            (await ipc(page, "connection:get-state")) === "connected",
+          40_000,
+        );
+      await inPlayer(ana, "touch.seekTo(600)");
+      await until("the new place", async () =>
+        (await times()).every(({ now }) => now > 590),
+      );
+      await areTogether();
+    },
+  );
 
   await t.test("it ends for all with a click", async () => {
-    await tom.click(".notice-close");
     await press(ana, "End it for everybody");
     await ends();
   });

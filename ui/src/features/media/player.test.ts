@@ -93,7 +93,10 @@ beforeEach(() => {
   vi.stubGlobal('window', page);
   tree.replace([
     world.server('S', [
-      world.channel(1, 'Lobby', [world.client(1, 1, 'Me', ['self']), world.client(2, 1, 'Ana')]),
+      world.channel(1, 'Lobby', [
+        world.client(1, 1, 'Me', ['self']),
+        world.client(2, 1, 'Ana', [], { uid: 'ana' }),
+      ]),
     ]),
   ]);
   together.set([]);

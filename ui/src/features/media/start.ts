@@ -1,7 +1,7 @@
 import { quietly } from '../../backend/backend';
 import { startSessions } from './sessions';
 import { endShares, renewShares, startShares } from './shares';
-import { startTogether, stopTogether } from './together';
+import { startTogether } from './together';
 import { renewWatched, startWatching, stopWatching } from './watched';
 
 startShares();
@@ -11,7 +11,6 @@ startSessions(
   (server) => {
     endShares(server);
     stopWatching(server);
-    stopTogether(server);
   },
   (server, hasWorked) => {
     renewShares(server, hasWorked);

@@ -1,15 +1,12 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
-import { choose, hear, stopTogether, together, videoIn } from './together';
+import { choose, hear, together, videoIn } from './together';
 
-vi.mock('../../backend/backend', () => ({
-  onEvent: () => () => {},
-  quietly: () => {},
-  request: () => Promise.resolve(null),
-}));
+const request = vi.hoisted(() => vi.fn(() => Promise.resolve(null)));
+vi.mock('../../backend/backend', () => ({ onEvent: () => () => {}, quietly: () => {}, request }));
 vi.mock('../../stores/servers', () => ({ onServer: () => ({}) }));
 
 const ana = { clientId: 2, clientUniqueId: 'ana', clientName: 'Ana' };
@@ -17,11 +14,14 @@ const bob = { clientId: 3, clientUniqueId: 'bob', clientName: 'Bob' };
 const tree = new ChannelTree();
 const server = { tree, status: new Store({ state: 'connected' }) } as unknown as Server;
 // Who is in the user's channel, and who in the other one.
-const seat = (here: string[], elsewhere: string[] = []) => {
-  const numbers: Record<string, number> = { Ana: 2, Bob: 3 };
+const seat = (
+  here: string[],
+  elsewhere: string[] = [],
+  numbers: Record<string, number> = { Ana: 2, Bob: 3 },
+) => {
   const people = (channel: number, names: string[]) =>
-    names.map((name) => world.client(numbers[name]!, channel, name));
-  const lobby = [world.client(1, 1, 'Me', ['self']), ...people(1, here)];
+    names.map((name) => world.client(numbers[name]!, channel, name, [], { uid: name.toLowerCase() }));
+  const lobby = [world.client(numbers.Me ?? 1, 1, 'Me', ['self']), ...people(1, here)];
   tree.replace([
     world.server('S', [world.channel(1, 'Lobby', lobby), world.channel(2, 'Games', people(2, elsewhere))]),
   ]);
@@ -31,9 +31,12 @@ const first = 'abcdefghi-_';
 const second = 'ABCDEFGHI-_';
 
 beforeEach(() => {
+  vi.useFakeTimers();
+  request.mockClear();
   together.set([]);
   seat(['Ana', 'Bob']);
 });
+afterEach(() => void vi.useRealTimers());
 
 test('an address tells nothing but its video', () => {
   for (const [address, id] of [
@@ -85,27 +88,66 @@ test('only people in the same channel watch together', () => {
   expect(together.get()).toEqual([]);
 });
 
-test('what a lost line has ended goes on when it is back soon', () => {
-  const lose = () => {
-    server.status.change({ state: 'reconnecting' });
-    stopTogether(server);
-    expect(together.get()).toEqual([]);
-    server.status.change({ state: 'connected' });
-  };
+test('it goes on while a line is lost, with who has led it', () => {
   const begins = { type: 'control', payload: video(first) } as const;
   hear(server, begins, ana);
   together.set(together.get().map((each) => ({ ...each, hasJoined: true })));
-  lose();
-  expect(together.get()).toEqual([]); // until she is heard again
-  hear(server, { type: 'update-status', payload: video(first) }, { ...ana, clientId: 3 }); // her number is new
-  expect(together.get()).toMatchObject([{ leader: { name: 'Ana' }, hasJoined: true }]);
+  server.status.change({ state: 'reconnecting' });
+  seat([]);
+  vi.advanceTimersByTime(60_000);
+  server.status.change({ state: 'connected' });
+  seat(['Bob', 'Ana'], [], { Bob: 2, Ana: 3 }); // all have other numbers by now
+  hear(server, { type: 'control', payload: { ...video(second), followingId: 3 } }, { ...bob, clientId: 2 });
+  expect(together.get()).toMatchObject([{ video: first, hasJoined: true }]);
+  hear(server, { type: 'update-status', payload: video(second) }, { ...ana, clientId: 3 });
+  expect(together.get()).toMatchObject([{ video: second, leader: { id: 3 }, hasJoined: true }]);
 
-  together.set(together.get().map((each) => ({ ...each, leader: null })));
-  lose();
-  expect(together.get()).toMatchObject([{ video: first, leader: null, hasJoined: true }]);
+  seat(['Bob']);
+  vi.advanceTimersByTime(15_000);
+  expect(together.get()).toHaveLength(1);
+  vi.advanceTimersByTime(15_000);
+  expect(together.get()).toEqual([]); // she has gone
+});
 
-  hear(server, begins, ana);
+test('of two who begin in the same moment everybody follows the same one', async () => {
+  const begins = (id: string) => ({ type: 'control', payload: video(id) }) as const;
+  for (const [one, other] of [
+    [ana, bob],
+    [bob, ana],
+  ] as const) {
+    together.set([]);
+    hear(server, begins(one === ana ? first : second), one);
+    hear(server, begins(other === ana ? first : second), other);
+    expect(together.get()).toMatchObject([{ video: first, leader: { name: 'Ana' } }]);
+  }
+  for (const [number, leader] of [
+    [1, null],
+    [9, { name: 'Ana' }],
+  ] as const) {
+    seat(['Ana', 'Bob'], [], { Me: number, Ana: 2, Bob: 3 });
+    together.set([]);
+    await choose(server, second);
+    hear(server, begins(first), ana);
+    expect(together.get()).toMatchObject([{ leader, hasJoined: true }]);
+  }
+
+  // Later nobody takes a video away from others.
   together.set([]);
-  hear(server, begins, bob);
-  expect(together.get()).toMatchObject([{ hasJoined: false }]);
+  hear(server, begins(second), bob);
+  vi.advanceTimersByTime(10_000);
+  hear(server, begins(first), ana);
+  expect(together.get()).toMatchObject([{ leader: { name: 'Bob' } }]);
+});
+
+test('whoever comes later hears of the video soon', async () => {
+  await choose(server, first);
+  seat(['Ana']);
+  vi.advanceTimersByTime(2000);
+  request.mockClear();
+  seat([]);
+  vi.advanceTimersByTime(2000);
+  expect(request).not.toHaveBeenCalled();
+  seat(['Ana', 'Bob']);
+  vi.advanceTimersByTime(2000);
+  expect(request).toHaveBeenCalledOnce();
 });

@@ -1,6 +1,7 @@
 import { onEvent, quietly, request } from '../../backend/backend';
-import { run, showNotice } from '../../stores/dialogs';
-import { onServer, type Server, serverById } from '../../stores/servers';
+import { showNotice } from '../../stores/dialogs';
+import { paced } from '../../stores/paced';
+import { connections, onServer, type Server, serverById } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { fillPlaceholders, t } from '../../texts';
 import type { VideoPlaces, WatchMessage } from './channels';
@@ -12,21 +13,31 @@ export interface Position {
   at: number;
 }
 
+interface Person {
+  id: number; // another one whenever he has been away
+  uniqueId: string;
+  name: string;
+}
+
 // The video that people in the user's channel watch together. One of them leads.
 export interface Together {
   server: Server;
   channel: string | undefined;
-  leader: { id: number; uniqueId: string; name: string } | null; // null = the user himself
+  leader: Person | null; // null = the user himself
   video: string;
   hasJoined: boolean; // nothing is loaded from outside before
   guestsMay: boolean; // pause it, go elsewhere in it and choose another one
   position: Position;
+  since: number; // on the clock of `position`; Infinity = the line is lost
 }
 
 export const together = new Store<Together[]>([]);
 export const togetherOn = (server: Server) => together.get().find((each) => each.server === server);
 
-const reportEvery = 4000; // ms; whoever comes later hears of it that soon
+const reportEvery = 4000; // ms
+const soon = 1000; // ms; whoever comes later hears of it by then
+const sameMoment = 5000; // ms in which two may have begun without hearing of each other
+const patience = 20_000; // ms for who leads and has lost his line
 
 export const timeNow = ({ isPlaying, time, at }: Position): number =>
   isPlaying ? time + (performance.now() - at) / 1000 : time;
@@ -51,7 +62,7 @@ function change(server: Server, part: Partial<Together>): void {
 function tell(server: Server, type: WatchMessage['type']): void {
   const now = togetherOn(server);
   const self = server.tree.self.get()?.meta;
-  if (!now || !self) return;
+  if (!now || !self || server.status.get().state !== 'connected') return;
   const { leader, video, guestsMay, position } = now;
   const payload: WatchMessage['payload'] = {
     videoUrl: fillPlaceholders(places?.page ?? '', { video }),
@@ -65,37 +76,54 @@ function tell(server: Server, type: WatchMessage['type']): void {
 
 const from = (time: number): Position => ({ isPlaying: true, time, at: performance.now() });
 
-const followed = new WeakSet<Server>();
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
-// What a lost line has ended, of the user's or of who leads, goes on by itself when it is back soon.
-const interrupted = new WeakMap<Server, { before: Together; at: number }>();
-const patience = 60_000; // ms
-const interrupt = (before: Together) => interrupted.set(before.server, { before, at: performance.now() });
-function lately(server: Server): Together | null {
-  const found = interrupted.get(server);
-  return found && performance.now() - found.at < patience ? found.before : null;
-}
-
-// It lasts as long as the user and who leads are in its channel. Silence says nothing: some only tell what is new.
+// It lasts as long as the user and who leads are in its channel, and while either has lost his line. Silence says
+// nothing: some only tell what is new.
 function followPeople(server: Server): void {
   const now = togetherOn(server);
+  const { state } = server.status.get();
   const self = server.tree.self.get();
-  if (!self || server.status.get().state !== 'connected') return;
-  if (!now) {
-    const before = lately(server);
-    if (before?.leader !== null || self.parentId !== before.channel) return;
-    begin(server, before);
-    return tell(server, 'control');
+  if (!now) return;
+  if (state === 'disconnected' || state === 'error') return forget(server);
+  if (!self || state !== 'connected') return change(server, { since: Infinity });
+  if (self.parentId !== now.channel) return close(server);
+  if (now.since === Infinity) {
+    neighbours.delete(server);
+    change(server, { since: performance.now() });
   }
-  const { leader, channel } = now;
-  if (self.parentId !== channel) close(server);
-  else if (leader && channelOf(server, leader.id) !== channel) {
-    end(now);
-    interrupt(now);
-  }
+  if (!now.leader) return tellNewcomers(server, self.parentId);
+  const place = server.tree.clientByUid(now.leader.uniqueId)?.parentId;
+  if (!place) awaitLeader(server);
+  else if (place !== now.channel) end(now);
 }
 
+const awaited = new Set<Server>();
+function awaitLeader(server: Server): void {
+  if (awaited.has(server)) return;
+  awaited.add(server);
+  setTimeout(() => {
+    awaited.delete(server);
+    const now = togetherOn(server);
+    if (now?.leader && now.since !== Infinity && !server.tree.clientByUid(now.leader.uniqueId)) end(now);
+  }, patience);
+}
+
+const neighbours = new WeakMap<Server, Set<string>>();
+const toTell = new Set<Server>();
+function tellNewcomers(server: Server, channel: string): void {
+  const before = neighbours.get(server);
+  const here = server.tree.clientsBelow(channel).map(({ id }) => id);
+  neighbours.set(server, new Set(here));
+  if (here.every((id) => before?.has(id)) || toTell.has(server)) return;
+  toTell.add(server);
+  setTimeout(() => {
+    toTell.delete(server);
+    if (togetherOn(server)?.leader === null) tell(server, 'update-status');
+  }, soon);
+}
+
+const followed = new WeakSet<Server>();
 function begin(server: Server, part: Partial<Together> & { video: string }): void {
   const usual: Omit<Together, 'video'> = {
     server,
@@ -104,11 +132,11 @@ function begin(server: Server, part: Partial<Together> & { video: string }): voi
     hasJoined: false,
     guestsMay: false,
     position: from(0),
+    since: performance.now(),
   };
   if (!followed.has(server))
     for (const store of [server.tree.shape, server.status]) store.subscribe(() => followPeople(server));
   followed.add(server);
-  interrupted.delete(server);
   together.set([...together.get().filter((each) => each.server !== server), { ...usual, ...part }]);
 }
 
@@ -159,37 +187,36 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   const channel = channelOf(server, sender.clientId);
   if (!channel || channel !== server.tree.self.get()?.parentId) return;
   const now = togetherOn(server);
-  const isLeader = now?.leader?.id === sender.clientId;
+  const person = { id: sender.clientId, uniqueId: sender.clientUniqueId, name: sender.clientName };
+  const isLeader = now?.leader?.uniqueId === person.uniqueId;
   if (type === 'player-closed') return isLeader ? end(now) : undefined;
 
-  const { videoUrl = '', followingId = sender.clientId, guestControl, status } = payload;
+  const { videoUrl = '', followingId = person.id, guestControl, status } = payload;
   const video = videoIn(videoUrl);
   const position = status && {
     isPlaying: status.status === 'playing',
     time: status.time ?? (now ? timeNow(now.position) : 0),
     at: performance.now(),
   };
-  if (!now) {
-    if (!video || followingId !== sender.clientId) return;
-    const leader = { id: sender.clientId, uniqueId: sender.clientUniqueId, name: sender.clientName };
-    const before = lately(server);
-    const hasJoined = before?.leader?.uniqueId === leader.uniqueId && before.hasJoined;
-    begin(server, {
-      leader,
+  const leaderId = now?.leader?.id ?? server.tree.self.get()?.meta.clid ?? 0;
+  if (!isLeader && video && followingId === person.id) {
+    // Of two who have begun in the same moment everybody follows the one with the lower number.
+    if (now && (performance.now() - now.since > sameMoment || leaderId < person.id)) return;
+    if (now && !now.leader) tell(server, 'player-closed');
+    return begin(server, {
+      leader: person,
       video,
-      hasJoined,
+      hasJoined: now?.hasJoined ?? false,
       guestsMay: guestControl ?? false,
       ...(position && { position }),
     });
-    return;
   }
-  const leaderId = now.leader?.id ?? server.tree.self.get()?.meta.clid;
-  const isAllowed = now.guestsMay && type === 'control' && followingId === leaderId;
+  const isAllowed = now?.guestsMay && type === 'control' && followingId === leaderId;
   if (!isLeader && !isAllowed) return;
   change(server, {
     ...(video && { video }),
     ...(position && { position }),
-    ...(isLeader && { guestsMay: guestControl ?? now.guestsMay }),
+    ...(isLeader && { leader: person, guestsMay: guestControl ?? now.guestsMay }),
   });
 }
 
@@ -199,54 +226,48 @@ function end({ server, leader, hasJoined }: Together): void {
   if (hasJoined && leader) showNotice(t('together.ended', { name: leader.name }));
 }
 
-// With the connection.
-export function stopTogether(server: Server): void {
-  const now = togetherOn(server);
-  if (now && server.status.get().state === 'reconnecting') interrupt(now);
-  forget(server);
-}
-
-// What a page has led ends for all when it is loaded again. The next one finds here what that was.
-const memory = 'talvori.leads';
-type Led = { connection: string; video: string; time: number };
+// A page that is loaded again goes on with what the one before has shown.
+const memory = 'talvori.together';
+type Kept = Omit<Together, 'server' | 'since'> & { connection: string };
 
 function remember(): void {
-  const led = together.get().filter(({ leader }) => !leader);
-  const now = led.map(({ server, video, position }) => ({
-    connection: server.id,
-    video,
-    time: timeNow(position),
-  }));
-  sessionStorage.setItem(memory, JSON.stringify(now satisfies Led[]));
+  const kept = together.get().filter(({ hasJoined }) => hasJoined);
+  const texts = kept.map(({ server, since: _, position, ...rest }): Kept => {
+    const time = timeNow(position);
+    return { ...rest, connection: server.id, position: { ...position, time, at: Date.now() } };
+  });
+  sessionStorage.setItem(memory, JSON.stringify(texts));
 }
 
-function endWhatThePageHasLed(): void {
-  const before = JSON.parse(sessionStorage.getItem(memory) ?? '[]') as Led[];
-  for (const { connection, video, time } of before) {
-    const message = { type: 'player-closed', payload: {} } as const;
-    quietly(request('media:watch-together-send', { connectionId: connection, ...message }));
-    const again = async () => {
+async function goOn(): Promise<void> {
+  let kept = JSON.parse(sessionStorage.getItem(memory) ?? '[]') as Kept[];
+  if (kept.length > 0) await learnPlaces();
+  const look = () => {
+    for (const { server } of together.get()) if (serverById(server.id) !== server) forget(server);
+    for (const each of kept) {
+      const { connection, position, ...rest } = each;
       const server = serverById(connection);
-      if (!server) throw new Error(t('admin.serverGone'));
-      await choose(server, video, time);
-    };
-    showNotice(t('together.reloaded'), true, { label: t('media.again'), run: () => run(again()) });
-  }
+      if (!server) continue;
+      kept = kept.filter((other) => other !== each);
+      const at = performance.now() - (Date.now() - position.at);
+      begin(server, { ...rest, position: { ...position, at }, since: Infinity });
+      followPeople(server);
+    }
+  };
+  connections.subscribe(look);
+  look();
   together.subscribe(remember);
-  remember();
 }
 
 export function startTogether(): void {
-  endWhatThePageHasLed();
-  onEvent('media:on-watch-together', ({ connectionId, message, ...sender }) => {
-    const server = serverById(connectionId);
-    if (server) hear(server, message, sender);
-  });
+  quietly(goOn());
+  onEvent('media:on-watch-together', ({ connectionId, message, ...sender }) =>
+    paced(() => {
+      const server = serverById(connectionId);
+      if (server) hear(server, message, sender);
+    }),
+  );
   setInterval(() => {
-    for (const { server, leader } of together.get()) {
-      if (leader) continue;
-      tell(server, 'update-status');
-      remember();
-    }
+    for (const { server, leader } of together.get()) if (!leader) tell(server, 'update-status');
   }, reportEvery);
 }
