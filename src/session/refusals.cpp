@@ -47,7 +47,7 @@ constexpr Meaning meanings[] = {
     {0, "playlist is full", "", "refusal.playlistFull"},
     {0, "invalid playlist id", "", "refusal.playlistUnknown"},
     {0, "client is online", "", "refusal.personOnline"},
-    {0, "invalid clientid", "", "refusal.personUnknown"},
+    {0, "invalid clientid", refusal::person_unknown, "refusal.personUnknown"},
     {0, "server is full", "", "refusal.serverFull"},
 
     {0, "forum identity rejected", refusal::forum_identity, ""},

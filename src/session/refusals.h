@@ -20,6 +20,7 @@ constexpr std::string_view password = "password";  // of the server
 constexpr std::string_view channel = "channel";    // it is gone or full
 constexpr std::string_view channel_password = "channel-password";
 constexpr std::string_view group_unknown = "group-unknown";
+constexpr std::string_view person_unknown = "person-unknown";
 constexpr std::string_view file_missing = "file-missing";
 constexpr std::string_view privilege_key = "privilege-key";  // there is no such key (any more)
 constexpr std::string_view forum_identity = "forum-identity";

@@ -20,6 +20,7 @@ TEST(Refusals, TheNumberOfARefusalDecidesAndWordsOnlyWithoutOne) {
              {"1282", "query account already exists", refusal::name_taken},
              {"1", "sql empty_result", refusal::nothing_there},
              {"1", "invalid permission ID", ""},
+             {"512", "invalid clientID", refusal::person_unknown},
              {"0", "banned", ""},
              {"781", "invalid channel password", refusal::channel_password},
              {"3329", "no", refusal::banned},

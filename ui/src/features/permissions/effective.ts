@@ -3,7 +3,7 @@ import type { PermissionSource } from '../../backend/permissions';
 // Where somebody's permission comes from, by its number in the overview. The server asks in this order, and whoever
 // speaks later has the last word: his server groups together, what he has himself, the channel, his group in it, and
 // what he has himself in it.
-const sourceKinds = ['server-group', 'client', 'channel', 'channel-group', 'client-channel'] as const;
+export const sourceKinds = ['server-group', 'client', 'channel', 'channel-group', 'client-channel'] as const;
 export type SourceKind = (typeof sourceKinds)[number];
 
 export interface Source {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isOwnLoss } from './ownPower';
+import { isLastGrant, isOwnLoss } from './ownPower';
 import { type Entry, unset } from './values';
 
 const power = 'i_permission_modify_power';
@@ -25,4 +25,34 @@ test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
   const isOnlyGrant = before.granted !== after.granted;
   expect(isOwnLoss(change, false, isPower)).toBe(isOnlyGrant);
   expect(isOwnLoss({ ...change, permission: 'i_client_kick_power' }, true, isPower)).toBe(isOnlyGrant);
+});
+
+// He has a power of 60 over groups.
+test.each([
+  ['more than he has', true, 75],
+  ['as much as he has', false, 60],
+  ['none', false, undefined],
+])('who takes a group out of his own reach is asked: %s', (_, isLoss, needed) => {
+  const change = { holder: { subject: group, name: '' }, permission: 'i_group_needed_modify_power' };
+  const powerOf = (permission: string) => (permission === 'i_group_modify_power' ? 60 : 0);
+  expect(isOwnLoss({ ...change, before: of(50), after: of(needed) }, false, powerOf)).toBe(isLoss);
+});
+
+test('a grant that goes is the last one unless somebody else gives the same', () => {
+  const kick = 42;
+  const grantOf = (type: number, id1: number, more = {}) => ({
+    ...{ type, id1, id2: 0, permissionId: kick, value: 75, negated: false, skip: false, granted: true },
+    ...more,
+  });
+  const change = {
+    ...{ holder: { subject: group, name: '' }, permission: 'i_client_kick_from_server_power' },
+    ...{ before: of(75, { granted: 75 }), after: of() },
+  };
+  const own = grantOf(0, 6);
+  expect(isLastGrant(change, kick, [own])).toBe(true);
+  expect(isLastGrant(change, kick, [own, grantOf(0, 7)])).toBe(false);
+  expect(isLastGrant(change, kick, [own, grantOf(3, 1, { id2: 6 })])).toBe(false);
+  expect(isLastGrant(change, kick, [own, grantOf(0, 7, { permissionId: 43 })])).toBe(true);
+  expect(isLastGrant(change, kick, [own, grantOf(0, 7, { granted: false })])).toBe(true);
+  expect(isLastGrant({ ...change, after: of(undefined, { granted: 75 }) }, kick, [own])).toBe(false);
 });

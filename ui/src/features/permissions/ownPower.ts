@@ -1,15 +1,21 @@
-import type { Subject } from '../../backend/permissions';
+import { quietly, request } from '../../backend/backend';
+import type { PermissionSource, Subject } from '../../backend/permissions';
 import { openDialog } from '../../stores/dialogs';
-import { type PowerOf, powerOf } from '../../stores/rights';
-import type { Server } from '../../stores/servers';
+import { catalogOf, type PowerOf, powerOf } from '../../stores/rights';
+import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import { channelNumber } from './channelPicks';
+import { sourceKinds } from './effective';
 import { databaseIdOf, personOf } from './peopleSearch';
 import type { Change, Entry } from './values';
 
 // Who takes from himself the power to change permissions cannot take that back.
 
 const toChange = 'i_permission_modify_power';
-const powers = [toChange, 'b_permission_modify_power_ignore'];
+const toChangeGroups = 'i_group_modify_power';
+const neededForGroup = 'i_group_needed_modify_power';
+const withoutPower = 'b_permission_modify_power_ignore';
+const powers = [toChange, toChangeGroups, withoutPower];
 
 // -1 stands for as much as one likes.
 const worth = ({ value = 0 }: Entry): number => (value === -1 ? Infinity : value);
@@ -20,6 +26,9 @@ export function isOwnLoss(
   powerOf: PowerOf,
 ): boolean {
   if (after.granted !== before.granted && (after.granted ?? 0) > powerOf(toChange)) return true;
+  const isGroup = 'groupId' in subject;
+  if (isGroup && permission === neededForGroup && after.value !== before.value)
+    return worth(after) > powerOf(toChangeGroups);
   const now = powerOf(permission);
   if (!isOwn || !powers.includes(permission) || now <= 0) return false;
   const gives = worth(before) >= now;
@@ -28,6 +37,20 @@ export function isOwnLoss(
   const overrules = after.value !== undefined && (after.negated || subject.kind !== 'server-group');
   return isLess && (gives || overrules);
 }
+
+const isFrom = ({ type, id1, id2 }: PermissionSource, subject: Subject): boolean =>
+  sourceKinds[type] === subject.kind &&
+  (!('groupId' in subject) || subject.groupId === (subject.kind === 'server-group' ? id1 : id2));
+
+// Nobody changes a permission without a grant of it. The other holders of his may still give him one.
+export const isLastGrant = (
+  { holder: { subject }, before, after }: Change,
+  permissionId: number | undefined,
+  sources: PermissionSource[],
+): boolean =>
+  before.granted !== undefined &&
+  after.granted === undefined &&
+  !sources.some((each) => each.granted && each.permissionId === permissionId && !isFrom(each, subject));
 
 async function isOwnHolder(server: Server, subject: Subject): Promise<boolean> {
   const self = server.tree.self.get();
@@ -38,13 +61,38 @@ async function isOwnHolder(server: Server, subject: Subject): Promise<boolean> {
   return (await databaseIdOf(server, personOf(self))) === subject.clientDatabaseId;
 }
 
+async function ownSources(server: Server): Promise<PermissionSource[]> {
+  const self = server.tree.self.get();
+  if (!self) return [];
+  return request('connection:get-permission-overview', {
+    ...onServer(server),
+    clientDatabaseId: await databaseIdOf(server, personOf(self)),
+    channelId: channelNumber(self.parentId),
+  });
+}
+
+async function loseLastGrant(server: Server, changes: Change[]): Promise<boolean> {
+  if (changes.length === 0) return false;
+  const sources = ownSources(server);
+  quietly(sources);
+  const known = await sources.catch(() => []); // then we ask once too often
+  const ids = new Map(catalogOf(server.id)?.permissions.map(({ name, id }) => [name, id]));
+  return changes.some((change) => isLastGrant(change, ids.get(change.permission), known));
+}
+
 // Asks before such a change.
 export function mayChange(server: Server, changes: Change[]): true | Promise<boolean> {
   const power: PowerOf = (name) => powerOf(server.id, name);
   const isLoss = (isOwn: boolean) => changes.some((change) => isOwnLoss(change, isOwn, power));
+  const needsGrant = !(power(withoutPower) > 0 && power(withoutPower) < Infinity); // Infinity: nobody has told
+  const less = needsGrant ? changes.filter((change) => isLastGrant(change, undefined, [])) : [];
   const [first] = changes;
-  if (!first || !isLoss(true)) return true;
-  return isOwnHolder(server, first.holder.subject).then((isOwn) => !isLoss(isOwn) || askLoss());
+  if (!first || (less.length === 0 && !isLoss(true))) return true;
+  const ask = async (): Promise<boolean> => {
+    const isOwn = await isOwnHolder(server, first.holder.subject);
+    return !(isLoss(isOwn) || (isOwn && (await loseLastGrant(server, less)))) || askLoss();
+  };
+  return ask();
 }
 
 function askLoss(): Promise<boolean> {

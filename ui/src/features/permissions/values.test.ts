@@ -110,7 +110,7 @@ test('what the server refuses is shown as it was', async () => {
   expect(values.done.get()).toEqual([]);
 });
 
-test('an undo that is refused stays, unless its group is gone', async () => {
+test('an undo that is refused stays, unless whose value it was is gone', async () => {
   const { backend, values, read } = start();
   vi.stubGlobal('document', { documentElement: {} });
   values.show(group(6), 'Admins');
@@ -125,9 +125,12 @@ test('an undo that is refused stays, unless its group is gone', async () => {
   refuse('not-allowed');
   await values.undo();
   expect(values.done.get()).toEqual([[change]]);
-  refuse('group-unknown');
-  await values.undo();
-  expect(values.done.get()).toEqual([]);
+  for (const kind of ['group-unknown', 'channel', 'person-unknown']) {
+    values.done.set([[change]]);
+    refuse(kind);
+    await values.undo();
+    expect(values.done.get()).toEqual([]);
+  }
 });
 
 test('copied values leave the group in its place and can be undone', async () => {

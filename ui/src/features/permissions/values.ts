@@ -26,7 +26,8 @@ export interface Change {
   after: Entry;
 }
 
-type Outcome = 'done' | 'refused' | 'gone';
+type Outcome = 'done' | 'refused' | 'gone'; // gone: there is nobody any more whose value it could be
+const gone = ['group-unknown', 'channel', 'person-unknown'];
 
 export const unset: Entry = { negated: false, skip: false };
 const fields = ['value', 'negated', 'skip', 'granted'] as const;
@@ -137,10 +138,9 @@ export class Values {
     if (!(await this.mayChange(back))) return;
     this.done.set(this.done.get().filter((each) => each !== last));
     for (const [i, change] of back.entries()) {
-      if ((await this.write(change)) === 'refused') {
-        this.done.set([...this.done.get(), last.slice(i)]);
-        return;
-      }
+      const outcome = await this.write(change);
+      if (outcome === 'refused') this.done.set([...this.done.get(), last.slice(i)]);
+      if (outcome !== 'done') return;
     }
   }
 
@@ -185,7 +185,7 @@ export class Values {
       return 'done';
     } catch (error) {
       showFailure(errorText(error));
-      return errorKind(error) === 'group-unknown' ? 'gone' : 'refused';
+      return gone.includes(errorKind(error)) ? 'gone' : 'refused';
     } finally {
       this.writing--;
       void this.read();
