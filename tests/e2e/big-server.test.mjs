@@ -58,4 +58,21 @@ test("a big server is shown at once, and its people move on the page", async (t)
     Math.max(...patches) < 10_000,
     `what has changed, not the whole tree: ${patches} bytes`,
   );
+
+  // Lists show a hundred of them; the editor opens for whoever was meant.
+  const below = ({ children = [] }) =>
+    children.flatMap((child) => [child, ...below(child)]);
+  const [tree] = await ipc(page, "connection:get-tree");
+  const last = below(tree)
+    .filter(({ id, meta }) => id.startsWith("u-") && !meta.isSelf)
+    .sort((a, b) => a.name.localeCompare(b.name))
+    .at(-1);
+  const clientId = Number(last.id.slice(2));
+  await ipc(page, "app:open-permission-editor-window", {
+    tab: "client",
+    clientId,
+  });
+  const editor = await program.page("permission-editor");
+  const heading = await editor.waitForSelector(".permission-head h2");
+  assert.equal(await heading.evaluate((each) => each.textContent), last.name);
 });

@@ -201,6 +201,9 @@ test('the permission editor', async (t) => {
     await ask('permissions:delete-group', { target: 'server', groupId: groups[2].id });
     await shows(page, '.permission-page', '“Crew 3” has been deleted.');
     assert.deepEqual(await shown(), {});
+    await ask('app:open-permission-editor-window', { tab: 'server-group', groupId: groups[2].id });
+    await shows(page, '.permission-page', 'What this window was opened for is no longer there.');
+    assert.deepEqual(await shown(), {});
   });
 
   await t.test('nobody takes his own power by a slip', async () => {
@@ -219,6 +222,11 @@ test('the permission editor', async (t) => {
     await shows(page, '.dialog', 'Take the power from yourself?');
     await press(page, 'Cancel');
     await until('the old value', () => page.$eval(own, ({ value }, old) => value === String(old), before));
+    assert.equal(await now(), before);
+    // Without its grant nobody could set it again.
+    await press(page, 'Power to change permissions: Clear');
+    await shows(page, '.dialog', 'Take the power from yourself?');
+    await press(page, 'Cancel');
     assert.equal(await now(), before);
     await page.locator(search).fill('kick from the server');
   });

@@ -23,13 +23,12 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
     );
   const chosen = channels.find((channel) => channelNumber(channel.id) === id);
 
+  const wanted = params.get('tab') === 'channel' ? params.get('channelId') : null;
+  const first = wanted ? channels.find((channel) => channel.id === wanted) : channels[0];
   useEffect(() => {
-    if (id !== null) return; // see GroupsPage
-    const wanted = params.get('tab') === 'channel' ? params.get('channelId') : null;
-    const first = channels.find((channel) => channel.id === wanted) || channels[0];
-    if (first) show(first.id);
+    if (id === null && first) show(first.id); // see GroupsPage
   }, [channels, id]);
-  const name = useRef('');
+  const name = useRef(values.held.get()?.name);
   if (chosen) name.current = chosen.name;
 
   return (
@@ -43,7 +42,7 @@ export function ChannelsPage({ editing }: { editing: Editing }) {
           onPick={show}
         />
       </div>
-      {!chosen && id !== null && <Gone name={name.current} />}
+      {channels.length > 0 && !chosen && (id !== null || !first) && <Gone name={name.current} />}
       {chosen && (
         <section className="editor" aria-label={chosen.name}>
           <header className="permission-head">

@@ -45,7 +45,7 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const [showsMembers, setShowsMembers] = useState(false);
   useEscape(() => setShowsMembers(false), showsMembers);
   const group = groups?.find((each) => each.id === id);
-  const name = useRef('');
+  const name = useRef(values.held.get()?.name);
   if (group) name.current = group.name;
   const may = useMay(server.id);
 
@@ -101,7 +101,9 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
           </div>
         )}
       </div>
-      {groups && !group && id !== null && <Gone name={name.current} />}
+      {groups && groups.length > 0 && !group && (id !== null || !firstGroup(groups, kind, params)) && (
+        <Gone name={name.current} />
+      )}
       {groups?.length === 0 && <EmptyState Icon={Users}>{t('permissions.noGroups')}</EmptyState>}
       {group && (
         <section className="editor" aria-label={group.name}>

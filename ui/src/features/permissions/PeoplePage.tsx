@@ -1,5 +1,5 @@
 import { User } from 'lucide-react';
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
@@ -12,8 +12,8 @@ import { channelNumber, channelPicks } from './channelPicks';
 import type { Editing } from './editing';
 import { type Effective, effectiveValues, type Source } from './effective';
 import { useGroups } from './groups';
-import { databaseIdOf, type Person, usePeople } from './peopleSearch';
-import { PickList, SearchField } from './PickList';
+import { databaseIdOf, type Person, personOf, usePeople } from './peopleSearch';
+import { Gone, PickList, SearchField } from './PickList';
 import { ValuesPane } from './ValuesPane';
 
 export function PeoplePage({ editing }: { editing: Editing }) {
@@ -31,11 +31,11 @@ export function PeoplePage({ editing }: { editing: Editing }) {
     editing.pages.client.show({ kind: 'client', clientDatabaseId }, picked.name);
     editing.person.set({ ...picked, clientDatabaseId });
   };
+  const wanted = params.get('tab') === 'client' ? Number(params.get('clientId')) : 0;
+  const client = server.tree.client(`u-${wanted}`); // the list has not everybody
+  const first = wanted ? client && personOf(client) : people[0];
   useEffect(() => {
-    if (person) return;
-    const wanted = params.get('tab') === 'client' ? Number(params.get('clientId')) : 0;
-    const first = people.find(({ clientId }) => clientId === wanted) ?? people[0];
-    if (first) run(show(first));
+    if (!person && first) run(show(first)); // see GroupsPage
   }, [person, people]);
 
   return (
@@ -56,6 +56,7 @@ export function PeoplePage({ editing }: { editing: Editing }) {
         />
         {isMore && <p className="hint">{t('permissions.morePeople')}</p>}
       </div>
+      {!person && !first && people.length > 0 && <Gone />}
       {person && person.clientDatabaseId > 0 && (
         <PersonValues key={person.key} editing={editing} person={person} />
       )}
@@ -74,17 +75,21 @@ function PersonValues({ editing, person }: PersonValuesProps) {
   const { server, pages } = editing;
   const values = pages.client;
   const held = useStore(values.held);
-  const channels = useMemo(() => channelPicks(server), [server]);
+  const shape = useStore(server.tree.shape);
+  const channels = useMemo(() => channelPicks(server), [server, shape]);
   const scope = held && 'channelId' in held.subject ? `ch-${held.subject.channelId}` : '';
+  const channel = channels.find(({ id }) => id === scope);
+  const channelName = useRef<string>(undefined);
+  if (channel) channelName.current = channel.name;
   const { clientDatabaseId, name } = person;
   // What holds depends on the channel: the chosen one, else the one he is in, else the first.
   const channelId = scope || person.channelId || channels[0]?.id;
   const { effective, failure } = useEffective(server, clientDatabaseId, channelId, held?.entries);
   const nameSource = useSourceNames(server);
 
-  const chooseScope = (channel: string) =>
-    channel
-      ? values.show({ kind: 'client-channel', clientDatabaseId, channelId: channelNumber(channel) }, name)
+  const chooseScope = (id: string) =>
+    id
+      ? values.show({ kind: 'client-channel', clientDatabaseId, channelId: channelNumber(id) }, name)
       : values.show({ kind: 'client', clientDatabaseId }, name);
   return (
     <section className="editor" aria-label={name}>
@@ -98,12 +103,9 @@ function PersonValues({ editing, person }: PersonValuesProps) {
           value={scope}
           options={[
             { value: '', label: t('permissions.everywhere') },
-            ...channels
-              .filter(({ id }) => id === scope)
-              .map(({ id, name: channel }) => ({
-                value: id,
-                label: t('permissions.onlyIn', { name: channel }),
-              })),
+            ...(channel
+              ? [{ value: channel.id, label: t('permissions.onlyIn', { name: channel.name }) }]
+              : []),
             { value: other, label: t('permissions.inChannel') },
           ]}
           onChange={(wanted) =>
@@ -114,7 +116,11 @@ function PersonValues({ editing, person }: PersonValuesProps) {
         />
       </header>
       <Failure text={failure} />
-      <ValuesPane editing={editing} values={values} effective={effective} nameSource={nameSource} />
+      {scope && !channel ? (
+        <Gone name={channelName.current} />
+      ) : (
+        <ValuesPane editing={editing} values={values} effective={effective} nameSource={nameSource} />
+      )}
     </section>
   );
 }

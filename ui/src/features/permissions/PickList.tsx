@@ -70,9 +70,10 @@ export function SearchField({ label, value, onChange, isFirst, onEnter }: Search
   );
 }
 
-// In place of what was open when somebody has deleted it.
-export const Gone = ({ name }: { name: string }) => (
+// In place of what was open when somebody has deleted it, or of what the window was opened for. No other one takes its
+// place: the next click would change that.
+export const Gone = ({ name }: { name?: string }) => (
   <p className="hint" role="status">
-    {t('permissions.deleted', { name })}
+    {name ? t('permissions.deleted', { name }) : t('permissions.openedForGone')}
   </p>
 );

@@ -49,10 +49,11 @@ export function groupsOf(connectionId: string, target: GroupTarget): Store<Group
 export const useGroups = (connectionId: string, target: GroupTarget): Group[] | null =>
   useStore(groupsOf(connectionId, target));
 
-// The one that the editor was opened for, else the first that people are in.
+// The one that the editor was opened for; without one the first that people are in.
 export function firstGroup(groups: Group[] | null, tab: string, params: URLSearchParams): Group | undefined {
   const wanted = params.get('tab') === tab ? Number(params.get('groupId')) : 0;
-  return groups?.find(({ id }) => id === wanted) ?? groups?.find(({ type }) => type === 1) ?? groups?.[0];
+  if (wanted) return groups?.find(({ id }) => id === wanted);
+  return groups?.find(({ type }) => type === 1) ?? groups?.[0];
 }
 
 export const targetOf = (params: URLSearchParams): GroupTarget =>
