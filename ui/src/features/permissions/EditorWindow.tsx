@@ -17,6 +17,7 @@ import { permissionTitle, type Section, sectionsOf } from './catalog';
 import { ChannelsPage } from './ChannelsPage';
 import { type Editing, pageNames, type PageName } from './editing';
 import { GroupsPage } from './GroupsPage';
+import { mayOverwrite } from './overwriting';
 import { mayChange } from './ownPower';
 import { PeoplePage } from './PeoplePage';
 import { SearchField } from './PickList';
@@ -84,6 +85,7 @@ function Pages({ server, sections, params }: PagesProps) {
         server.id,
         () => onServer(server),
         (changes) => mayChange(server, changes),
+        mayOverwrite,
       );
     return {
       server,

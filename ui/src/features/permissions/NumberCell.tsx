@@ -10,11 +10,11 @@ interface NumberCellProps {
 }
 
 // Takes what was written when it is left. The list gives the field to another permission, or takes it away, whenever
-// it moves: what was written still goes to the one for which it was written.
+// it moves: what was written still goes to the one for which it was written, in place of what stood there by then.
 export function NumberCell(props: NumberCellProps) {
   const [text, setText] = useState<string | null>(null); // while it is being written
   const written = useRef(props);
-  if (text === null || written.current.permission === props.permission) written.current = props;
+  if (text === null) written.current = props;
   const commit = useRef(() => {});
   commit.current = () => {
     if (text === null) return;

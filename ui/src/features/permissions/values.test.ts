@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { request } from '../../backend/backend';
 import { playBackend } from '../../../dev/playedBackend';
-import { readAhead, unset, Values } from './values';
+import { type Conflict, readAhead, unset, Values } from './values';
 
 const group = (groupId: number) => ({ kind: 'server-group', groupId }) as const;
 const kick = 'i_client_kick_from_server_power';
@@ -155,4 +155,50 @@ test('copied values leave the group in its place and can be undone', async () =>
   expect(valueOf('i_group_sort_id')).toBe(80);
   await values.undo();
   expect(await valuesOf(8)).toBe(before);
+});
+
+test('what another administrator sets meanwhile is never lost without a word', async () => {
+  const backend = playBackend();
+  vi.stubGlobal('window', { kq: backend.door });
+  const asked: Conflict[][] = [];
+  let answer = false;
+  const values = new Values('c1', undefined, undefined, (_, conflicts) => {
+    asked.push(conflicts);
+    return Promise.resolve(answer);
+  });
+  values.show(group(6), 'Admins');
+  await vi.waitFor(() => expect(values.held.get()?.entries).toBeTruthy());
+  const seen = values.held.get()!.entries!.get(kick)!;
+  const now = async () =>
+    (await backend.answers['permissions:list-values']!(group(6))).find(({ name }) => name === kick);
+  const theirs = (value: number) =>
+    backend.answers['permissions:set-value']!({ subject: group(6), name: kick, mode: 'value', value });
+  const change = (part: object) =>
+    values.change({
+      holder: values.held.get()!,
+      permission: kick,
+      before: seen,
+      after: { ...seen, ...part },
+    });
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5_000); // he has looked at it for a while
+
+  await theirs(65);
+  await change({ skip: true });
+  expect(await now()).toMatchObject({ value: 65, skip: true });
+  expect(asked).toEqual([]);
+
+  await change({ value: 60 });
+  expect(await now()).toMatchObject({ value: 65, skip: true });
+  expect(asked).toEqual([[{ permission: kick, field: 'value', mine: 60, theirs: 65 }]]);
+  answer = true;
+  await change({ value: 60 });
+  expect(await now()).toMatchObject({ value: 60, skip: true });
+
+  answer = false;
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 5_000);
+  await theirs(70);
+  await values.undo();
+  expect(await now()).toMatchObject({ value: 70 });
+  expect(values.done.get()).toHaveLength(2);
+  vi.restoreAllMocks();
 });

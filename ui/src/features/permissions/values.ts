@@ -26,11 +26,21 @@ export interface Change {
   after: Entry;
 }
 
+// What the user wants, and what somebody else has made of it since the user saw it.
+export interface Conflict {
+  permission: string;
+  field: (typeof fields)[number];
+  mine: Entry[Conflict['field']];
+  theirs: Entry[Conflict['field']];
+}
+
 type Outcome = 'done' | 'refused' | 'gone'; // gone: there is nobody any more whose value it could be
 const gone = ['group-unknown', 'channel', 'person-unknown'];
 
 export const unset: Entry = { negated: false, skip: false };
 const fields = ['value', 'negated', 'skip', 'granted'] as const;
+
+const isSame = (a: Entry, b: Entry) => fields.every((field) => a[field] === b[field]);
 
 export const isSet = (entry: Entry | undefined): entry is Entry =>
   entry?.value !== undefined || entry?.granted !== undefined;
@@ -52,7 +62,24 @@ function differences(holder: Held, now: Entries): Change[] {
       before: old.get(permission) ?? unset,
       after: now.get(permission) ?? unset,
     }))
-    .filter(({ before, after }) => fields.some((field) => before[field] !== after[field]));
+    .filter(({ before, after }) => !isSame(before, after));
+}
+
+// The same changes to what stands there by now: of that, only what the user changes goes.
+function onTopOf(now: Entries, changes: Change[]): { next: Change[]; conflicts: Conflict[] } {
+  const conflicts: Conflict[] = [];
+  const next = changes.map((change) => {
+    const { permission, before, after } = change;
+    const theirs = now.get(permission) ?? unset;
+    const mine = fields.filter((field) => before[field] !== after[field]);
+    for (const field of mine) {
+      if (theirs[field] !== before[field] && theirs[field] !== after[field])
+        conflicts.push({ permission, field, mine: after[field], theirs: theirs[field] });
+    }
+    const wanted = Object.fromEntries(mine.map((field) => [field, after[field]]));
+    return { ...change, before: theirs, after: { ...theirs, ...wanted } };
+  });
+  return { next, conflicts };
 }
 
 const entriesOf = (list: PermissionValue[]): Entries =>
@@ -70,6 +97,8 @@ export function readAhead(connectionId: string, subject: Subject): void {
   quietly(answer.then((list) => (mine.entries = entriesOf(list))));
 }
 
+const freshness = 1000; // milliseconds
+
 const sameSubject = (a: Subject, b: Subject) => JSON.stringify(a) === JSON.stringify(b);
 
 // The values of whoever is shown. An answer is only ever taken for the holder that was asked for, and one question is
@@ -81,10 +110,14 @@ export class Values {
   private writing = 0;
   private mustReadAgain = false;
   private asked = -Infinity;
+  private latest: { subject: Subject; asked: number; entries: Entries } | null = null; // since the last change
+  private changed = -Infinity;
+  private turn: Promise<unknown> = Promise.resolve();
   constructor(
     readonly connectionId: string,
     private onServer = () => ({ connectionId }),
     private mayChange: (changes: Change[]) => true | Promise<boolean> = () => true,
+    private mayOverwrite: (name: string, conflicts: Conflict[]) => true | Promise<boolean> = () => true,
   ) {}
 
   show(subject: Subject, name: string): void {
@@ -97,7 +130,7 @@ export class Values {
 
   // What has just been read, or is on its way, is new enough.
   refresh(): void {
-    if (performance.now() - this.asked > 1000) void this.read();
+    if (performance.now() - this.asked > freshness) void this.read();
   }
 
   async read(): Promise<void> {
@@ -111,14 +144,14 @@ export class Values {
       if (!asked) break;
       let answer: Partial<Held>;
       try {
-        answer = { entries: await this.listOf(asked.subject), failure: '' };
+        answer = { entries: await this.readLatest(asked.subject), failure: '' };
       } catch (error) {
         answer = { failure: errorText(error) };
       }
       const now = this.held.get();
       if (now?.subject === asked.subject && !this.mustReadAgain && this.writing === 0) {
-        const isSame = answer.entries && now.entries && differences(now, answer.entries).length === 0;
-        this.held.set({ ...now, ...answer, ...(isSame && { entries: now.entries }) });
+        const isOld = answer.entries && now.entries && differences(now, answer.entries).length === 0;
+        this.held.set({ ...now, ...answer, ...(isOld && { entries: now.entries }) });
       }
     }
     this.isReading = false;
@@ -127,7 +160,12 @@ export class Values {
   async change(change: Change): Promise<void> {
     const answer = this.mayChange([change]);
     if (answer !== true && !(await answer)) return;
-    if ((await this.write(change)) === 'done') this.done.set([...this.done.get(), [change]]);
+    this.preview(change);
+    await this.inTurn(async () => {
+      const [now] = (await this.onTop([change])) ?? [];
+      if (now && !isSame(now.before, now.after) && (await this.write(now)) === 'done')
+        this.done.set([...this.done.get(), [now]]);
+    });
   }
 
   // What the server refuses can be tried again, once somebody has given the power for it.
@@ -136,12 +174,16 @@ export class Values {
     if (!last) return;
     const back = last.map((change) => ({ ...change, before: change.after, after: change.before }));
     if (!(await this.mayChange(back))) return;
-    this.done.set(this.done.get().filter((each) => each !== last));
-    for (const [i, change] of back.entries()) {
-      const outcome = await this.write(change);
-      if (outcome === 'refused') this.done.set([...this.done.get(), last.slice(i)]);
-      if (outcome !== 'done') return;
-    }
+    await this.inTurn(async () => {
+      const changes = await this.onTop(back);
+      if (!changes) return;
+      this.done.set(this.done.get().filter((each) => each !== last));
+      for (const [i, change] of changes.entries()) {
+        const outcome = await this.write(change);
+        if (outcome === 'refused') this.done.set([...this.done.get(), last.slice(i)]);
+        if (outcome !== 'done') return;
+      }
+    });
   }
 
   // Whoever takes over the values of another group keeps its own place among the groups.
@@ -158,20 +200,53 @@ export class Values {
     await this.read();
   }
 
+  // One after the other: each counts on what those before it have left.
+  private inTurn(work: () => Promise<void>): Promise<void> {
+    this.writing++;
+    const done = this.turn.then(work).finally(() => {
+      this.writing--;
+      void this.read();
+    });
+    this.turn = done.catch(() => {});
+    return done;
+  }
+
+  // Others change things, too, and servers do not tell. Null when the user leaves it as they have it.
+  private async onTop(changes: Change[]): Promise<Change[] | null> {
+    const { subject, name } = changes[0]!.holder;
+    const { latest } = this;
+    const isFresh =
+      latest && sameSubject(latest.subject, subject) && performance.now() - latest.asked < freshness;
+    // Whoever may not read it may be able to change it.
+    const now = isFresh ? latest.entries : await this.readLatest(subject).catch(() => null);
+    if (!now) return changes;
+    const { next, conflicts } = onTopOf(now, changes);
+    return conflicts.length === 0 || (await this.mayOverwrite(name, conflicts)) ? next : null;
+  }
+
+  private async readLatest(subject: Subject): Promise<Entries> {
+    const asked = performance.now();
+    const entries = await this.listOf(subject);
+    if (asked > this.changed) this.latest = { subject, asked, entries };
+    return entries;
+  }
+
   private async listOf(subject: Subject): Promise<Entries> {
     return entriesOf(await request('permissions:list-values', { ...this.onServer(), ...subject }));
   }
 
   // The page shows it at once; what the server makes of it is read afterwards.
-  private async write({ holder: { subject }, permission, before, after }: Change): Promise<Outcome> {
+  private preview({ holder: { subject }, permission, after }: Change): void {
     const now = this.held.get();
-    if (now?.entries && sameSubject(now.subject, subject)) {
+    if (now?.entries && sameSubject(now.subject, subject))
       this.held.set({ ...now, entries: new Map(now.entries).set(permission, after) });
-    }
-    this.writing++;
+  }
+
+  private async write(change: Change): Promise<Outcome> {
+    const { holder, permission, before, after } = change;
     const { value, negated, skip, granted } = after;
     try {
-      const of = { ...this.onServer(), subject, name: permission };
+      const of = { ...this.onServer(), subject: holder.subject, name: permission };
       if (value === undefined) {
         if (before.value !== undefined) await request('permissions:remove-value', { ...of, mode: 'value' });
       } else if (value !== before.value || negated !== before.negated || skip !== before.skip) {
@@ -182,13 +257,14 @@ export class Values {
       } else if (granted !== before.granted) {
         await request('permissions:set-value', { ...of, mode: 'grant', value: granted });
       }
+      this.preview(change);
       return 'done';
     } catch (error) {
       showFailure(errorText(error));
       return gone.includes(errorKind(error)) ? 'gone' : 'refused';
     } finally {
-      this.writing--;
-      void this.read();
+      this.changed = performance.now();
+      this.latest = null;
     }
   }
 }

@@ -1,0 +1,38 @@
+import { plainValue } from '../../components/useEditing';
+import { openDialog } from '../../stores/dialogs';
+import { t } from '../../texts';
+import { permissionTitle } from './catalog';
+import type { Conflict } from './values';
+
+const labels = {
+  negated: 'permissions.negated',
+  skip: 'permissions.skip',
+  granted: 'permissions.grant',
+} as const;
+
+function lineOf({ permission, field, theirs, mine }: Conflict): string {
+  const title = permissionTitle(permission);
+  const isSwitch = field === 'value' && permission.startsWith('b_');
+  const word = (value: Conflict['mine']) => plainValue(isSwitch && value !== undefined ? value !== 0 : value);
+  return t('form.conflict', {
+    field: field === 'value' ? title : `${title}, ${t(labels[field])}`,
+    now: word(theirs),
+    yours: word(mine),
+  });
+}
+
+// Asks before what somebody else has set in the meantime is lost.
+export function mayOverwrite(name: string, conflicts: Conflict[]): Promise<boolean> {
+  return new Promise((answer) =>
+    openDialog({
+      title: name,
+      text: [t('form.changedMeanwhile'), ...conflicts.map(lineOf)].join('\n'),
+      isUnasked: true, // the Enter that ends the number must not answer it, too
+      dismissed: () => answer(false),
+      buttons: [
+        { label: t('common.cancel'), run: () => answer(false) },
+        { label: t('common.save'), kind: 'danger', run: () => answer(true) },
+      ],
+    }),
+  );
+}
