@@ -34,7 +34,7 @@ export function ChannelList({ server, chosen, isMany = false }: ChannelListProps
     const [first] = text.trim() ? foundPicks(picks, text) : [];
     chosen.set(new Set(first ? [first.id] : []));
   };
-  const found = foundPicks(picks, search);
+  const found = foundPicks(picks, search, now);
   return (
     <div className="channel-list">
       <SearchField label={t('permissions.findChannel')} value={search} isFirst onChange={find} />

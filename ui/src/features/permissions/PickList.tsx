@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { t } from '../../texts';
 
 export interface Pick {
@@ -18,8 +18,13 @@ interface PickListProps {
 
 // One of many, on the side.
 export function PickList({ label, picks, chosen, onPick }: PickListProps) {
+  const list = useRef<HTMLUListElement>(null);
+  const one = chosen instanceof Set ? null : chosen;
+  useEffect(() => {
+    if (one) list.current?.querySelector('[aria-current=true]')?.scrollIntoView({ block: 'nearest' });
+  }, [one]);
   return (
-    <ul className="pick-list" aria-label={label}>
+    <ul ref={list} className="pick-list" aria-label={label}>
       {picks.map(({ id, name, icon, detail, depth = 0 }) => (
         <li key={id}>
           <button

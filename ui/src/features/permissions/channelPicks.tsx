@@ -5,22 +5,43 @@ import type { Pick } from './PickList';
 
 const none: ReadonlySet<string> = new Set();
 
+interface ChannelPick extends Pick {
+  above?: string; // the channel that it is in
+}
+
 export const channelNumber = (nodeId: string): number => Number(nodeId.replace('ch-', ''));
 
 // In the order of the tree.
-export const channelPicks = ({ tree }: Server, hasSpacers = true): Pick[] =>
+export const channelPicks = ({ tree }: Server, hasSpacers = true): ChannelPick[] =>
   visibleRows(tree, none).flatMap(({ id, depth }) => {
     const channel = tree.channel(id);
     return channel && (hasSpacers || !channel.flags.includes('spacer'))
-      ? [{ id, name: channel.name, depth: depth - 1, icon: <Hash size={14} aria-hidden /> }]
+      ? [
+          {
+            id,
+            name: channel.name,
+            above: tree.channel(channel.parentId)?.name,
+            depth: depth - 1,
+            icon: <Hash size={14} aria-hidden />,
+          },
+        ]
       : [];
   });
 
-export function foundPicks(picks: Pick[], search: string): Pick[] {
+// What is found says where it is: many channels have a "General". Whoever writes "Room 1" means that one, not
+// "Room 10", and what is chosen stays in sight.
+export function foundPicks(
+  picks: ChannelPick[],
+  search: string,
+  chosen: ReadonlySet<string> = none,
+): ChannelPick[] {
   const text = search.trim().toLocaleLowerCase();
-  return text
-    ? picks
-        .filter(({ name }) => name.toLocaleLowerCase().includes(text))
-        .map((each) => ({ ...each, depth: 0 }))
-    : picks;
+  if (!text) return picks;
+  const rank = ({ id, name }: ChannelPick): number => {
+    const plain = name.toLocaleLowerCase();
+    return plain === text ? 1 : plain.includes(text) ? 2 : chosen.has(id) ? 0 : 3;
+  };
+  return [0, 1, 2].flatMap((wanted) =>
+    picks.filter((pick) => rank(pick) === wanted).map((pick) => ({ ...pick, depth: 0, detail: pick.above })),
+  );
 }
