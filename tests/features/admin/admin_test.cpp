@@ -245,6 +245,12 @@ TEST_F(AdminTest, AnEditedBanReplacesTheOldOne) {
     EXPECT_EQ(commands.back(), "banlist");
     EXPECT_EQ(edit(refused(1282, "database duplicate entry"), {}).error().text, "database duplicate entry");
     EXPECT_EQ(commands.back(), "banadd uid=u time=0");
+
+    // Somebody has lifted it meanwhile.
+    commands.clear();
+    server = [](const Request&) -> CommandReply { return std::vector<PropertyMap>{{{"banid", "8"}}}; };
+    EXPECT_EQ(ask("connection:edit-ban", {{"banId", 7}, {"uid", "u"}}).error().kind, refusal::nothing_there);
+    EXPECT_THAT(commands, ElementsAre("banlist"));
 }
 
 TEST_F(AdminTest, APatternTellsWhomItHitsAndNeverHoldsAnybodyUp) {
