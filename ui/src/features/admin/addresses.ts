@@ -1,6 +1,6 @@
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
-import { onServer, type Server } from '../../stores/servers';
+import { connections, onServer, type Server, serverById } from '../../stores/servers';
 import { type Banning, patternText } from './bans';
 import type { KnownClient } from './channels';
 
@@ -16,6 +16,12 @@ async function addressOf(server: Server, { meta }: ClientNode): Promise<string> 
 export async function ownAddress(server: Server): Promise<string> {
   const self = server.tree.self.get();
   return self ? addressOf(server, self) : '';
+}
+
+// The user himself in another tab, with another identity: all of this program's logins have the same hardware ID.
+export function thoseOfThisProgram(people: ClientNode[]): ClientNode[] {
+  const own = connections.get().list.map(({ id }) => serverById(id)?.tree.self.get()?.meta.uid);
+  return people.filter(({ meta }) => meta.uid && own.includes(meta.uid));
 }
 
 // Whoever bans the address of these people bans himself.

@@ -9,7 +9,7 @@ import { openDialog, showNotice } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
-import { ownAddress, thoseWithOwnAddress } from './addresses';
+import { ownAddress, thoseOfThisProgram, thoseWithOwnAddress } from './addresses';
 import { kindText } from './bans';
 import type { Ban, BanForm, BanKind, BanResult, PatternTest } from './channels';
 import { DurationField } from './DurationField';
@@ -35,7 +35,8 @@ const switches: [keyof Wish & `ban${string}`, BanKind][] = [
 ];
 
 export function askBan(server: Server, people: ClientNode[]): void {
-  const wish = new Store(firstWish);
+  const twins = thoseOfThisProgram(people).map(({ meta }) => meta.nickname);
+  const wish = new Store({ ...firstWish, banHwid: twins.length === 0 });
   const neighbours = new Store<string[]>([]); // who has the user's own address
   const looking = thoseWithOwnAddress(server, people).then((found) => {
     if (found.length === 0) return;
@@ -64,7 +65,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
         ? t('ban.personTitle', { name: names[0]! })
         : t('ban.peopleTitle', { count: names.length }),
     text: names.length > 1 ? namesText(names) : undefined,
-    content: <BanPeopleFields wish={wish} neighbours={neighbours} />,
+    content: <BanPeopleFields wish={wish} neighbours={neighbours} twins={twins} />,
     buttons: [
       { label: t('common.cancel') },
       {
@@ -103,7 +104,13 @@ function tellMissing(results: [string, BanResult][]): void {
   }
 }
 
-function BanPeopleFields({ wish, neighbours }: { wish: Store<Wish>; neighbours: Store<string[]> }) {
+interface BanPeopleFieldsProps {
+  wish: Store<Wish>;
+  neighbours: Store<string[]>;
+  twins: string[];
+}
+
+function BanPeopleFields({ wish, neighbours, twins }: BanPeopleFieldsProps) {
   const now = useStore(wish);
   const names = useStore(neighbours);
   return (
@@ -125,6 +132,11 @@ function BanPeopleFields({ wish, neighbours }: { wish: Store<Wish>; neighbours: 
         {names.length > 0 && (
           <p className="failure" role="alert">
             {t('ban.ownAddress', { names: namesText(names) })}
+          </p>
+        )}
+        {twins.length > 0 && (
+          <p className="failure" role="alert">
+            {t('ban.ownMachine', { names: namesText(twins) })}
           </p>
         )}
       </fieldset>
