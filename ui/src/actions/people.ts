@@ -3,6 +3,7 @@ import type { ClientNode } from '../backend/tree';
 import { privateId } from '../stores/chat';
 import { visibleRows } from '../stores/channelTree';
 import { openDialog, run } from '../stores/dialogs';
+import { watchText } from '../stores/editing';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
 import { onServer, type Server, serverById } from '../stores/servers';
 import { namesText, t } from '../texts';
@@ -149,21 +150,28 @@ export function askNickname(server: Server): void {
 
 // What the panel shows of somebody, for all to read.
 export async function askDescription(server: Server, person: ClientNode): Promise<void> {
-  const known = await request('connection:refresh-user-info', { ...onServer(server), userId: person.id });
+  const read = async () => {
+    const of = { ...onServer(server), userId: `u-${numberOf(server, person)}` };
+    return (await request('connection:refresh-user-info', of))?.description ?? '';
+  };
+  const initial = await read();
+  const expectUnchanged = watchText(t('client.description'), initial, read);
   openDialog({
     title: t('clientDescription.of', { name: person.meta.nickname }),
-    input: { label: t('client.description'), initial: known?.description ?? '', maxLength: 200 },
+    input: { label: t('client.description'), initial, maxLength: 200 },
     buttons: [
       { label: t('common.cancel') },
       {
         label: t('common.save'),
         kind: 'primary',
-        run: (description) =>
-          request('connection:edit-client-description', {
+        run: async (description) => {
+          await expectUnchanged(description);
+          await request('connection:edit-client-description', {
             ...onServer(server),
             clientId: numberOf(server, person),
             description,
-          }),
+          });
+        },
       },
     ],
   });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Editing } from './editing';
+import { Editing, watchText } from './editing';
 
 interface Form {
   name: string;
@@ -55,4 +55,14 @@ test('what somebody else has changed, too, is told once before it is replaced', 
   ]);
   expect(await editing.readConflicts()).toEqual([]);
   expect(editing.changes()).toEqual({ name: 'Lobby', powers: { join: 50 } });
+});
+
+test('a text that somebody else has changed meanwhile is saved only by who knows', async () => {
+  let now = 'Helps on Fridays';
+  const expectUnchanged = watchText('Description', '', () => Promise.resolve(now));
+  await expect(expectUnchanged('Warned twice')).rejects.toThrow('form.changedMeanwhile');
+  await expectUnchanged('Warned twice');
+  now = 'Left';
+  await expect(expectUnchanged('Warned twice')).rejects.toThrow('form.changedMeanwhile');
+  await expectUnchanged('Left');
 });

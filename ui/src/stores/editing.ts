@@ -1,4 +1,5 @@
 import { errorText } from '../backend/backend';
+import { t } from '../texts';
 import { Store } from './store';
 
 type Change<T> = T extends unknown[] ? T : T extends object ? Changes<T> : T;
@@ -89,4 +90,16 @@ export class Editing<T extends object> {
   isChanged(): boolean {
     return Object.keys(this.changes()).length > 0;
   }
+}
+
+// For a single text, which is saved as a whole: refuses it once when somebody else has changed it since it was read.
+export function watchText(field: string, before: string, read: () => Promise<string>) {
+  let seen = before;
+  return async (mine: string): Promise<void> => {
+    const now = await read();
+    if (now === seen || now === mine) return;
+    seen = now;
+    const words = { field, now: now || '–', yours: mine || '–' };
+    throw new Error(`${t('form.changedMeanwhile')}\n${t('form.conflict', words)}`);
+  };
 }

@@ -2,11 +2,12 @@ import { useState } from 'react';
 import { request } from '../../backend/backend';
 import { Field } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
+import { watchText } from '../../stores/editing';
 import { onServer } from '../../stores/servers';
 import { t } from '../../texts';
 import { useServer } from '../../components/ServerWindow';
 import type { WindowProps } from '../feature';
-import { isTaken, targetOf, useGroups } from './groups';
+import { isTaken, readGroups, targetOf, useGroups } from './groups';
 
 export default function RenameGroupWindow({ params }: WindowProps) {
   const connectionId = params.get('connectionId') ?? '';
@@ -16,6 +17,12 @@ export default function RenameGroupWindow({ params }: WindowProps) {
   const before = params.get('name') ?? '';
   const groups = useGroups(connectionId, target);
   const [name, setName] = useState(before);
+  const [expectUnchanged] = useState(() =>
+    watchText(t('permissionGroup.name'), before, async () => {
+      const now = await readGroups(connectionId, target, true);
+      return now.find(({ id }) => id === groupId)?.name ?? before; // who renames a deleted one is told by the server
+    }),
+  );
   const taken = isTaken(
     groups?.filter(({ id }) => id !== groupId),
     name,
@@ -26,9 +33,15 @@ export default function RenameGroupWindow({ params }: WindowProps) {
       action={t('common.save')}
       isReady={Boolean(server && name.trim()) && name.trim() !== before && !taken}
       isChanged={name !== before}
-      submit={() =>
-        request('permissions:rename-group', { ...onServer(server!), target, groupId, name: name.trim() })
-      }
+      submit={async () => {
+        await expectUnchanged(name.trim());
+        await request('permissions:rename-group', {
+          ...onServer(server!),
+          target,
+          groupId,
+          name: name.trim(),
+        });
+      }}
     >
       <Field label={t('permissionGroup.newName', { name: before })}>
         <input
