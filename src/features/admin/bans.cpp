@@ -246,6 +246,16 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
 
     const auto terms = ban_terms(request);
     Json banned = Json::array(), missing = Json::array();
+    // First what takes power over him: who lacks it must not ban the address of an administrator, either.
+    if (by_uid) {
+        CO_TRY(co_await order(tab, "banclient", with(terms, "clid", clid)));
+        banned.push_back("uid");
+    } else {
+        Parameters kick{{"clid", clid}, {"reasonid", std::to_string(Reason::kicked)}};
+        if (auto reason = trimmed_text_at(request.payload, "reason"); !reason.empty())
+            kick.emplace_back("reasonmsg", reason);
+        CO_TRY(co_await order(tab, "clientkick", std::move(kick)));
+    }
     for (auto& [kind, value] : kinds) {
         if (value.empty()) {
             missing.push_back(kind);
@@ -256,22 +266,6 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
                 reworded(done.error(), "failure.banPart", {{"kind", kind}, {"reason", done.error()}}));
         }
         banned.push_back(kind);
-    }
-
-    // Some servers throw out at once whom a new ban fits. His identity can be banned all the same.
-    auto there = co_await expect_person(tab, id, meant);
-    if (!there && banned.empty()) co_return std::unexpected(there.error());
-    if (by_uid) {
-        if (there)
-            CO_TRY(co_await order(tab, "banclient", with(terms, "clid", clid)));
-        else
-            CO_TRY(co_await ban_by(tab, with(terms, "uid", meant)));
-        banned.insert(banned.begin(), "uid");
-    } else if (there) {
-        Parameters kick{{"clid", clid}, {"reasonid", std::to_string(Reason::kicked)}};
-        if (auto reason = trimmed_text_at(request.payload, "reason"); !reason.empty())
-            kick.emplace_back("reasonmsg", reason);
-        CO_TRY(co_await order(tab, "clientkick", std::move(kick)));
     }
     log_ban(*tab, clid, told(client, {"client_nickname"}), banned);
     co_return Json{{"banned", banned}, {"missing", missing}};

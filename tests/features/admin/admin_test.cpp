@@ -278,8 +278,8 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
               (Json{{"banned", {"uid", "ip", "hwid", "name"}}, {"missing", Json::array()}}));
     EXPECT_THAT(
         std::vector(commands.begin() + 2, commands.end()),
-        ElementsAre("banadd ip=10.0.0.1 time=60 banreason=so", "banadd hwid=h time=60 banreason=so",
-                    "banadd name=^a\\\\.b$ time=60 banreason=so", "banclient clid=2 time=60 banreason=so"));
+        ElementsAre("banclient clid=2 time=60 banreason=so", "banadd ip=10.0.0.1 time=60 banreason=so",
+                    "banadd hwid=h time=60 banreason=so", "banadd name=^a\\\\.b$ time=60 banreason=so"));
     EXPECT_THAT(log(), ElementsAre("„a.b“ gebannt (UID, IP, HWID, NAME)"));
 
     // Nothing known of him: he only goes, and nobody claims more.
@@ -298,10 +298,18 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
     replies[0].second->front()["client_hwid"] = "h";
     EXPECT_EQ(ask("connection:ban-client", payload).error().text, "Bann (hwid) fehlgeschlagen: no");
 
-    // Somebody from the same computer is banned already: he goes all the same.
+    // Somebody from the same computer is banned already.
     replies[1].second = refused(1282, "database duplicate entry");
     EXPECT_TRUE(ask("connection:ban-client", payload));
-    EXPECT_THAT(commands.back(), testing::StartsWith("clientkick"));
+
+    // Whoever may not ban or kick him does not ban his address, either.
+    for (auto command : {"banclient", "clientkick"}) {
+        replies.emplace_back(command, refused(2568, "insufficient client permissions"));
+        payload["banUid"] = command == std::string("banclient");
+        commands.clear();
+        EXPECT_FALSE(ask("connection:ban-client", payload));
+        EXPECT_THAT(commands.back(), testing::StartsWith(command));
+    }
 }
 
 // Client ids are given out again, and a dialog may stay open for long.
@@ -325,16 +333,14 @@ TEST_F(AdminTest, KicksAndBansHitWhomThePageHasShown) {
     EXPECT_EQ(ask("connection:kick-client", bob).error().kind, "somebody-else");
     EXPECT_THAT(commands, ElementsAre("clientinfo clid=2"));
 
-    // He is thrown out as soon as his address is banned: his identity gets its ban all the same.
+    // He is gone as soon as his identity is banned: his address gets its ban all the same.
     tab->session.clients.merge({{"clid", "2"}, {"client_unique_identifier", "bob"}});
     server = [&](const Request& request) -> CommandReply {
-        if (request.command == "banadd") tab->session.clients.remove(2);
-        if (request.command == "clientinfo" && !tab->session.clients.find(2))
-            return refused(512, "invalid clientID");
+        if (request.command == "banclient") tab->session.clients.remove(2);
         return std::vector<PropertyMap>{{{"connection_client_ip", "10.0.0.1"}}};
     };
     EXPECT_EQ(ask("connection:ban-client", with_address)->at("banned"), (Json{"uid", "ip"}));
-    EXPECT_EQ(commands.back(), "banadd uid=bob time=0");
+    EXPECT_EQ(commands.back(), "banadd ip=10.0.0.1 time=0");
 
     // Somebody in a channel that we do not see into: the server knows him.
     tab->session.clients.clear();

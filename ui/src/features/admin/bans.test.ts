@@ -19,6 +19,16 @@ test('what one banning made stands together, and what hits others does not', () 
   const bo = [ban(4, { uid: 'bo' })];
   const cem = [ban(5, { hwid: 'c' }), ban(6, { uid: 'cem' })];
   expect(grouped([...cem, ...ana, ...bo])).toEqual([[1, 2, 3], [4], [5, 6]]);
+  // The identity comes first by now.
+  const [dia, eli] = [
+    [ban(1, { uid: 'dia' })],
+    [ban(2, { uid: 'eli' }), ban(3, { ip: '1.1.1.1' }), ban(4, { name: '^Eli$' })],
+  ];
+  expect(grouped([...dia!, ...eli!, ban(5, { uid: 'fia' }), ban(6, { hwid: 'f' })])).toEqual([
+    [1],
+    [2, 3, 4],
+    [5, 6],
+  ]);
 
   for (const other of [{ created: 1010 }, { reason: 'Spam' }, { durationSeconds: 0 }, { invokerUid: 'bo' }]) {
     expect(grouped([ban(1, { ip: '1.1.1.1' }), ban(2, { uid: 'ana', ...other })])).toEqual([[1], [2]]);

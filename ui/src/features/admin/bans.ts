@@ -1,8 +1,9 @@
 import { t } from '../../texts';
 import type { Ban, BanForm, BanKind } from './channels';
 
-// In the order in which one banning makes its entries.
+// In the order in which they were banned once; by now the identity comes first.
 export const kinds: BanKind[] = ['ip', 'hwid', 'name', 'uid'];
+const kindsNow: BanKind[] = ['uid', 'ip', 'hwid', 'name'];
 
 // What one banning made: the server has an entry for each thing by which it knows somebody.
 export interface Banning {
@@ -12,25 +13,22 @@ export interface Banning {
 
 const madeTogether = 5; // seconds, at most
 
-function belongs(ban: Ban, { bans }: Banning): boolean {
-  const last = bans.at(-1)!;
-  const rank = (each: Ban) => Math.max(...kinds.map((kind, i) => (each[kind] ? i : -1)));
-  return (
-    // After the identity comes the next person.
-    rank(ban) > rank(last) &&
-    ban.reason === last.reason &&
-    ban.durationSeconds === last.durationSeconds &&
-    ban.invokerUid === last.invokerUid &&
-    Boolean(ban.created && last.created) &&
-    Math.abs(ban.created! - last.created!) <= madeTogether
-  );
-}
+const isAlike = (ban: Ban, last: Ban): boolean =>
+  ban.reason === last.reason &&
+  ban.durationSeconds === last.durationSeconds &&
+  ban.invokerUid === last.invokerUid &&
+  Boolean(ban.created && last.created) &&
+  Math.abs(ban.created! - last.created!) <= madeTogether;
 
 export function bannings(bans: Ban[]): Banning[] {
   const all: Banning[] = [];
+  let order = kinds;
+  const rank = (ban: Ban) => Math.max(...order.map((kind, i) => (ban[kind] ? i : -1)));
   for (const ban of [...bans].sort((a, b) => a.banId - b.banId)) {
-    const last = all.at(-1);
-    if (last && belongs(ban, last)) last.bans.push(ban);
+    const last = all.at(-1)?.bans.at(-1);
+    const isOneMore = last && isAlike(ban, last); // perhaps of the next person, when several were banned at once
+    if (!isOneMore) order = ban.uid ? kindsNow : kinds;
+    if (isOneMore && rank(ban) > rank(last)) all.at(-1)!.bans.push(ban);
     else all.push({ id: String(ban.banId), bans: [ban] });
   }
   return all;
