@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { tellWindow } from '../backend/backend';
 import { t } from '../texts';
 import { Failure } from './Failure';
@@ -14,6 +14,7 @@ interface FormWindowProps {
   isChanged?: boolean; // when the form itself knows: there is something to lose
   submit: () => Promise<unknown>;
   thanks?: string; // where nothing else shows that it is done
+  another?: { action: string; begin: () => void }; // for several of a kind: does it, and the form stays for the next
   children: ReactNode;
 }
 
@@ -26,11 +27,15 @@ export function FormWindow({
   isChanged,
   submit,
   thanks,
+  another,
   children,
 }: FormWindowProps) {
   const { busy, error, work } = useWork();
   const [isTouched, setTouched] = useState(false);
   const [isDone, setDone] = useState(false);
+  // Whoever has made several goes on with Enter.
+  const [isSeries, setSeries] = useState(false);
+  const goesOn = useRef(false);
   useUnsaved(!isDone && (isChanged ?? isTouched));
   const close = () => tellWindow('plugin:window|close');
   if (isDone)
@@ -53,16 +58,42 @@ export function FormWindow({
         onInput={() => setTouched(true)}
         onSubmit={(event) => {
           event.preventDefault();
-          if (isReady && !busy) void work(submit).then((done) => done && (thanks ? setDone(true) : close()));
+          if (!isReady || busy) return;
+          const next = goesOn.current && another;
+          void work(submit).then((done) => {
+            if (!done) return;
+            if (next) {
+              next.begin();
+              setSeries(true);
+            } else if (thanks) setDone(true);
+            else close();
+          });
         }}
       >
         <div className="form-fields">{children}</div>
         <Failure text={error} />
         <div className="button-row">
           <button type="button" className="kq-btn" onClick={close}>
-            {t('common.cancel')}
+            {t(isSeries ? 'common.close' : 'common.cancel')}
           </button>
-          <button className="kq-btn kq-btn-primary" disabled={busy || !isReady}>
+          {another && (
+            <button
+              type={isSeries ? 'submit' : 'button'}
+              className={isSeries ? 'kq-btn kq-btn-primary' : 'kq-btn'}
+              disabled={busy || !isReady}
+              onClick={({ currentTarget }) => {
+                goesOn.current = true;
+                if (!isSeries) currentTarget.form?.requestSubmit();
+              }}
+            >
+              {another.action}
+            </button>
+          )}
+          <button
+            className={isSeries ? 'kq-btn' : 'kq-btn kq-btn-primary'}
+            disabled={busy || !isReady}
+            onClick={() => (goesOn.current = false)}
+          >
             {busy ? busyAction : action}
           </button>
         </div>

@@ -42,21 +42,24 @@ export function CreateChannel({ params }: WindowProps) {
   const server = serverById(params.get('connectionId') ?? '') ?? active;
   const may = useMay(server?.id ?? '');
   const parent = (params.get('parentChannelId') ?? '').replace(/^0$/, '');
+  const [made, setMade] = useState(0); // each begins in the field for its name
   const [changed, setChanged] = useState<Partial<ChannelFields>>({});
+  const [before, setBefore] = useState<Partial<ChannelFields>>({}); // what the next of a series has from the last
   const { channelLifetime } = useStore(settings);
   const types = channelTypes.filter((type) => may(mayMake[type]));
   const channelType =
     types.find((type) => type === channelLifetime) ?? types.find((type) => type === 'temporary') ?? types[0];
-  const form = { ...usual, ...(channelType && { channelType }), ...changed };
+  const form = { ...usual, ...(channelType && { channelType }), ...before, ...changed };
   // Whoever may not set all of it sends only what he has changed: the server would refuse the whole channel.
   const isWhole = may('b_channel_modify_settings');
-  const [place, setPlace] = useState<string>();
+  const [place, setPlace] = useState<{ after: string; below?: string }>(); // `below` is the name of the last one
 
   useStore(server?.tree.shape ?? still);
   const above = server?.tree.get(parent || rootId);
   const siblings =
     above && 'children' in above ? above.children.flatMap((id) => server?.tree.channel(id) ?? []) : [];
-  const orderAfterChannelId = place ?? siblings.at(-1)?.id ?? '';
+  const last = place ? siblings.find(({ name }) => name === place.below) : siblings.at(-1);
+  const orderAfterChannelId = last?.id ?? place?.after ?? '';
   return (
     <FormWindow
       title={t('channelEdit.createTitle')}
@@ -76,16 +79,32 @@ export function CreateChannel({ params }: WindowProps) {
         });
         if (changed.channelType) changeSettings({ channelLifetime: changed.channelType });
       }}
+      another={
+        // Whoever makes a temporary one goes into it, and the one before is gone.
+        form.channelType === 'temporary'
+          ? undefined
+          : {
+              action: t('channelEdit.createAnother'),
+              begin() {
+                const { name, description, phoneticName, isDefault, ...alike } = form;
+                setBefore(alike);
+                setChanged({});
+                setMade(made + 1);
+                if (place) setPlace({ ...place, below: name });
+              },
+            }
+      }
     >
       {parent && above && <p className="hint">{t('channelEdit.below', { name: above.name })}</p>}
       <ChannelFieldGroups
+        key={made}
         form={{ ...form, orderAfterChannelId }}
         siblings={siblings}
         connectionId={server?.id ?? ''}
         types={types}
         isRestDecided={!isWhole}
         change={({ orderAfterChannelId, ...part }) => {
-          if (orderAfterChannelId !== undefined) setPlace(orderAfterChannelId);
+          if (orderAfterChannelId !== undefined) setPlace({ after: orderAfterChannelId });
           setChanged({ ...changed, ...part });
         }}
       />
