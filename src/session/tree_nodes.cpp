@@ -193,6 +193,7 @@ Json client_node(const TreeContext& context, const PropertyMap& client, std::int
     if (nickname != plain) meta["ownName"] = plain;
     meta["avatarHash"] = trimmed("client_flag_avatar");
     meta["serverGroups"] = memberships.server_group_texts;
+    meta["channelGroup"] = prop_int(client, "client_channel_group_id");
     meta["talkPower"] = prop_int(client, "client_talk_power");
     meta["neededTalkPower"] = needed_talk_power;
     meta["isSelf"] = bool(words & self);

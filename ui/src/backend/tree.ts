@@ -89,6 +89,7 @@ export interface ClientNode {
     talkRequestMessage: string | null;
     awayMessage: string | null;
     serverGroups: string[];
+    channelGroup: number; // where he is
     activity: Activity | null;
     trailingIcons: RemoteIcon[];
   };

@@ -117,6 +117,7 @@ export function assignmentEntries(server: Server, people: ClientNode[]): MenuEnt
       submenu: [
         ...channelGroups.map((group) => ({
           label: group.name,
+          checked: people.every(({ meta }) => meta.channelGroup === group.id),
           run: () => run(setChannelGroup(server, people, group)),
         })),
         '-',

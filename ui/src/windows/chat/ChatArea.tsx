@@ -99,7 +99,9 @@ interface ChatTabProps {
 
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
-  const name = conversationName(server, id, conversation);
+  const known = useRef(''); // a channel's name goes with the connection, what was said there stays
+  const name = conversationName(server, id, conversation) || known.current;
+  known.current = name;
   const unread = conversation?.unread ?? 0;
   const looks = [isActive && 'active', isPrivate(id) && 'private', unread > 0 && 'unread'];
   return (
