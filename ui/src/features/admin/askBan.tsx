@@ -242,6 +242,11 @@ function BanRuleFields({
           </Field>
         ))}
       {hasRule && <PatternHint server={server} pattern={(now.name ?? '').trim()} />}
+      {now.uid && now.uid.trim() === server.tree.self.get()?.meta.uid && (
+        <p className="failure wide" role="alert">
+          {t('ban.ownIdentity')}
+        </p>
+      )}
       {own && now.ip?.trim() === own && (
         <p className="failure wide" role="alert">
           {t('ban.ownAddress', { names: own })}
