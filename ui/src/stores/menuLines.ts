@@ -1,6 +1,7 @@
 import type { RemoteIcon } from '../backend/tree';
 import { namesText, t } from '../texts';
 import { may, mayElsewhere } from './rights';
+import { serverById } from './servers';
 
 // A line of a menu, whether it opens from the menu bar or with the right mouse button; '-' parts groups.
 export interface MenuEntry {
@@ -15,8 +16,14 @@ export interface MenuEntry {
 }
 export type MenuEntries = (MenuEntry | '-')[];
 
-// The lines that the user sees: those that he may use there, without the '-' that part nothing then. What only this
-// channel denies him is named.
+// What the user may not do because of the channel that he is in. What he looks at may be another one.
+export function notHereText(connectionId: string, what: string): string {
+  const tree = serverById(connectionId)?.tree;
+  return t('rights.notHere', { channel: tree?.get(tree.self.get()?.parentId ?? '')?.name ?? '', what });
+}
+
+// The lines that the user sees: those that he may use there, without the '-' that part nothing then. What only the
+// channel that he is in denies him is named.
 export function offered(connectionId: string | undefined, entries: MenuEntries): MenuEntries {
   const denied = (entry: MenuEntries[number]): entry is MenuEntry =>
     entry !== '-' && Boolean(entry.needs && connectionId && !may(connectionId, ...entry.needs));
@@ -27,7 +34,7 @@ export function offered(connectionId: string | undefined, entries: MenuEntries):
   const left = entries.filter((entry) => !denied(entry));
   if (notHere.length > 0)
     left.push(...(left.length > 0 ? ['-' as const] : []), {
-      label: t('rights.notHere', { what: namesText(notHere) }),
+      label: notHereText(connectionId!, namesText(notHere)),
       disabled: true,
     });
   return left.filter((entry, i) => entry !== '-' || (i + 1 < left.length && left[i + 1] !== '-'));
