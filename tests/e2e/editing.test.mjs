@@ -208,4 +208,23 @@ test('editing together', async (t) => {
     await until('another order', async () => String(await order()) !== String(before));
     assert.ok((await order()).indexOf('Pier') > before.indexOf('Pier'));
   });
+
+  await t.test('several channels are made in one go, one below the other', async () => {
+    await mira.ask('app:open-channel-edit-window', { mode: 'create' });
+    const form = await mira.program.page('channel-edit');
+    await form.waitForSelector('input');
+    await form.locator('[aria-haspopup][aria-label="Lifetime"]').click();
+    await form.locator('::-p-aria([name="Permanent"][role="option"])').click();
+    const isEmpty = () => form.evaluate(() => document.activeElement.matches('input') && !document.activeElement.value);
+    await rewrite(form, 'Name', 'Deck 1');
+    await press(form, 'Create and add another');
+    for (const name of ['Deck 2', 'Deck 3']) {
+      await until('room for the next one', isEmpty);
+      await form.keyboard.type(name);
+      await form.keyboard.press('Enter');
+    }
+    await ana.page.waitForSelector(row('Deck 3'));
+    const channels = (await ana.ask('connection:get-tree'))[0].children.map(({ name }) => name);
+    assert.deepEqual(channels.slice(-3), ['Deck 1', 'Deck 2', 'Deck 3']);
+  });
 });
