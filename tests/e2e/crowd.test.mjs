@@ -124,15 +124,19 @@ test('the main window in a crowd', async (t) => {
         frame().then(() => waits.push(performance.now() - timeStamp)),
       );
     });
-    const keys = [...'Is anybody up for a game tonight? '.repeat(6)];
     const press = async (key) => {
       await page.keyboard.press(key);
       await page.evaluate(() => frame()); // each key gets a picture of its own
     };
-    // What it costs to press a key from outside and to ask for a picture does not count.
-    const pressing = await workOf(50, () => press('Shift'));
-    await page.evaluate(() => (window.waits.length = 0));
-    const work = (await workOf(keys.length, () => press(keys.shift()))) - pressing;
+    // What it costs to press a key from outside and to ask for a picture does not count, and of some rounds the
+    // lightest does: others want the processor, too.
+    const rounds = [];
+    for (let i = 0; i < 6; i++) {
+      const pressing = await workOf(10, () => press('Shift'));
+      const keys = [...'Is anybody up for a game tonight? '];
+      rounds.push((await workOf(keys.length, () => press(keys.shift()))) - pressing);
+    }
+    const work = Math.min(...rounds);
     step.diagnostic(
       `typing: ${work.toFixed(1)} ms of work a key; drawn after ${spread(await page.evaluate(() => waits))}`,
     );

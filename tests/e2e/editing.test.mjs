@@ -187,7 +187,8 @@ test('editing together', async (t) => {
     await say(mira, 'four');
     await reads(ana, 'one', 'two', 'three', 'four');
 
-    await mira.page.$$eval('.delete-message', (buttons) => buttons.at(-2).click());
+    await mira.page.focus('.chat-lines');
+    for (const key of ['Delete', 'ArrowUp', 'Enter']) await mira.page.keyboard.press(key);
     await press(mira.page, 'Delete message');
     await reads(mira, 'one', 'two', 'four');
     await ana.ask('connection:disconnect', {});

@@ -1,5 +1,5 @@
 import { ArrowDown, MessageSquare, ScrollText, Trash2 } from 'lucide-react';
-import { type KeyboardEvent, memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type FocusEvent, type KeyboardEvent, memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { showNodeMenu } from '../tree/nodeMenu';
 import { askDeleteMessage, sendMessage } from '../../actions/messages';
 import type { ChatMessage } from '../../backend/chat';
@@ -19,6 +19,8 @@ import { linkedPerson } from './linkedPerson';
 import { type ClientLink, Markup } from '../../components/markup/Markup';
 
 const none: Unsent[] = [];
+// Only what needs it is clipped: the engine goes through all that is clipped with each key that somebody types.
+const hasTowers = (text: string) => /\p{M}{3}/u.test(text);
 
 interface LinesProps {
   server: Server;
@@ -78,7 +80,11 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
     const next = ways[event.key];
     if (!next) return;
     event.preventDefault();
+    scroller.current!.classList.toggle('deleting', deletes.includes(next));
     next.focus();
+  }
+  function onBlur({ relatedTarget }: FocusEvent): void {
+    if (!relatedTarget?.matches('.delete-message')) scroller.current!.classList.remove('deleting');
   }
 
   // Where nothing is selected, the menu copies the line that was clicked.
@@ -120,6 +126,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
         tabIndex={0}
         onScroll={onScroll}
         onKeyDown={onKeyDown}
+        onBlur={onBlur}
         onContextMenu={onContextMenu}
       >
         {lines.length + unsent.length === 0 && (
@@ -210,7 +217,7 @@ const LineView = memo(
           )}
           {follows && <Time at={timestamp} />}
           {(text || pictures.length === 0) && (
-            <div className="message-text" dir="auto">
+            <div className={`message-text ${hasTowers(text) ? 'clipped' : ''}`} dir="auto">
               <Markup
                 text={text}
                 isStop={false}

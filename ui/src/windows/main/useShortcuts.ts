@@ -16,9 +16,10 @@ export function useShortcuts(entries: MenuEntries, openMenus: () => void): void 
     function onKeyDown(event: KeyboardEvent): void {
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
-      if (event.defaultPrevented || isBusy()) return;
+      if (event.defaultPrevented) return;
       const keys = keyBinding(event);
       const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
+      if ((!entry && keys !== 'f10') || isBusy()) return; // looking for it in the page takes longest
       if (entry && entry !== '-') {
         event.preventDefault();
         if (!entry.disabled) entry.run?.();
