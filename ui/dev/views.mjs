@@ -243,7 +243,12 @@ export const views = [
   main('log', { act: click('.chat-tab button') }),
   main('private', { act: typing }),
   main('message', { act: pointAt('.message.follows') }),
-  main('delete-message', { act: click('.message .delete-message') }),
+  main('delete-message', {
+    act: async (page) => {
+      await page.hover('.message');
+      await click('.message .delete-message')(page);
+    },
+  }),
   main('other-microphone', { act: voice({ micElsewhereActive: true }) }),
   main('visitors', { act: visitors }),
   main('jump', { act: type(['Control', 'k'], 'r') }),
