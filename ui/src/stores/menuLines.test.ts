@@ -9,6 +9,7 @@ async function start() {
   vi.resetModules();
   const backend = playBackend();
   vi.stubGlobal('window', { kq: backend.door, addEventListener: () => {} });
+  vi.stubGlobal('document', { hasFocus: () => true });
   let own: Record<string, number> = { [kick]: 50 };
   backend.answers['permissions:get-own'] = () => ({ known: Object.keys(own).length > 0, values: own });
   backend.answers['permissions:get-catalog'] = () => ({
