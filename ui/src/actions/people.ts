@@ -12,13 +12,15 @@ import { oneByOne } from './oneByOne';
 // What the user can do with people and channels, whichever way he asks for it.
 
 // The tree may stand in a window of its own; conversations and details are always the main window's.
-type Wish = { connectionId: string } & ({ writeTo: string } | { show: string });
+type Made = { made: string; below: string }; // a channel by its name
+type Wish = { connectionId: string } & ({ writeTo: string } | { show: string } | Made);
 const mainWindow = new BroadcastChannel('main-window');
 const askMainWindow = (wish: Wish) => mainWindow.postMessage(wish);
 
 export function serveTreeWindow(): void {
   mainWindow.onmessage = ({ data: wish }: MessageEvent<Wish>) => {
     const server = serverById(wish.connectionId);
+    if ('made' in wish) return server && revealMade(server, wish);
     if ('show' in wish)
       return server?.treeView.change({ current: wish.show, selected: new Set([wish.show]) });
     const client = server?.tree.client(wish.writeTo);
@@ -26,6 +28,27 @@ export function serveTreeWindow(): void {
     send('app:focus-main-window');
   };
 }
+
+const patience = 5_000; // milliseconds
+
+// It may be there a moment later than the answer.
+function revealMade(server: Server, { made, below }: Made): void {
+  const { tree } = server;
+  const look = () => {
+    const above = tree.get(below);
+    const children = above && 'children' in above ? above.children : [];
+    const id = children.find((each) => tree.channel(each)?.meta.rawName === made);
+    if (id) server.reveal(id);
+    return Boolean(id);
+  };
+  if (look()) return;
+  const stop = tree.shape.subscribe(() => look() && stop());
+  setTimeout(stop, patience);
+}
+
+// Whoever has made a channel sees where it is among hundreds.
+export const showMade = (connectionId: string, below: string, made: string): void =>
+  askMainWindow({ connectionId, below, made });
 
 // From a window that has no tree of its own.
 export const writeFromElsewhere = (connectionId: string, clientId: number): void =>

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { showMade } from '../../actions/people';
 import { request } from '../../backend/backend';
 import { FormWindow } from '../../components/FormWindow';
 import type { WindowProps } from '../../features/feature';
@@ -25,7 +26,7 @@ const usual: ChannelFields = {
   neededTalkPower: 0,
   codec: 4,
   codecQuality: 6,
-  encrypted: false,
+  encrypted: true,
   deleteDelay: 0,
   maxClients: 'unlimited',
   maxFamilyClients: 'inherited',
@@ -77,6 +78,7 @@ export function CreateChannel({ params }: WindowProps) {
           parentChannelId: parent || '0',
           connectionId: server?.id,
         });
+        if (server) showMade(server.id, parent || rootId, form.name.trim());
         if (changed.channelType) changeSettings({ channelLifetime: changed.channelType });
       }}
       another={
