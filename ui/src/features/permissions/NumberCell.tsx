@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { useUnsaved } from '../../components/unsaved';
 
 const [least, most] = [-2_147_483_648, 2_147_483_647];
 
@@ -24,6 +25,7 @@ export function NumberCell(props: NumberCellProps) {
     if (number !== value) onChange(number);
   };
   useEffect(() => () => commit.current(), [props.permission]);
+  useUnsaved(text !== null);
   return (
     <input
       type="text"
@@ -33,7 +35,8 @@ export function NumberCell(props: NumberCellProps) {
       placeholder="–"
       value={text ?? props.value ?? ''}
       onChange={({ target }) => /^-?\d{0,10}$/.test(target.value) && setText(target.value)}
-      onBlur={() => commit.current()}
+      // Whoever looks something up in another window has not finished: "7" may become "75".
+      onBlur={() => document.hasFocus() && commit.current()}
       onKeyDown={(event) => {
         if (event.key === 'Enter') commit.current();
         if (event.key !== 'Escape' || text === null) return;

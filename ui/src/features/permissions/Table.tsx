@@ -38,9 +38,9 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
   });
   const { subject, name, entries } = held;
   const holder = useMemo(() => ({ subject, name }), [subject, name]);
-  const may = useMay(values.connectionId);
+  const mayChange = useMay(values.connectionId)(...needed.changePermissions);
   return (
-    <fieldset className="permission-table" disabled={!may(...needed.changePermissions)}>
+    <fieldset className="permission-table" disabled={!mayChange}>
       <div className="permission-columns" aria-hidden>
         <span />
         <span>{t(effective ? 'permissions.ownValue' : 'permissions.value')}</span>
@@ -74,6 +74,7 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
                     entry={entries?.get(row.permission.name) ?? unset}
                     holder={holder}
                     values={values}
+                    mayChange={mayChange}
                     effective={effective?.get(row.permission.id)}
                     nameSource={nameSource}
                   />
@@ -95,12 +96,13 @@ interface PermissionRowProps {
   entry: Entry;
   holder: Change['holder'];
   values: Values;
+  mayChange: boolean;
   effective?: Effective;
   nameSource?: (source: Source) => string;
 }
 
 const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
-  const { permission, entry, holder, values, effective, nameSource } = props;
+  const { permission, entry, holder, values, mayChange, effective, nameSource } = props;
   const { name, title, description, isSwitch } = permission;
   const { value, negated, skip, granted } = entry;
   const change = (part: Partial<Entry>) =>
@@ -141,7 +143,14 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
       ) : name === 'i_icon_id' ? (
         <IconCell label={valueLabel} connectionId={values.connectionId} value={value} onChange={setValue} />
       ) : (
-        <NumberCell permission={name} label={valueLabel} value={value} onChange={setValue} />
+        <NumberCell
+          // What is being written when the right to it goes is refused like all else: it must not look saved.
+          key={`value ${mayChange}`}
+          permission={name}
+          label={valueLabel}
+          value={value}
+          onChange={setValue}
+        />
       )}
       {(['negated', 'skip'] as const).map((flag) =>
         value === undefined ? (
@@ -157,6 +166,7 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
         ),
       )}
       <NumberCell
+        key={`grant ${mayChange}`}
         permission={name}
         label={label(t('permissions.grant'))}
         value={granted}

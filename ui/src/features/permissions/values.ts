@@ -260,6 +260,7 @@ export class Values {
       this.preview(change);
       return 'done';
     } catch (error) {
+      this.preview({ ...change, after: before }); // whoever has lost his rights may not read it any more, either
       showFailure(errorText(error));
       return gone.includes(errorKind(error)) ? 'gone' : 'refused';
     } finally {
