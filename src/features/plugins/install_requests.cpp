@@ -1,3 +1,6 @@
+#include <map>
+
+#include "base/clean_text.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/web_address.h"
@@ -20,8 +23,8 @@ constexpr std::array archive_marks = {"etag", "last-modified", "content-length"}
 template <class T>
 std::shared_ptr<T> ends_in_pool(Runtime& runtime, std::unique_ptr<T> object) {
     return {object.release(), [&runtime](T* last) {
-                runtime.spawn([&runtime, last]() -> Task<> {
-                    co_await runtime.on_pool([last] { delete last; });
+                runtime.spawn([&runtime, last = std::unique_ptr<T>(last)]() mutable -> Task<> {
+                    co_await runtime.on_pool([last = std::move(last)]() mutable { last.reset(); });
                     co_return Result<>();
                 });
             }};
@@ -30,28 +33,52 @@ std::shared_ptr<T> ends_in_pool(Runtime& runtime, std::unique_ptr<T> object) {
 constexpr const char* takes_a_place = "plugin-replaces";
 
 std::string shown_plugin(const PluginManifest& manifest) {
-    return std::string(trim(manifest.name + " " + manifest.version));
+    auto shown = person_name(manifest.name + " " + manifest.version);
+    return shown.empty() ? manifest.id : shown;
 }
 
-// What a page wants to install.
-struct Wish {
-    fs::path source;
+// A plugin that lies ready.
+struct Arrival {
+    std::shared_ptr<StagedPlugin> staged;
     std::string catalog_id = "";  // "" when the user has picked the file himself
     Json archive = nullptr;       // what its server has said about it
     // The id of the plugin that the user knows will be replaced; "" = he knows of none. Without it nobody
     // asks him.
-    std::optional<std::string> replaces;
+    std::optional<std::string> replaces = {};
 };
+
+// Those about which the user is asked, by a name that only the page knows which asks him. His answer is about
+// what he has been told of, whatever lies by now where that came from.
+using Questions = std::map<std::string, Arrival>;
+
+std::string wait_for_answer(std::shared_ptr<Questions> questions, Scope page, Arrival arrival) {
+    auto name = random_hex(16);
+    questions->emplace(name, std::move(arrival));
+    page.at_end([questions, name] { questions->erase(name); });
+    return name;
+}
+
+struct Installer {
+    PluginList list;
+    std::shared_ptr<Questions> questions = std::make_shared<Questions>();
+};
+
+Task<std::shared_ptr<StagedPlugin>> stage(const PluginList& list, fs::path source) {
+    auto& runtime = list.program.runtime;
+    auto turn = co_await list.plugins.changes.take(runtime);
+    co_return ends_in_pool(runtime, CO_TRY(co_await runtime.on_pool([folder = list.plugins.folder(), source] {
+                               return StagedPlugin::from(folder, source);
+                           })));
+}
 
 // An update goes on as the plugin was: switched on or off, with all that it has stored. What only bears the
 // name of a plugin from elsewhere is new, and off.
-Task<Json> install(PluginList list, Wish wish) {
-    const auto& [source, catalog_id, archive, replaces] = wish;
+Task<Json> install(Installer installer, Arrival arrival, Scope page) {
+    auto& [staged, catalog_id, archive, replaces] = arrival;
+    auto& list = installer.list;
     auto& runtime = list.program.runtime;
     const auto folder = list.plugins.folder(), data = list.program.data;
     auto turn = co_await list.plugins.changes.take(runtime);
-    auto staged = ends_in_pool(
-        runtime, CO_TRY(co_await runtime.on_pool([=] { return StagedPlugin::from(folder, source); })));
     const std::string id = staged->manifest.id;
     auto old = CO_TRY(
         co_await runtime.on_pool([=] { return replaced_plugins(list_installed_plugins(folder), id); }));
@@ -59,12 +86,13 @@ Task<Json> install(PluginList list, Wish wish) {
         return plugin_origin(data, old[0].manifest.id);
     }) == catalog_id;
     // Anybody can give his plugin the id of another.
-    if (replaces && !old.empty() && !is_same_offer && *replaces != old[0].manifest.id)
-        co_return fail("failure.pluginReplaces",
-                       {{"name", shown_plugin(old[0].manifest)},
-                        {"other", shown_plugin(staged->manifest)},
-                        {"id", old[0].manifest.id}},
-                       takes_a_place);
+    if (replaces && !old.empty() && !is_same_offer && *replaces != old[0].manifest.id) {
+        WordValues values{{"name", shown_plugin(old[0].manifest)},
+                          {"other", shown_plugin(staged->manifest)},
+                          {"id", old[0].manifest.id}};
+        values.emplace_back("question", wait_for_answer(installer.questions, page, std::move(arrival)));
+        co_return fail("failure.pluginReplaces", std::move(values), takes_a_place);
+    }
     std::vector<InstalledPlugin> stopped;
     for (auto& plugin : old)
         if (list.plugins.find(plugin.manifest.id)) stopped.push_back(plugin);
@@ -104,7 +132,8 @@ Task<Json> install(PluginList list, Wish wish) {
     co_return co_await list.as_json();
 }
 
-Task<Json> install_offer(PluginList list, IpcRequest& request) {
+Task<Json> install_offer(Installer installer, IpcRequest& request) {
+    auto& list = installer.list;
     const std::string catalog_id = request.text("catalogId"),
                       address = trimmed_text_at(request.payload, "downloadUrl");
     if (trim(catalog_id).empty()) co_return fail("catalogId fehlt");
@@ -133,8 +162,24 @@ Task<Json> install_offer(PluginList list, IpcRequest& request) {
     tell(1, "Plugin wird installiert…");
     auto marks = Json::object();
     for (auto name : archive_marks) marks[name] = answer.header(name);
-    co_return co_await install(list,
-                               {archive, catalog_id, marks, optional_text_at(request.payload, "replaces")});
+    Arrival arrival{CO_TRY(co_await stage(list, archive)), catalog_id, marks,
+                    optional_text_at(request.payload, "replaces")};
+    co_return co_await install(installer, std::move(arrival), request.page);
+}
+
+Task<Json> install_file(Installer installer, IpcRequest& request) {
+    Arrival arrival{.staged = CO_TRY(co_await stage(installer.list, text_or_member(request.payload, "path"))),
+                    .replaces = optional_text_at(request.payload, "replaces")};
+    co_return co_await install(installer, std::move(arrival), request.page);
+}
+
+// Without `replaces` the user does not want it.
+Task<Json> answer_question(Installer installer, IpcRequest& request) {
+    auto asked = installer.questions->extract(request.text("question"));
+    if (asked.empty()) co_return fail("no such question");
+    asked.mapped().replaces = optional_text_at(request.payload, "replaces");
+    if (!asked.mapped().replaces) co_return nullptr;
+    co_return co_await install(installer, std::move(asked.mapped()), request.page);
 }
 
 // Whether the catalog has another archive than the installed one. Where nobody can tell, the user may try.
@@ -182,12 +227,13 @@ Task<Json> uninstall(PluginList list, IpcRequest& request) {
 
 void add_plugin_installation(const PluginList& list) {
     auto& router = list.program.router;
-    router.add("plugins:install", [list](IpcRequest& request) {
-        return install(list, {.source = text_or_member(request.payload, "path"),
-                              .replaces = optional_text_at(request.payload, "replaces")});
-    });
+    const Installer installer{list};
+    router.add("plugins:install",
+               [installer](IpcRequest& request) { return install_file(installer, request); });
     router.add("plugins:install-from-url",
-               [list](IpcRequest& request) { return install_offer(list, request); });
+               [installer](IpcRequest& request) { return install_offer(installer, request); });
+    router.add("plugins:install-asked",
+               [installer](IpcRequest& request) { return answer_question(installer, request); });
     router.add("plugins:has-update", [list](IpcRequest& request) { return has_update(list, request); });
     router.add("plugins:uninstall", [list](IpcRequest& request) { return uninstall(list, request); });
 }

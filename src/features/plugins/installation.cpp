@@ -90,9 +90,10 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     if (fs::is_directory(source, error)) {
         if (is_within(source, plugins)) return fail("failure.pluginFormat");  // it would hold itself
         auto found = folder_with_manifest(source);
-        staged->manifest = TRY(read_plugin_manifest(found));
+        TRY(read_plugin_manifest(found));  // before all is copied
         TRY(copy_files(found, staged->staging));
         staged->folder = staged->staging;
+        staged->manifest = TRY(read_plugin_manifest(staged->folder));
         return staged;
     }
     if (lower_extension(source) != ".zip") return fail("failure.pluginFormat");

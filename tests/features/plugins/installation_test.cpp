@@ -128,7 +128,7 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
              {make_archive({{"manifest.json", manifest("demo", "2")}}, archive_write_set_format_pax),
               "kein Archiv"},
              {make_archive({{"a.js", ""}}), "manifest.json nicht lesbar"},
-             {whole, "entry missing"},
+             {whole, "fehlt seine Datei"},
              {make_archive({{"manifest.json", manifest("../x", "2")}}), "Ungültige Plugin-ID"}}) {
         auto refused = install(bytes);
         ASSERT_FALSE(refused) << reason;
@@ -174,7 +174,7 @@ TEST_F(PluginInstallationTest, OnlyTheSameOfferUpdatesAPluginThatIsSwitchedOn) {
     EXPECT_EQ(updated->at(0)["catalogId"], "7");
 
     ASSERT_TRUE(write_file(plugins / "demo/main.js", ""));
-    EXPECT_THAT(install_offer("8").error().text, HasSubstr("entry missing"));
+    EXPECT_THAT(install_offer("8").error().text, HasSubstr("fehlt seine Datei"));
     EXPECT_EQ(ask("plugins:list")->at(0)["catalogId"], "7") << "it is still the one of that offer";
     fs::remove(plugins / "demo/main.js");
 
@@ -195,6 +195,8 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     auto install_knowing = [&](const std::string& replaces) {
         return ask("plugins:install", {{"path", (outside / "x.zip").string()}, {"replaces", replaces}});
     };
+    Scope page;
+    router.set_page_scope([&](auto&) { return page; });
     ASSERT_TRUE(write_file(outside / "x.zip", archive("1")));
     ASSERT_TRUE(install_knowing(""));
     ASSERT_TRUE(write_plugin_switch(plugins / "demo", true));
@@ -202,15 +204,31 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     served = archive("2", "Demo");
     ASSERT_TRUE(write_file(outside / "x.zip", served));
     const Json offer{{"catalogId", "7"}, {"downloadUrl", "https://a.example/x.zip"}, {"replaces", ""}};
-    for (auto& refused :
-         {install_knowing(""), install_knowing("other"), ask("plugins:install-from-url", offer)}) {
-        ASSERT_FALSE(refused);
+    auto question_of = [](const Result<Json>& refused) {
         EXPECT_EQ(refused.error().kind, "plugin-replaces");
         EXPECT_THAT(refused.error().text, testing::AllOf(HasSubstr("demo 1"), HasSubstr("Demo 2")));
-    }
-    EXPECT_THAT(folders(), testing::ElementsAre("demo"));
-    ASSERT_TRUE(install_knowing("demo"));
+        return words_json(refused.error())["values"]["question"];
+    };
+    for (auto& refused : {install_knowing(""), install_knowing("other")})
+        EXPECT_TRUE(ask("plugins:install-asked", {{"question", question_of(refused)}}))
+            << "he does not want it";
+    auto question = question_of(ask("plugins:install-from-url", offer));
+    EXPECT_EQ(ask("plugins:list")->size(), 1);
+
+    // The answer is about what he was asked about.
+    served = archive("3", "Demo");
+    const Json answer{{"question", question}, {"replaces", "demo"}};
+    auto replaced = ask("plugins:install-asked", answer);
+    ASSERT_TRUE(replaced);
+    EXPECT_EQ(replaced->at(0)["version"], "2");
     EXPECT_THAT(folders(), testing::ElementsAre("Demo"));
+    EXPECT_FALSE(ask("plugins:install-asked", answer));
+
+    EXPECT_FALSE(install_knowing("other"));
+    EXPECT_EQ(folders().size(), 2);
+    page.end();
+    runtime.run_for(seconds(1));
+    EXPECT_THAT(folders(), testing::ElementsAre("Demo")) << "the page that has asked is gone";
 
     ASSERT_TRUE(install_offer("7"));
     EXPECT_TRUE(ask("plugins:install-from-url", offer)) << "its own next version";

@@ -6,17 +6,20 @@ type Source = { path: string } | { catalogId: string; downloadUrl: string };
 
 // A plugin gets all that another has stored by bearing its id, and anybody can write that into his own.
 export async function installPlugin(source: Source): Promise<void> {
-  const install = (replaces: string) =>
+  const replaces = '';
+  await (
     'path' in source
       ? request('plugins:install', { ...source, replaces })
-      : request('plugins:install-from-url', { ...source, replaces });
-  try {
-    await install('');
-  } catch (error) {
-    const { kind, words } = error as Failure;
-    if (kind !== 'plugin-replaces' || typeof words === 'string') throw error;
-    if (await askToReplace(errorText(error))) await install(String(words.values.id));
-  }
+      : request('plugins:install-from-url', { ...source, replaces })
+  ).catch(askFirst);
+}
+
+async function askFirst(error: unknown): Promise<void> {
+  const { kind, words } = error as Failure;
+  if (kind !== 'plugin-replaces' || typeof words === 'string') throw error;
+  const { id, question } = words.values as Record<string, string>;
+  const replaces = (await askToReplace(errorText(error))) ? id : undefined;
+  await request('plugins:install-asked', { question: question!, replaces }).catch(askFirst);
 }
 
 const askToReplace = (text: string): Promise<boolean> =>

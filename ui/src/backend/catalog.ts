@@ -14,7 +14,8 @@ interface Download {
   downloadUrl: string;
 }
 
-// Fails with the kind 'plugin-replaces' when another plugin than this one, by its id, would have to make way.
+// Fails with the kind 'plugin-replaces' when another plugin than this one, by its id, would have to make way. The new one
+// waits for the answer to that question.
 interface Replacing {
   replaces: string; // '' = none
 }
@@ -25,6 +26,7 @@ declare module './channels' {
     'soundpack:download': [Download & { name: string; imageUrl?: string }, { id: string }];
     'plugins:install': [{ path: string } & Replacing, unknown]; // a folder or a ZIP archive
     'plugins:install-from-url': [Download & Replacing, unknown];
+    'plugins:install-asked': [{ question: string } & Partial<Replacing>, unknown]; // without `replaces`: do not
     'plugins:has-update': [Download, boolean]; // whether there is another archive than the installed one
     'theme:download': [Download & { name: string }, Theme];
   }
