@@ -93,11 +93,18 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
     unreadable: { script: 'export function activate( {' },
     lonely: { script: 'import "./friend.js";' },
     circling: { script: 'export const activate = () => void setTimeout(() => { for (;;); });' },
+    waking: {
+      script: `import fs from 'node:fs';
+        const sleep = () => { for (const end = Date.now() + 18_000; Date.now() < end;); fs.writeFileSync('awake', ''); };
+        export const activate = () => void setTimeout(sleep);
+        export const deactivate = () => new Promise((done) => setTimeout(() => done(fs.writeFileSync('saved', '')), 1000));`,
+    },
     stumbling: { script: 'export const activate = () => void setTimeout(() => clock.tick());' },
   });
   const program = await startProgram(t, { home });
   const main = await program.page('main');
   await ipc(main, 'plugins:enable', 'circling');
+  await ipc(main, 'plugins:enable', 'waking');
   await ipc(main, 'plugins:enable', 'stumbling');
   assert.match((await ipc(main, 'plugins:enable', 'broken')).error, /not today/);
   await until('the reason', async () => (await entry(main, 'broken')).error?.includes('not today'));
@@ -119,6 +126,14 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   const beforeEnd = Date.now();
   await ipc(main, 'plugins:uninstall', 'circling');
   assert.ok(Date.now() - beforeEnd < 2000, 'nobody waits for its answer once more');
+
+  // Whoever responds again has the time to save what it needs.
+  const ofWaking = (name) => existsSync(join(home, 'kq', 'plugins', 'waking', name));
+  await until('its hang', async () => (await entry(main, 'waking')).error);
+  await until('its return', () => ofWaking('awake'));
+  assert.ok((await entry(main, 'waking')).error);
+  await ipc(main, 'plugins:disable', 'waking');
+  assert.ok(ofWaking('saved'));
 
   rmSync(join(home, 'kq', 'plugins', 'greeter'), { recursive: true });
   assert.equal((await entry(main, 'greeter')).running, true);

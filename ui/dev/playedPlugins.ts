@@ -55,7 +55,11 @@ const first: Plugin[] = [
     name: 'halb-fertig',
     version: '',
     unreadable: true,
-    error: 'manifest.json ist kein gültiges JSON: parse error at line 4, column 3',
+    error: 'manifest.json nicht lesbar: parse error at line 4, column 3',
+    errorWords: {
+      key: 'failure.pluginManifest',
+      values: { reason: 'parse error at line 4, column 3' },
+    },
   },
   { ...base, ...running, id: 'slow', name: 'Würfel', starting: true },
   { ...base, id: 'ending', name: 'Zeitansage', running: true },

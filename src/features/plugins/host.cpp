@@ -239,7 +239,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         page->asked.erase(number);
         if (answer) co_return std::move(*answer);
         CO_TRY(page->still_runs());
-        co_return fail("Plugin " + page->manifest.id + " antwortet nicht (" + method + ")");
+        co_return fail("failure.pluginSilent", {{"name", page->manifest.name}});
     }
 
     void take_reply(const PagePointer& page, const Json& arguments) {

@@ -1,5 +1,6 @@
 #include "features/plugins/manifest.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 
 #include "base/clean_text.h"
@@ -46,6 +47,14 @@ Result<> take(PluginManifest::Ui& field, std::string_view key, const Json& value
     return {};
 }
 
+// Questions have it between quotation marks: one in it would end there, and go on as if the program spoke.
+std::string name_to_ask_about(const std::string& text) {
+    static const QRegularExpression marks(
+        R"((?<=\p{L})['’](?=\p{L})(*SKIP)(*FAIL)|["'\p{Pi}\p{Pf}„‚〝-〟「-』])",
+        QRegularExpression::UseUnicodePropertiesOption);
+    return QString::fromStdString(shown_text(text)).remove(marks).toStdString();
+}
+
 Result<PluginManifest> read_fields(const Json& value) {
     PluginManifest manifest;
     for (auto& [key, field] : value.items()) {
@@ -60,8 +69,8 @@ Result<PluginManifest> read_fields(const Json& value) {
     for (const char* key : {"name", "version", "permissions", "entry"})
         if (!value.contains(key)) return fail("missing field \"" + std::string(key) + "\"");
     // A line of the list that fills the window leaves no way to its switch, nor to other plugins.
-    manifest.name = shown_text(manifest.name);
-    manifest.version = shown_text(manifest.version);
+    manifest.name = name_to_ask_about(manifest.name);
+    manifest.version = name_to_ask_about(manifest.version);
     if (manifest.description)
         manifest.description = first_characters(without_steering(*manifest.description), longest_description);
     manifest.permissions.resize(std::min(manifest.permissions.size(), most_permissions));
@@ -96,9 +105,8 @@ bool is_valid_plugin_id(std::string_view id) {
     return !port || stem[3] < '0' || stem[3] > '9';
 }
 
-std::string invalid_plugin_id_text(const Json& id) {
-    return "Ungültige Plugin-ID " + json_text(id) +
-           " (erlaubt: A-Z, a-z, 0-9, \".\", \"_\", \"-\"; max. 64 Zeichen)";
+Error invalid_plugin_id(const Json& id) {
+    return make_error("failure.pluginId", {{"id", shown_text(json_text(id))}});
 }
 
 Result<PluginManifest> read_plugin_manifest(const fs::path& folder) {
@@ -107,19 +115,20 @@ Result<PluginManifest> read_plugin_manifest(const fs::path& folder) {
     std::string_view json = *text;
     while (json.starts_with("\xef\xbb\xbf")) json.remove_prefix(3);
     auto value = parse_json(json);
-    if (!value) return fail("manifest.json ist kein gültiges JSON: " + value.error().text);
+    if (!value) return fail("failure.pluginManifest", {{"reason", value.error()}});
     Json id = value->is_object() ? value->value("id", Json()) : Json();
     if (!id.is_string() || !is_valid_plugin_id(id.get<std::string>()))
-        return fail(invalid_plugin_id_text(id));
+        return std::unexpected(invalid_plugin_id(id));
     auto manifest = read_fields(*value);
-    if (!manifest) return fail("Ungültiges Plugin-Manifest: " + manifest.error().text);
+    if (!manifest) return fail("failure.pluginManifest", {{"reason", manifest.error()}});
     return manifest;
 }
 
 Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manifest) {
     auto entry = real_path_within(folder, plugin_path(folder, manifest.entry));
     std::error_code error;
-    if (!entry || !fs::is_regular_file(*entry, error)) return fail("Plugin entry missing: " + manifest.entry);
+    if (!entry || !fs::is_regular_file(*entry, error))
+        return fail("failure.pluginEntry", {{"file", shown_text(manifest.entry)}});
     return {};
 }
 
@@ -164,7 +173,7 @@ std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins) {
             log_warning("[plugins] invalid manifest in " + name + ": " + manifest.error().text);
             unreadable.push_back({.manifest = {.id = valid_text(name), .name = valid_text(name)},
                                   .folder = entry->path(),
-                                  .problem = manifest.error().text});
+                                  .problem = manifest.error()});
         } else if (auto copy = with_id(manifest->id); copy == list.end()) {
             list.push_back({std::move(*manifest), entry->path(), read_plugin_switch(entry->path())});
         } else if (name == manifest->id) {

@@ -32,12 +32,12 @@ struct InstalledPlugin {
     PluginManifest manifest;
     fs::path folder;
     bool enabled = false;
-    std::string problem;  // why its manifest cannot be read: then it has only the name of its folder
+    Words problem;  // why its manifest cannot be read: then it has only the name of its folder
 };
 
 // Also a file name on every system.
 bool is_valid_plugin_id(std::string_view id);
-std::string invalid_plugin_id_text(const Json& id);  // null = none was given
+Error invalid_plugin_id(const Json& id);  // null = none was given
 
 // All of them may block.
 Result<PluginManifest> read_plugin_manifest(const fs::path& folder);

@@ -12,7 +12,7 @@ Task<std::vector<PluginList::Entry>> PluginList::read() const {
         agree_to_earlier_plugins(data, installed);
         for (auto& plugin : installed) {
             auto wanted =
-                plugin.problem.empty() ? new_plugin_permissions(data, plugin.manifest) : std::nullopt;
+                plugin.problem.text.empty() ? new_plugin_permissions(data, plugin.manifest) : std::nullopt;
             auto origin = plugin_origin(data, plugin.manifest.id);
             entries.push_back({std::move(plugin), std::move(wanted), std::move(origin)});
         }
@@ -23,7 +23,7 @@ Task<std::vector<PluginList::Entry>> PluginList::read() const {
         auto entry = std::ranges::find_if(
             entries, [&](auto& each) { return each.plugin.manifest.id == plugin->manifest.id; });
         if (entry == entries.end()) entry = entries.insert(entry, Entry{{.problem = "gone"}, {}, {}});
-        if (!entry->plugin.problem.empty())
+        if (!entry->plugin.problem.text.empty())
             entry->plugin = {plugin->manifest, plugin->files.folder,
                              plugin->stage != RunningPlugin::Stage::stopping};
     }
@@ -39,8 +39,11 @@ Task<Json> PluginList::as_json() const {
         if (plugin && !plugin->mistake.empty()) entry["mistake"] = plugin->mistake;
         if (new_permissions) entry["newPermissions"] = *new_permissions;
         if (!catalog_id.empty()) entry["catalogId"] = catalog_id;
-        if (auto error = plugins.error_of(installed.manifest.id); !error.empty()) entry["error"] = error;
-        if (!installed.problem.empty()) entry.update({{"error", installed.problem}, {"unreadable", true}});
+        const bool is_unreadable = !installed.problem.text.empty();
+        if (is_unreadable) entry["unreadable"] = true;
+        if (Words error = is_unreadable ? installed.problem : plugins.error_of(installed.manifest.id);
+            !error.text.empty())
+            entry.update({{"error", error.text}, {"errorWords", words_json(error)}});
         list.push_back(std::move(entry));
     }
     co_return list;
@@ -51,7 +54,8 @@ Task<PluginList::Entry> PluginList::find(const IpcRequest& request) const {
     // One that cannot be read bears the name of its folder, whatever that is.
     for (auto& entry : CO_TRY(co_await read()))
         if (entry.plugin.manifest.id == id) co_return std::move(entry);
-    co_return fail(is_valid_plugin_id(id) ? "Plugin not found: " + id : invalid_plugin_id_text(id));
+    co_return std::unexpected(is_valid_plugin_id(id) ? make_error("Plugin not found: " + id)
+                                                     : invalid_plugin_id(id));
 }
 
 Task<> PluginList::start_enabled() const {
@@ -63,10 +67,14 @@ Task<> PluginList::start_enabled() const {
     co_return Result<>();
 }
 
+Error failed_start(const Words& reason) {
+    return {.text = reason.text, .kind = start_failed, .key = reason.key, .values = reason.values};
+}
+
 Task<> PluginList::start(InstalledPlugin plugin) const {
-    if (!plugin.problem.empty()) co_return fail(plugin.problem, start_failed);
+    if (!plugin.problem.text.empty()) co_return std::unexpected(failed_start(plugin.problem));
     auto started = co_await plugins.start(std::move(plugin));
-    if (!started) co_return fail(started.error().text, start_failed);
+    if (!started) co_return std::unexpected(failed_start(started.error()));
     co_return started;
 }
 

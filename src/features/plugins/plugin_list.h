@@ -10,6 +10,7 @@ namespace kq {
 
 // Why a plugin does not start stands in the list: pages need not tell it twice.
 constexpr const char* start_failed = "plugin-start";
+Error failed_start(const Words& reason);
 
 // The installed plugins as pages see them. Copies are the same list.
 struct PluginList {

@@ -15,7 +15,7 @@ namespace {
 using Stage = RunningPlugin::Stage;
 
 constexpr seconds patience_for_page{20}, patience_for_start{60}, patience_for_end{5};
-constexpr milliseconds patience_for_silent{300};  // the same for one that has not answered before
+constexpr milliseconds patience_for_silent{300};  // one that has not answered before is asked first
 // In which a plugin at the start of the program holds up those behind it.
 constexpr seconds patience_for_earlier{5};
 constexpr seconds between_looks{10}, patience_for_look{5};
@@ -87,7 +87,7 @@ PluginHost& Plugins::make_host() {
     auto lost = [this](std::string key) {
         needs.runtime.post([this, key = std::move(key)] {
             if (auto plugin = find_by_key(key))
-                enter(plugin, Stage::over, "Plugin " + plugin->manifest.id + " ist abgestürzt");
+                enter(plugin, Stage::over, make_error("failure.pluginCrashed"));
         });
     };
     host = std::make_unique<PluginHost>(there, PluginHost::Program{.call = call,
@@ -172,21 +172,21 @@ Plugins::Pointer Plugins::find_by_key(std::string_view key) const {
     return found == running.end() ? nullptr : *found;
 }
 
-std::string Plugins::error_of(const std::string& id) const {
+Error Plugins::error_of(const std::string& id) const {
     auto found = errors.find(id);
-    return found == errors.end() ? "" : found->second;
+    return found == errors.end() ? Error() : found->second;
 }
 
 // The one place where a plugin gets from one stage to the next. `failure` is why it has ended by itself, or
 // has not done so in good order.
-void Plugins::enter(Pointer plugin, Stage stage, const std::string& failure) {
+void Plugins::enter(Pointer plugin, Stage stage, const Error& failure) {
     if (plugin->stage == Stage::over) return;
     const Stage before = std::exchange(plugin->stage, stage);
     auto& id = plugin->manifest.id;
     if (stage == Stage::running) log_info("[plugins] started " + id + " v" + plugin->manifest.version);
     if (stage == Stage::over) {
-        log_info((failure.empty() ? "[plugins] stopped " : "[plugins] crashed ") + id);
-        if (!failure.empty() && before != Stage::stopping) errors[id] = failure;
+        log_info((failure.text.empty() ? "[plugins] stopped " : "[plugins] crashed ") + id);
+        if (!failure.text.empty() && before != Stage::stopping) errors[id] = failure;
         std::erase(running, plugin);
         plugin->scope.end();
     }
@@ -204,7 +204,7 @@ Task<> Plugins::start_after(InstalledPlugin installed, Pointer earlier) {
     while (auto other = find(id)) {
         if (other->stage == Stage::running) co_return Result<>();
         co_await wait_for_end(needs.runtime, other->until_next_stage);
-        if (auto error = error_of(id); !error.empty()) co_return fail(error);
+        if (auto error = error_of(id); !error.text.empty()) co_return std::unexpected(error);
     }
     if (is_over) co_return fail("Plugin not running: " + id);
     auto plugin = std::make_shared<RunningPlugin>();
@@ -216,8 +216,8 @@ Task<> Plugins::start_after(InstalledPlugin installed, Pointer earlier) {
     changed();
 
     auto result = co_await bring_up(plugin, std::move(earlier));
-    result ? enter(plugin, Stage::running) : enter(plugin, Stage::over, result.error().text);
-    if (auto error = error_of(id); !error.empty()) co_return fail(error);
+    result ? enter(plugin, Stage::running) : enter(plugin, Stage::over, result.error());
+    if (auto error = error_of(id); !error.text.empty()) co_return std::unexpected(error);
     co_return plugin->still_runs();
 }
 
@@ -250,7 +250,7 @@ Task<> Plugins::load_page(Pointer plugin) {
     auto opened =
         co_await ask_host([page = PluginPage{plugin->manifest, plugin->files}](
                               PluginHost& there) -> Task<PluginHost::Opened> { co_return there.open(page); });
-    if (!opened) co_return fail("Plugin-Host konnte nicht starten: " + opened.error().text);
+    if (!opened) co_return fail("failure.pluginPage", {{"reason", opened.error()}});
     plugin->key = opened->key;
     plugin->questions = opened->questions;
     plugin->scope.at_end(
@@ -273,14 +273,14 @@ Task<> Plugins::load_page(Pointer plugin) {
          .takes_focus = false,
          .stays_awake = true,
          .comes_back = false});
-    if (!shown) co_return fail("Plugin-Host konnte nicht starten: " + shown.error().text);
+    if (!shown) co_return fail("failure.pluginPage", {{"reason", shown.error()}});
     plugin->scope.at_end([this, label = plugin->window] { needs.desktop.close_window(label); });
 
     auto until = needs.runtime.now() + patience_for_page;
     bool is_ready = CO_TRY(co_await ask_host([key = plugin->key, until](PluginHost& there) -> Task<bool> {
         co_return co_await there.wait_until_ready(key, until);
     }));
-    if (!is_ready) co_return fail("Plugin " + id + " konnte nicht geladen werden (Host antwortet nicht)");
+    if (!is_ready) co_return fail("failure.pluginSilent", {{"name", plugin->manifest.name}});
     co_return Result<>();
 }
 
@@ -301,18 +301,18 @@ Task<> Plugins::watch(Pointer plugin) {
         if (plugin->stage != Stage::running) continue;
         const bool is_new = mistake && !mistake->empty() && plugin->mistake.empty();
         if (is_new) plugin->mistake = *mistake;
-        if (!is_new && mistake.has_value() == error_of(id).empty()) continue;
+        if (!is_new && mistake.has_value() == error_of(id).text.empty()) continue;
         if (mistake)
             errors.erase(id);
         else
-            errors[id] = "Plugin " + id + " antwortet nicht";
+            errors[id] = make_error("failure.pluginSilent", {{"name", plugin->manifest.name}});
         changed();
     }
 }
 
 // As browsers do: what pages have stored goes when the disk is full.
 Task<> Plugins::end_flood(Pointer plugin) {
-    enter(plugin, Stage::over, "Plugin " + plugin->manifest.id + " hat die Festplatte gefüllt");
+    enter(plugin, Stage::over, make_error("failure.pluginFillsDisk"));
     auto turn = co_await changes.take(needs.runtime);  // it does not begin again meanwhile
     co_await needs.desktop.window_labels();            // its windows have closed by then
     co_await needs.runtime.on_pool([folders = browser_folders(plugin->manifest.id)]() -> Result<> {
@@ -323,16 +323,22 @@ Task<> Plugins::end_flood(Pointer plugin) {
 }
 
 boost::asio::awaitable<void> Plugins::stop(std::string id) {
-    const auto patience = error_of(id).empty() ? patience_for_end : patience_for_silent;
-    errors.erase(id);
+    const bool was_silent = errors.erase(id) > 0;
     auto plugin = find(id);
     if (!plugin) co_return;
     if (plugin->stage == Stage::starting) co_return enter(plugin, Stage::over);
     if (plugin->stage == Stage::stopping) co_return co_await wait_for_end(needs.runtime, plugin->scope);
     enter(plugin, Stage::stopping);
-    auto answer = co_await ask(plugin, "deactivate", patience);
+    auto answer = Result<Json>();
+    if (was_silent)
+        if (auto there = co_await ask_host([key = plugin->key](PluginHost& there) {
+                return there.ask_how_it_is(key, patience_for_silent);
+            });
+            !there)
+            answer = std::unexpected(there.error());
+    if (answer) answer = co_await ask(plugin, "deactivate", patience_for_end);
     if (!answer) log_warning("[plugins] deactivate failed for " + id + ": " + answer.error().text);
-    enter(plugin, Stage::over, answer ? "" : answer.error().text);
+    enter(plugin, Stage::over, answer ? Error() : answer.error());
 }
 
 void Plugins::stop_all() {

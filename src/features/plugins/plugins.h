@@ -100,8 +100,8 @@ class Plugins {
     BrowserFolders browser_folders(const std::string& id) const {
         return {script_folder(id), browser_folder(id)};
     }
-    // Why its last start or run has failed, or what is wrong with it now; "" = nothing.
-    std::string error_of(const std::string& id) const;
+    // Why its last start or run has failed, or what is wrong with it now; without a text nothing.
+    Error error_of(const std::string& id) const;
 
     const Needs needs;
     std::function<void()> changed = [] {};  // which plugins run, or why they do not
@@ -123,11 +123,11 @@ class Plugins {
     Task<> load_page(Pointer plugin);
     Task<> watch(Pointer plugin);
     Task<> end_flood(Pointer plugin);
-    void enter(Pointer plugin, RunningPlugin::Stage stage, const std::string& failure = "");
+    void enter(Pointer plugin, RunningPlugin::Stage stage, const Error& failure = {});
 
     std::map<std::string, Handler> handlers;
     std::vector<Pointer> running;
-    std::map<std::string, std::string> errors;  // by id
+    std::map<std::string, Error> errors;  // by id
     std::uint64_t last_window = 0;
     bool is_over = false;
     std::unique_ptr<RuntimeThread> thread;

@@ -23,7 +23,8 @@ constexpr seconds patience_to_open{30};
 Task<Json> enable(PluginList list, IpcRequest& request) {
     auto turn = co_await list.plugins.changes.take(list.program.runtime);
     auto entry = CO_TRY(co_await list.find(request));
-    if (!entry.plugin.problem.empty()) co_return fail(entry.plugin.problem, start_failed);
+    if (auto& problem = entry.plugin.problem; !problem.text.empty())
+        co_return std::unexpected(failed_start(problem));
     CO_TRY(co_await list.program.runtime.on_pool(
         [data = list.program.data, plugin = entry.plugin]() -> Result<> {
             TRY(agree_to_plugin(data, plugin.manifest));
@@ -54,7 +55,7 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
 Task<Json> restart(PluginList list, IpcRequest& request) {
     co_await list.plugins.stop(text_or_member(request.payload, "id"));
     auto [installed, new_permissions, origin] = CO_TRY(co_await list.find(request));
-    if (!installed.enabled && installed.problem.empty())
+    if (!installed.enabled && installed.problem.text.empty())
         co_return fail("Plugin disabled: " + installed.manifest.id);
     if (!new_permissions) CO_TRY(co_await list.start(std::move(installed)));
     co_return co_await list.as_json();
@@ -88,7 +89,7 @@ Task<Json> open_ui(PluginList list, IpcRequest& request) {
     }
     auto& ui = plugin->manifest.ui;
     std::string address(trim(ui ? ui->main_window_url.value_or("") : ""));
-    if (address.empty()) co_return fail("Plugin has no openable UI: " + id);
+    if (address.empty()) co_return fail("failure.pluginNoWindow");
     if (auto opened = open_plugin_link(list.plugins, *plugin, address); !opened)
         log_warning("[plugins] blocked mainWindowUrl of " + id);
     co_return Json{{"ok", true}, {"mainWindowUrl", address}};

@@ -175,7 +175,7 @@ TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
         co_await page.next();
         co_await until([&] { return answers.size() == 3; });
         EXPECT_EQ(answers["activate"], Json({{"hasOpenUi", true}}));
-        EXPECT_EQ(answers["openUi"].error().text, "Plugin demo antwortet nicht (openUi)");
+        EXPECT_EQ(answers["openUi"].error().text, "„A & <B>“ antwortet nicht");
         EXPECT_EQ(answers["deactivate"].error().text, "Plugin-Fehler");
 
         host->tell(opened.key, "talk", {{"clientId", 7}});

@@ -51,12 +51,12 @@ TEST_F(PluginManifestTest, SaysWhyItIsRefused) {
              {"name", nullptr}, {"permissions", {"a", 1}}, {"description", 1}, {"ui", "x"}})
         EXPECT_THAT(
             error_of(with(key, value)),
-            testing::AllOf(testing::StartsWith("Ungültiges Plugin-Manifest: "), testing::HasSubstr(key)));
+            testing::AllOf(testing::StartsWith("manifest.json nicht lesbar: "), testing::HasSubstr(key)));
     EXPECT_THAT(error_of({{"id", "demo"}, {"name", "x"}, {"version", "1"}}),
                 testing::AllOf(testing::HasSubstr("missing field"), testing::HasSubstr("permissions")));
     EXPECT_TRUE(write_file(folder / "manifest.json", "{"));
     EXPECT_THAT(read_plugin_manifest(folder).error().text,
-                testing::StartsWith("manifest.json ist kein gültiges JSON: "));
+                testing::StartsWith("manifest.json nicht lesbar: "));
     EXPECT_TRUE(write_file(folder / "manifest.json", "\ufeff\ufeff" + json_text(demo)));
     EXPECT_EQ(read_plugin_manifest(folder)->entry, "a.js");
 }
@@ -66,6 +66,10 @@ TEST_F(PluginManifestTest, NobodyFillsTheListWithHisWords) {
     for (auto field : {"name", "version", "description"}) wordy[field] = "\u202e" + std::string(300'000, 'x');
     auto manifest = *read_plugin_manifest(install("demo", wordy));
     EXPECT_EQ(manifest.name, std::string(100, 'x'));
+    EXPECT_EQ(
+        read_plugin_manifest(install("quoted", with("name", "Ana’s “Best”? It’s ‘safe’. „"))).value().name,
+        "Ana’s Best? It’s safe. ")
+        << "a question about it ends where we end it";
     EXPECT_EQ(manifest.version.size() + manifest.description->size(), 1100);
     EXPECT_LT(error_of(with("id", wordy["name"])).size(), 3000);
 }

@@ -79,7 +79,7 @@ TEST_F(PluginsTest, SwitchingOffNeverWaitsForAStart) {
         EXPECT_TRUE(desktop.windows.empty());
         co_await until([&] { return is_over; });
         EXPECT_EQ(started, fail("Plugin not running: demo"));
-        EXPECT_EQ(plugins.error_of("demo"), "");
+        EXPECT_EQ(plugins.error_of("demo").text, "");
 
         desktop.silent.clear();
         CO_TRY(co_await plugins.start(install("demo")));
@@ -111,7 +111,7 @@ TEST_F(PluginsTest, TheLastWishHoldsHoweverLongOneTakesToEnd) {
             co_await until([&] { return started.has_value(); });
             EXPECT_EQ(bool(*started), is_wanted);
             EXPECT_EQ(plugins.find("demo") != nullptr, is_wanted);
-            EXPECT_EQ(plugins.error_of("demo"), "");
+            EXPECT_EQ(plugins.error_of("demo").text, "");
             if (is_wanted) EXPECT_EQ(plugins.find("demo")->manifest.version, "2");
         }
 
@@ -143,17 +143,18 @@ TEST_F(PluginsTest, WhyOneDoesNotRunIsKept) {
         auto missing = install("missing");
         missing.manifest.entry = "../demo/main.js";
         write_manifest(missing);
-        EXPECT_EQ(co_await plugins.start(missing), fail("Plugin entry missing: ../demo/main.js"));
-        EXPECT_EQ(plugins.error_of("missing"), "Plugin entry missing: ../demo/main.js");
+        const auto reason = make_error("failure.pluginEntry", {{"file", "../demo/main.js"}});
+        EXPECT_EQ(co_await plugins.start(missing), std::unexpected(reason));
+        EXPECT_EQ(plugins.error_of("missing"), reason);
         EXPECT_TRUE(desktop.windows.empty());
 
         CO_TRY(co_await plugins.start(install("demo")));
         desktop.pages["Plugin demo"]->socket.next_layer().close();
         co_await until([&] { return !plugins.find("demo"); });
-        EXPECT_THAT(plugins.error_of("demo"), testing::HasSubstr("demo"));
+        EXPECT_EQ(plugins.error_of("demo").key, "failure.pluginCrashed");
         EXPECT_TRUE(desktop.windows.empty());
         CO_TRY(co_await plugins.start(install("demo")));
-        EXPECT_EQ(plugins.error_of("demo"), "");
+        EXPECT_EQ(plugins.error_of("demo").text, "");
         co_return Result<>();
     });
 }
@@ -168,7 +169,7 @@ TEST_F(PluginsTest, OneThatDiesWhileItIsSwitchedOffHasNotFailed) {
             co_return Result<>();
         });
         co_await plugins.stop("demo");
-        EXPECT_EQ(plugins.error_of("demo"), "");
+        EXPECT_EQ(plugins.error_of("demo").text, "");
         co_return Result<>();
     });
 }

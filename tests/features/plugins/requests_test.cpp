@@ -41,8 +41,9 @@ TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
     EXPECT_EQ(error_of("plugins:open-ui"), "Plugin not running: demo");
 
     emitted.clear();
-    EXPECT_EQ(error_of("plugins:enable"), "Plugin entry missing: main.js");
-    EXPECT_EQ(events_named("plugins:on-changed").back()[0]["error"], "Plugin entry missing: main.js");
+    EXPECT_EQ(error_of("plugins:enable"), "Dem Plugin fehlt seine Datei „main.js“");
+    EXPECT_EQ(events_named("plugins:on-changed").back()[0]["error"],
+              "Dem Plugin fehlt seine Datei „main.js“");
     EXPECT_FALSE(entry().contains("newPermissions"));
     EXPECT_EQ(entry()["enabled"], true);
 }
@@ -50,9 +51,9 @@ TEST_F(PluginRequestsTest, WhatIsNewInAManifestNeedsTheUsersAgreement) {
 TEST_F(PluginRequestsTest, BeforeItsFirstStartAllNeedsTheUsersAgreement) {
     install({" voice.sound", "No such right, only words"});
     EXPECT_EQ(entry()["newPermissions"], Json({"voice.sound"}));
-    EXPECT_EQ(error_of("plugins:enable"), "Plugin entry missing: main.js");
+    EXPECT_EQ(error_of("plugins:enable"), "Dem Plugin fehlt seine Datei „main.js“");
     EXPECT_FALSE(entry().contains("newPermissions"));
-    EXPECT_EQ(entry()["error"], "Plugin entry missing: main.js");
+    EXPECT_EQ(entry()["error"], "Dem Plugin fehlt seine Datei „main.js“");
     EXPECT_FALSE(ask("plugins:disable", "demo")->at(0).contains("error"));
     EXPECT_FALSE(entry().contains("newPermissions"));
 
@@ -64,8 +65,8 @@ TEST_F(PluginRequestsTest, BeforeItsFirstStartAllNeedsTheUsersAgreement) {
 TEST_F(PluginRequestsTest, OneThatHasChangedStartsAnewOrAsks) {
     install({});
     EXPECT_EQ(error_of("plugins:restart"), "Plugin disabled: demo");
-    EXPECT_EQ(error_of("plugins:enable"), "Plugin entry missing: main.js");
-    EXPECT_EQ(error_of("plugins:restart"), "Plugin entry missing: main.js");
+    EXPECT_EQ(error_of("plugins:enable"), "Dem Plugin fehlt seine Datei „main.js“");
+    EXPECT_EQ(error_of("plugins:restart"), "Dem Plugin fehlt seine Datei „main.js“");
     install({"connection.move"});
     auto list = ask("plugins:restart", "demo");
     EXPECT_EQ(list->at(0)["newPermissions"], Json({"connection.move"}));
@@ -93,7 +94,7 @@ TEST_F(PluginRequestsTest, SaysWhyAManifestCannotBeRead) {
     EXPECT_TRUE(write_file(folder.path / "plugins/demo/manifest.json", "{"));
     auto broken = entry();
     EXPECT_EQ(broken["unreadable"], true);
-    EXPECT_THAT(text_at(broken, "error"), testing::StartsWith("manifest.json ist kein gültiges JSON: "));
+    EXPECT_THAT(text_at(broken, "error"), testing::StartsWith("manifest.json nicht lesbar: "));
     for (auto channel : {"plugins:enable", "plugins:restart"})
         EXPECT_EQ(error_of(channel), text_at(broken, "error"));
     EXPECT_TRUE(ask("plugins:open-folder", "demo"));

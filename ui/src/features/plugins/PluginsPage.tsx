@@ -6,7 +6,7 @@ import { errorKind, onEvent, quietly, request } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { useOnFocus } from '../../components/useOnFocus';
 import { openDialog, run } from '../../stores/dialogs';
-import { plainName, t } from '../../texts';
+import { plainName, say, t } from '../../texts';
 import { Catalog } from '../extensions/Catalog';
 import type { Plugin } from './channels';
 import { askToTurnOn, showRights } from './rights';
@@ -133,7 +133,7 @@ async function start(work: Promise<unknown>): Promise<void> {
 }
 
 function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
-  const { enabled, running, starting, error, mistake } = plugin;
+  const { enabled, running, starting, error, errorWords = '', mistake } = plugin;
   if (waitsForUser(plugin))
     return (
       <div className="hint">
@@ -148,7 +148,7 @@ function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
     return (
       <details className="plugin-failure">
         <summary>{t('plugins.failed')}</summary>
-        {error}
+        {say(errorWords)}
       </details>
     );
   if (starting) return <div className="hint">{t('plugins.starting')}</div>;

@@ -1,3 +1,5 @@
+import type { Words } from '../../texts';
+
 export interface Plugin {
   id: string;
   name: string;
@@ -10,7 +12,8 @@ export interface Plugin {
   canOpenUi: boolean;
   newPermissions?: string[]; // there as long as the user has to agree before it starts
   catalogId?: string;
-  error?: string; // why it does not run
+  error?: string; // why it does not run, or what is wrong with it
+  errorWords?: Words;
   mistake?: string; // its script has met one, and goes on
   unreadable?: true; // its manifest: there is only a folder
 }
