@@ -17,6 +17,9 @@ const { PeerConnection, Video, Audio } = require('node-datachannel');
 
 const mostKept = 2000; // packets of each source, to send them again
 const bitrate = 8_000_000; // the line that senders may count on: who hears of none shrinks his picture
+const askAgainEvery = 100; // ms
+const mostTimesAsked = 10;
+const mostAskedAtOnce = 200;
 const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // that we pass on
 
 const say = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
@@ -63,6 +66,7 @@ class Source {
     this.watchers = new Set(); // lines
     this.line = null; // on which it comes
     this.newest = null;
+    this.missing = new Map(); // numbers, and how often we have asked for them
   }
 
   take(line, packet) {
@@ -71,13 +75,24 @@ class Source {
     if (this.newest !== null) {
       const ahead = (number - this.newest) & 0xffff;
       const missing = [];
-      for (let i = 1; i < ahead && ahead < 100; i++) missing.push((this.newest + i) & 0xffff);
+      for (let i = 1; i < ahead && ahead < mostAskedAtOnce; i++) missing.push((this.newest + i) & 0xffff);
       if (missing.length > 0) line.send(missingPackets(this.ssrc, missing));
+      for (const each of missing) this.missing.set(each, 1);
+      this.missing.delete(number);
       if (ahead < 0x8000) this.newest = number;
     } else this.newest = number;
     this.kept.set(number, packet);
     if (this.kept.size > mostKept) this.kept.delete(this.kept.keys().next().value);
     for (const watcher of this.watchers) watcher.pass(packet);
+  }
+
+  // What has been asked for may be lost, too.
+  askAgain() {
+    const numbers = [...this.missing.keys()].slice(-mostAskedAtOnce);
+    if (numbers.length > 0) this.line.send(missingPackets(this.ssrc, numbers));
+    for (const [number, times] of this.missing)
+      if (times === mostTimesAsked) this.missing.delete(number);
+      else this.missing.set(number, times + 1);
   }
 
   ask(packet) {
@@ -293,6 +308,11 @@ setInterval(() => {
   for (const stream of streams.values())
     for (const source of [stream.video, stream.audio]) source?.ask(lineReport(source.ssrc));
 }, 500);
+
+setInterval(() => {
+  for (const stream of streams.values())
+    for (const source of [stream.video, stream.audio]) source?.askAgain();
+}, askAgainEvery);
 
 createInterface({ input: process.stdin })
   .on('line', (line) => follow(JSON.parse(line)))
