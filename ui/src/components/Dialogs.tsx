@@ -17,13 +17,14 @@ export function Dialogs() {
           <DialogBox key={dialog.key} dialog={dialog} />
         ))}
       </Suspense>
-      <Notices />
+      <Notices hasTime={open.length === 0} />
     </>
   );
 }
 
-function Notices() {
-  const shown = useStore(notices);
+// What waits for an answer must not lie over a question that the user has before him.
+function Notices({ hasTime }: { hasTime: boolean }) {
+  const shown = useStore(notices).filter(({ isFailure, action }) => hasTime || isFailure || !action);
   return (
     <div className="notices" role="status">
       {shown.map(({ key, text, isFailure, action }) => (

@@ -78,6 +78,12 @@ const from = (time: number): Position => ({ isPlaying: true, time, at: performan
 
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
+// He may be there more than once.
+function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
+  const known = server.tree.client(`u-${id}`);
+  return (known?.meta.uid === uniqueId ? known : server.tree.clientByUid(uniqueId))?.parentId;
+}
+
 // It lasts as long as the user and who leads are in its channel, and while either has lost his line. Silence says
 // nothing: some only tell what is new.
 function followPeople(server: Server): void {
@@ -93,7 +99,7 @@ function followPeople(server: Server): void {
     change(server, { since: performance.now() });
   }
   if (!now.leader) return tellNewcomers(server, self.parentId);
-  const place = server.tree.clientByUid(now.leader.uniqueId)?.parentId;
+  const place = placeOf(server, now.leader);
   if (!place) awaitLeader(server);
   else if (place !== now.channel) end(now);
 }
@@ -105,7 +111,7 @@ function awaitLeader(server: Server): void {
   setTimeout(() => {
     awaited.delete(server);
     const now = togetherOn(server);
-    if (now?.leader && now.since !== Infinity && !server.tree.clientByUid(now.leader.uniqueId)) end(now);
+    if (now?.leader && now.since !== Infinity && !placeOf(server, now.leader)) end(now);
   }, patience);
 }
 
