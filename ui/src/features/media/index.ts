@@ -4,7 +4,7 @@ import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 
-type Watching = typeof import('./watched');
+type Watching = typeof import('./start');
 let watching: Watching | null = null; // only the main window has it
 
 export const media: Feature = {
@@ -25,10 +25,6 @@ export const media: Feature = {
   parts: () => import('./parts'),
   // All pictures travel through the main window.
   start() {
-    quietly(
-      import('./start').then(async () => {
-        watching = await import('./watched');
-      }),
-    );
+    quietly(import('./start').then((started) => void (watching = started)));
   },
 };

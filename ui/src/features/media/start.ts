@@ -4,6 +4,8 @@ import { endShares, renewShares, startShares } from './shares';
 import { startTogether } from './together';
 import { renewWatched, startWatching, stopWatching } from './watched';
 
+export { broadcastsOf, watch } from './watched';
+
 startShares();
 startWatching();
 startTogether();
