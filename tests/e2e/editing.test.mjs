@@ -91,17 +91,27 @@ test('editing together', async (t) => {
     await press(form, 'Save');
     await shows(form, '.failure', 'Topic: now “Anchors”, yours “Sails”');
     assert.equal(await topic(), 'Anchors');
+    await rewrite(form, 'Password', 'ahoy');
+    await mira.ask('connection:edit-channel', { channelId, password: 'no entry' });
+    await press(form, 'Save');
+    await shows(form, '.failure', 'Password: now “••••”, yours “••••”');
+    await press(form, 'Remove');
+    await save(mira.program, form);
+    assert.equal(await topic(), 'Sails');
+  });
 
-    // A number that does not fit stays where it was typed, and keeps the form from being sent.
+  await t.test('a number that does not fit stays where it was typed, and keeps the form from being sent', async () => {
+    await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
+    const form = await mira.program.page('channel-edit');
     await tab(form, 'Sound and limits');
     await rewrite(form, 'Quality (0 to 10)', '15');
     await tab(form, 'General');
     await press(form, 'Save');
     await until('the wrong number', () => form.evaluate(() => document.activeElement.value === '15'));
-    assert.equal(await topic(), 'Anchors');
     await rewrite(form, 'Quality (0 to 10)', '9');
     await save(mira.program, form);
-    assert.equal(await topic(), 'Sails');
+    const seen = await mira.ask('connection:get-channel-edit-details', { channelId, refresh: true });
+    assert.equal(seen.codecQuality, 9);
   });
 
   await t.test('its icon, chosen in a window of its own', async () => {
@@ -227,5 +237,29 @@ test('editing together', async (t) => {
     await ana.page.waitForSelector(row('Deck 3'));
     const channels = (await ana.ask('connection:get-tree'))[0].children.map(({ name }) => name);
     assert.deepEqual(channels.slice(-3), ['Deck 1', 'Deck 2', 'Deck 3']);
+  });
+
+  await t.test('what was written for one server never reaches the next one in its tab', async () => {
+    const windows = {
+      'channel-edit': ['Topic', { mode: 'edit', channelId }],
+      'channel-description': ['Description', { channelId }],
+      'server-edit': ['Name', {}],
+    };
+    const forms = [];
+    for (const [label, [field, of]] of Object.entries(windows)) {
+      await mira.ask(`app:open-${label}-window`, of);
+      const form = await mira.program.page(label);
+      await rewrite(form, field, 'For the harbour');
+      forms.push(form);
+    }
+    const other = await startServer(t);
+    assert.equal(await mira.connect({ address: other.address }), 'connected');
+    for (const form of forms) {
+      await press(form, 'Save');
+      await shows(form, '.failure', 'This window belonged to a connection that no longer exists.');
+    }
+    const seen = await mira.ask('connection:get-channel-edit-details', { channelId, refresh: true });
+    assert.notEqual(seen.topic, 'For the harbour');
+    assert.notEqual(seen.description, 'For the harbour');
   });
 });

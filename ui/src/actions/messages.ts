@@ -1,7 +1,7 @@
 import { errorText, isOutcomeUnknown, request, send } from '../backend/backend';
 import { isPrivate } from '../stores/chat';
 import { openDialog } from '../stores/dialogs';
-import type { Server } from '../stores/servers';
+import { onServer, type Server } from '../stores/servers';
 import type { ChatMessage } from '../backend/chat';
 import { t } from '../texts';
 
@@ -67,7 +67,7 @@ export function askDeleteMessage(
         label: t('deleteMessage.confirm'),
         kind: 'danger',
         run: async () => {
-          await request('chat:delete-channel-message', { connectionId: server.id, channelId, timestamp });
+          await request('chat:delete-channel-message', { ...onServer(server), channelId, timestamp });
           server.chat.remove(channelId, id);
         },
       },

@@ -32,11 +32,12 @@ export function FormWindow({
 }: FormWindowProps) {
   const { busy, error, work } = useWork();
   const [isTouched, setTouched] = useState(false);
+  const [isWrong, setWrong] = useState(false); // the form does not know what does not fit: the button says what it is
   const [isDone, setDone] = useState(false);
   // Whoever has made several goes on with Enter.
   const [isSeries, setSeries] = useState(false);
   const goesOn = useRef(false);
-  useUnsaved(!isDone && (isChanged ?? isTouched));
+  useUnsaved(!isDone && ((isChanged ?? isTouched) || isWrong));
   const close = () => tellWindow('plugin:window|close');
   if (isDone)
     return (
@@ -55,7 +56,10 @@ export function FormWindow({
     <WindowFrame title={title} onlyClose>
       <form
         className="small-form"
-        onInput={() => setTouched(true)}
+        onInput={({ currentTarget }) => {
+          setTouched(true);
+          setWrong(currentTarget.querySelector(':invalid') !== null);
+        }}
         onSubmit={(event) => {
           event.preventDefault();
           if (!isReady || busy) return;
@@ -80,7 +84,7 @@ export function FormWindow({
             <button
               type={isSeries ? 'submit' : 'button'}
               className={isSeries ? 'kq-btn kq-btn-primary' : 'kq-btn'}
-              disabled={busy || !isReady}
+              disabled={busy || !(isReady || isWrong)}
               onClick={({ currentTarget }) => {
                 goesOn.current = true;
                 if (!isSeries) currentTarget.form?.requestSubmit();
@@ -91,7 +95,7 @@ export function FormWindow({
           )}
           <button
             className={isSeries ? 'kq-btn' : 'kq-btn kq-btn-primary'}
-            disabled={busy || !isReady}
+            disabled={busy || !(isReady || isWrong)}
             onClick={() => (goesOn.current = false)}
           >
             {busy ? busyAction : action}

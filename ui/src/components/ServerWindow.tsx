@@ -1,6 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { WindowFrame } from './WindowFrame';
-import { connections, type Server, serverById, startServers } from '../stores/servers';
+import { connections, onServer, type Server, serverById, startServers } from '../stores/servers';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 
@@ -42,4 +42,12 @@ export function useServer(params: URLSearchParams): Server | null {
   const shown = useRef<Server | null>(null);
   shown.current ??= (id ? serverById(id) : active) ?? null;
   return shown.current;
+}
+
+// For forms that ask for their content before the page knows the servers: what is saved reaches the one that was shown.
+export function useOnServer(params: URLSearchParams): () => { connectionId?: string } {
+  const server = useRef<Server | null>(null);
+  server.current = useServer(params);
+  return () =>
+    server.current ? onServer(server.current) : { connectionId: params.get('connectionId') ?? undefined };
 }

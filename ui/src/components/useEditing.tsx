@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type Changes, type Conflict, Editing } from '../stores/editing';
+import { type Changes, type Conflict, Editing, type Secret } from '../stores/editing';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 import { Failure } from './Failure';
@@ -14,6 +14,8 @@ export function plainValue(value: unknown): string {
 }
 const longest = 120;
 
+export const secretValue = (isSet: unknown): string => (isSet ? '••••' : '–');
+
 const conflictText = (conflicts: Conflict[], describe: Describe): string =>
   [
     t('form.changedMeanwhile'),
@@ -23,8 +25,8 @@ const conflictText = (conflicts: Conflict[], describe: Describe): string =>
     }),
   ].join('\n');
 
-export function useEditing<T extends object>(read: () => Promise<T>, describe: Describe) {
-  const [editing] = useState(() => new Editing(read));
+export function useEditing<T extends object>(read: () => Promise<T>, describe: Describe, secret?: Secret<T>) {
+  const [editing] = useState(() => new Editing(read, secret));
   const form = useStore(editing.form);
   const failure = useStore(editing.failure);
   useEffect(() => void editing.load(), [editing]);

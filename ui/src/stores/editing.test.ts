@@ -66,3 +66,25 @@ test('a text that somebody else has changed meanwhile is saved only by who knows
   await expect(expectUnchanged('Warned twice')).rejects.toThrow('form.changedMeanwhile');
   await expectUnchanged('Left');
 });
+
+test('a password that somebody else has set or taken away meanwhile is told without its letters', async () => {
+  interface Locked {
+    password?: string;
+    passwordSet: boolean;
+  }
+  for (const [mine, wasSet, isSet, told] of [
+    ['mine', false, true, [{ path: ['password'], mine: true, theirs: true }]],
+    ['mine', true, false, [{ path: ['password'], mine: true, theirs: false }]],
+    ['', true, false, []],
+    ['mine', true, true, []],
+    [undefined, false, true, []],
+  ] as const) {
+    let server: Locked = { passwordSet: wasSet };
+    const editing = new Editing<Locked>(async () => server, ['password', 'passwordSet']);
+    await editing.load();
+    editing.change({ password: mine });
+    server = { passwordSet: isSet };
+    expect(await editing.readConflicts()).toEqual(told);
+    expect(await editing.readConflicts()).toEqual([]);
+  }
+});

@@ -50,12 +50,18 @@ function conflictsBetween(mine: object, theirs: object, path: string[] = []): Co
   });
 }
 
+// A member that is never told, and the one that says whether there is any.
+export type Secret<T> = [value: keyof T & string, isSet: keyof T & string];
+
 // A form for something that exists and that others may change, too: only what the user has changed in it is ever sent.
 export class Editing<T extends object> {
   readonly form = new Store<T | null>(null); // null until it has been read
   readonly failure = new Store('');
   private saved: T | null = null;
-  constructor(private read: () => Promise<T>) {}
+  constructor(
+    private read: () => Promise<T>,
+    private secret?: Secret<T>,
+  ) {}
 
   // What the user has changed and not saved stays.
   async load(): Promise<void> {
@@ -74,7 +80,16 @@ export class Editing<T extends object> {
     const changes = this.changes();
     this.saved = fresh;
     this.form.set(withChanges(fresh, changes));
-    return before ? conflictsBetween(changes, changesBetween(before, fresh)) : [];
+    if (!before) return [];
+    const theirs = changesBetween(before, fresh);
+    return [...conflictsBetween(changes, theirs), ...this.secretConflict(changes, theirs)];
+  }
+
+  private secretConflict(mine: Changes<T>, their: Changes<T>): Conflict[] {
+    const [value, isSet] = this.secret ?? [];
+    if (!value || !isSet || !(value in mine) || !(isSet in their) || (!mine[value] && !their[isSet]))
+      return [];
+    return [{ path: [value], mine: Boolean(mine[value]), theirs: their[isSet] }];
   }
 
   change(part: Partial<T>): void {

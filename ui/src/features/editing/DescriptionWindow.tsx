@@ -1,19 +1,18 @@
 import { request } from '../../backend/backend';
 import { MarkupEditor } from '../../components/markup/MarkupEditor';
 import { FormWindow } from '../../components/FormWindow';
+import { useOnServer } from '../../components/ServerWindow';
 import { plainValue, Unread, useEditing } from '../../components/useEditing';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 
 export default function DescriptionWindow({ params }: WindowProps) {
-  const of = {
-    connectionId: params.get('connectionId') ?? undefined,
-    channelId: params.get('channelId') ?? '',
-  };
+  const on = useOnServer(params);
+  const of = () => ({ ...on(), channelId: params.get('channelId') ?? '' });
   const editing = useEditing(
     async () => {
       const { name, description } = await request('connection:get-channel-edit-details', {
-        ...of,
+        ...of(),
         refresh: true,
       });
       return { name, description };
@@ -28,13 +27,13 @@ export default function DescriptionWindow({ params }: WindowProps) {
       busyAction={t('common.saving')}
       isReady={isChanged}
       isChanged={isChanged}
-      submit={() => editing.save((changes) => request('connection:edit-channel', { ...changes, ...of }))}
+      submit={() => editing.save((changes) => request('connection:edit-channel', { ...changes, ...of() }))}
     >
       {form ? (
         <MarkupEditor
           label={t('channelEdit.description')}
           text={form.description}
-          connectionId={of.connectionId}
+          connectionId={params.get('connectionId') ?? undefined}
           isFirst
           onChange={(description) => editing.change({ description })}
         />

@@ -3,7 +3,8 @@ import { Choice } from '../../components/Choice';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { PasswordField } from '../../components/PasswordField';
-import { type Describe, plainValue, Unread, useEditing } from '../../components/useEditing';
+import { useOnServer } from '../../components/ServerWindow';
+import { type Describe, plainValue, secretValue, Unread, useEditing } from '../../components/useEditing';
 import { t, type TextKey } from '../../texts';
 import { IconField } from '../icons/IconField';
 import type { ServerForm } from '../../backend/info';
@@ -18,12 +19,16 @@ const hints: Partial<Record<string, TextKey>> = {
 };
 
 export default function ServerEditWindow({ params }: WindowProps) {
-  const of = { connectionId: params.get('connectionId') ?? undefined };
-  const editing = useEditing<ServerForm>(async () => {
-    const form = await request('connection:get-editable-server-properties', of);
-    if (!form) throw new Error(t('chat.notConnected'));
-    return form;
-  }, describeField);
+  const on = useOnServer(params);
+  const editing = useEditing<ServerForm>(
+    async () => {
+      const form = await request('connection:get-editable-server-properties', on());
+      if (!form) throw new Error(t('chat.notConnected'));
+      return form;
+    },
+    describeField,
+    ['virtualserver_password', 'virtualserver_flag_password'],
+  );
   const { form, change } = editing;
   return (
     <FormWindow
@@ -32,7 +37,7 @@ export default function ServerEditWindow({ params }: WindowProps) {
       busyAction={t('common.saving')}
       isReady={Boolean(form?.virtualserver_name.trim()) && editing.isChanged}
       isChanged={editing.isChanged}
-      submit={() => editing.save((changes) => request('connection:edit-server', { ...changes, ...of }))}
+      submit={() => editing.save((changes) => request('connection:edit-server', { ...changes, ...on() }))}
     >
       {form ? (
         <FormTabs
@@ -46,7 +51,7 @@ export default function ServerEditWindow({ params }: WindowProps) {
                 {fields.map((field) => (
                   <FieldView
                     key={field.name}
-                    connectionId={of.connectionId ?? ''}
+                    connectionId={params.get('connectionId') ?? ''}
                     field={field}
                     form={form}
                     change={change}
@@ -71,6 +76,7 @@ const describeField: Describe = ([key = ''], value) => {
   const field = Object.values<ServerField[]>(serverFields)
     .flat()
     .find((each) => each.name === name);
+  if (field?.kind === 'password') return [text(name), secretValue(value)];
   return [text(name), field?.kind === 'choice' ? text(name, Number(value)) : plainValue(value)];
 };
 

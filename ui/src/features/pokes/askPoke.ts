@@ -2,7 +2,7 @@ import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { numberOf } from '../../actions/people';
 import { openDialog } from '../../stores/dialogs';
-import type { Server } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 
 export function askPoke(server: Server, client: ClientNode): void {
@@ -16,7 +16,7 @@ export function askPoke(server: Server, client: ClientNode): void {
         kind: 'primary',
         run: (message) =>
           request('connection:poke', {
-            connectionId: server.id,
+            ...onServer(server),
             clientId: numberOf(server, client),
             message,
           }),

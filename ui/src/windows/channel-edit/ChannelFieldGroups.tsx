@@ -2,7 +2,7 @@ import './channelEdit.css';
 import { Choice } from '../../components/Choice';
 import { MarkupEditor } from '../../components/markup/MarkupEditor';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
-import { type Describe, plainValue } from '../../components/useEditing';
+import { type Describe, plainValue, secretValue } from '../../components/useEditing';
 import { PasswordField } from '../../components/PasswordField';
 import { IconField } from '../../features/icons/IconField';
 import type { ChannelDetails, NeededPowers } from '../../backend/info';
@@ -55,7 +55,11 @@ const labels: Partial<Record<string, TextKey>> = {
 
 export const describeField: Describe = ([key = '', part], value) => [
   t(labels[key] ?? (`channelEdit.${part ? `power.${part}` : key}` as TextKey)),
-  key === 'channelType' ? t(`channelEdit.type.${value as ChannelFields['channelType']}`) : plainValue(value),
+  key === 'channelType'
+    ? t(`channelEdit.type.${value as ChannelFields['channelType']}`)
+    : key === 'password'
+      ? secretValue(value)
+      : plainValue(value),
 ];
 
 export function ChannelFieldGroups(props: ChannelFieldGroupsProps) {

@@ -2,11 +2,12 @@ import { useState } from 'react';
 import { showMade } from '../../actions/people';
 import { request } from '../../backend/backend';
 import { FormWindow } from '../../components/FormWindow';
+import { useServer } from '../../components/ServerWindow';
 import type { WindowProps } from '../../features/feature';
 import { rootId } from '../../stores/channelTree';
 import { changesBetween } from '../../stores/editing';
 import { useMay } from '../../stores/rights';
-import { connections, serverById } from '../../stores/servers';
+import { onServer } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -39,8 +40,7 @@ const mayMake = {
 };
 
 export function CreateChannel({ params }: WindowProps) {
-  const { active } = useStore(connections);
-  const server = serverById(params.get('connectionId') ?? '') ?? active;
+  const server = useServer(params);
   const may = useMay(server?.id ?? '');
   const parent = (params.get('parentChannelId') ?? '').replace(/^0$/, '');
   const [made, setMade] = useState(0); // each begins in the field for its name
@@ -76,7 +76,7 @@ export function CreateChannel({ params }: WindowProps) {
           channelType: form.channelType,
           orderAfterChannelId,
           parentChannelId: parent || '0',
-          connectionId: server?.id,
+          ...onServer(server!),
         });
         if (server) showMade(server.id, parent || rootId, form.name.trim());
         if (changed.channelType) changeSettings({ channelLifetime: changed.channelType });

@@ -1,5 +1,6 @@
 import { request } from '../../backend/backend';
 import { FormWindow } from '../../components/FormWindow';
+import { useOnServer } from '../../components/ServerWindow';
 import { Unread, useEditing } from '../../components/useEditing';
 import type { ChannelDetails } from '../../backend/info';
 import type { WindowProps } from '../../features/feature';
@@ -7,14 +8,16 @@ import { t } from '../../texts';
 import { type ChannelFields, ChannelFieldGroups, describeField } from './ChannelFieldGroups';
 
 export function EditChannel({ params }: WindowProps) {
-  const of = {
-    connectionId: params.get('connectionId') ?? undefined,
-    channelId: params.get('channelId') ?? '',
-  };
-  const editing = useEditing<ChannelFields & ChannelDetails>(async () => {
-    const details = await request('connection:get-channel-edit-details', { ...of, refresh: true });
-    return { ...details, wasDefault: details.isDefault };
-  }, describeField);
+  const on = useOnServer(params);
+  const of = () => ({ ...on(), channelId: params.get('channelId') ?? '' });
+  const editing = useEditing<ChannelFields & ChannelDetails>(
+    async () => {
+      const details = await request('connection:get-channel-edit-details', { ...of(), refresh: true });
+      return { ...details, wasDefault: details.isDefault };
+    },
+    describeField,
+    ['password', 'passwordSet'],
+  );
   const { form } = editing;
   return (
     <FormWindow
@@ -23,13 +26,13 @@ export function EditChannel({ params }: WindowProps) {
       busyAction={t('common.saving')}
       isReady={Boolean(form?.name.trim()) && editing.isChanged}
       isChanged={editing.isChanged}
-      submit={() => editing.save((changes) => request('connection:edit-channel', { ...changes, ...of }))}
+      submit={() => editing.save((changes) => request('connection:edit-channel', { ...changes, ...of() }))}
     >
       {form ? (
         <ChannelFieldGroups
           form={form}
           siblings={form.siblings.map(({ channelId, name }) => ({ id: channelId, name }))}
-          connectionId={of.connectionId ?? ''}
+          connectionId={params.get('connectionId') ?? ''}
           change={editing.change}
         />
       ) : (
