@@ -21,6 +21,7 @@ test('rows stand in the order of the tree, and collapsed channels hide what is b
   const tree = smallTree();
   expect(names(tree)).toEqual(['0 S', '1 Lobby', '2 Me', '2 Ana', '1 Games', '2 Chess']);
   expect(names(tree, new Set(['ch-1']))).toEqual(['0 S', '1 Lobby', '1 Games', '2 Chess']);
+  expect(tree.channels().map(({ name }) => name)).toEqual(['Lobby', 'Games', 'Chess']);
 });
 
 test('talking wakes only the row of the one who talks', () => {

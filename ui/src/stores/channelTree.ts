@@ -48,8 +48,9 @@ export class ChannelTree {
     return [...this.nodes.values()].filter(isClient);
   }
 
+  // From the top down.
   channels(): FlatChannel[] {
-    return [...this.nodes.values()].filter((node) => node.type === 'channel');
+    return visibleRows(this, new Set()).flatMap(({ id }) => this.channel(id) ?? []);
   }
 
   clientByUid(uid: string): ClientNode | undefined {

@@ -12,11 +12,11 @@ import type { ToolProps } from './tool';
 import { askRemoval } from './askRemoval';
 import type { OfflineMessage } from './channels';
 import { openAbout } from './open';
-import { useList } from './useList';
+import { useFreshList } from './useList';
 import { momentText } from './words';
 
 export function Inbox({ server }: ToolProps) {
-  const { rows, failure, reload } = useList(server, async (of) =>
+  const { rows, failure, reload } = useFreshList(server, async (of) =>
     (await request('connection:list-offline-messages', of)).sort((a, b) => b.timestamp - a.timestamp),
   );
   const [open, setOpen] = useState<OfflineMessage | null>(null);

@@ -14,11 +14,11 @@ import type { ToolProps } from './tool';
 import { askRemoval } from './askRemoval';
 import type { TemporaryPassword } from './channels';
 import { DurationField } from './DurationField';
-import { useList } from './useList';
+import { useFreshList } from './useList';
 import { momentText } from './words';
 
 export function TemporaryPasswords({ server }: ToolProps) {
-  const { rows, failure, reload } = useList(server, (of) =>
+  const { rows, failure, reload } = useFreshList(server, (of) =>
     request('connection:list-temporary-server-passwords', of),
   );
   const columns = useMemo<Column<TemporaryPassword>[]>(
