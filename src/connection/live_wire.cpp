@@ -189,14 +189,10 @@ void LiveWire::log_refusal(const Command& error) {
     emit_tab_event(*tab, "connection:on-sound-event", {{"key", "error.insufficient_permissions"}});
 }
 
-// By its name; pages say it in the words of the permission editor.
 std::optional<Words> LiveWire::missing_right(const Error& refused) const {
     auto id = refused.missing_permission;
     auto name = id > 0 && connections.permission_name ? connections.permission_name(*tab, id) : "";
-    if (name.empty()) return {};
-    Words words(name);
-    if (auto key = "permission." + name; german_text(key, {}) != key) words.key = key;
-    return words;
+    return name.empty() ? std::nullopt : std::optional(permission_words(name));
 }
 
 // "You are not allowed" helps nobody who could ask for the right.

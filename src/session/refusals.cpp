@@ -4,6 +4,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/translations.h"
 
 namespace kq {
 namespace {
@@ -130,6 +131,12 @@ std::string_view refusal_kind(const Error& error) {
 bool says_empty(const Error& error) {
     constexpr std::int64_t numbers[] = {795, 1282};
     return std::ranges::count(numbers, error.server_code) || refusal_kind(error) == refusal::nothing_there;
+}
+
+Words permission_words(const std::string& name) {
+    Words words(name);
+    if (auto key = "permission." + name; german_text(key, {}) != key) words.key = key;
+    return words;
 }
 
 std::optional<int> required_security_level(const Error& error) {

@@ -38,6 +38,9 @@ std::string_view refusal_kind(const Error& error);
 // To a request for a list: with some servers "there is none" has other numbers then.
 bool says_empty(const Error& error);
 
+// A right by its name; pages say it in the words of the permission editor.
+Words permission_words(const std::string& name);
+
 // The security level that the server demands of the identity.
 std::optional<int> required_security_level(const Error& error);
 

@@ -142,9 +142,9 @@ Task<Words> set_needed_powers(std::shared_ptr<Tab> tab, std::int64_t cid, Json w
         auto& known = tab->of_login<InfoState>().needed_powers;
         if (!is_done(reply)) {
             if (++lines <= 4)
-                failures =
-                    make_error("failure.oneOfMany",
-                               {{"before", failures}, {"name", permission}, {"reason", reply.error()}});
+                failures = make_error("failure.oneOfMany", {{"before", failures},
+                                                            {"name", permission_words(permission)},
+                                                            {"reason", reply.error()}});
         } else if (auto powers = known.find(cid); powers != known.end()) {
             powers->second[key] = value;
         }

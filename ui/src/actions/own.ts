@@ -1,5 +1,6 @@
 import { request } from '../backend/backend';
 import type { ClientNode } from '../backend/tree';
+import { oneByOne } from './oneByOne';
 import { numberOf } from './people';
 import { openDialog, run } from '../stores/dialogs';
 import { connections, type Server } from '../stores/servers';
@@ -54,15 +55,16 @@ export const wantsVoice = ({ flags, meta }: ClientNode): boolean =>
 
 export const letTalk = (server: Server, people: ClientNode[], enabled: boolean): void =>
   run(
-    Promise.all(
-      people.map((person) =>
+    oneByOne(
+      people,
+      ({ meta }) => meta.nickname,
+      async (person) =>
         request('connection:set-client-talker', {
           connectionId: server.id,
           clientId: numberOf(server, person),
           enabled,
         }),
-      ),
-    ),
+    )(),
   );
 
 export function ownEntries(server: Server | null): MenuEntries {

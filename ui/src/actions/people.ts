@@ -202,21 +202,30 @@ export async function askDescription(server: Server, person: ClientNode): Promis
 
 export function askDeleteChannel(server: Server, channelId: string): void {
   const name = server.tree.get(channelId)?.name ?? '';
-  const below = visibleRows(server.tree, new Set(), channelId).slice(1);
+  const all = visibleRows(server.tree, new Set(), channelId);
+  const below = all.slice(1);
   const channels = below.filter(({ id }) => server.tree.channel(id)).length;
+  const people = below.length - channels;
+  // Nobody tells who is in channels that are not subscribed.
+  const isKnown = !all.some(({ id }) => server.tree.channel(id)?.flags.includes('unseen'));
+  const seen = String(people || '');
+  const facts: [string, string][] = [
+    [t('deleteChannel.channels'), String(channels || '')],
+    [
+      t('info.people'),
+      isKnown ? seen : seen ? t('deleteChannel.atLeast', { count: people }) : t('info.notSubscribed'),
+    ],
+  ];
   openDialog({
     title: t('deleteChannel.title', { name }),
     text: t('deleteChannel.text'),
-    facts: [
-      [t('deleteChannel.channels'), channels],
-      [t('info.people'), below.length - channels],
-    ].flatMap(([label, count]) => (count ? [[String(label), String(count)]] : [])),
+    facts: facts.filter(([, text]) => text),
     buttons: [
       { label: t('common.cancel') },
       {
         label: t('deleteChannel.confirm'),
         kind: 'danger',
-        run: () => request('connection:delete-channel', { connectionId: server.id, channelId }),
+        run: () => request('connection:delete-channel', { ...onServer(server), channelId }),
       },
     ],
   });

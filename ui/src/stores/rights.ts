@@ -8,7 +8,6 @@ import { serverById } from './servers';
 export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
-const nothing: May = () => false;
 const pause = 200; // milliseconds: the server tells each permission by itself
 
 export type PowerOf = (permission: string) => number;
@@ -31,12 +30,14 @@ class Own {
   readonly may = new Store<May>(everything);
   powerOf = unlimited;
   catalog: Catalog | null = null;
-  // What he may in other channels, by what was so when he left them.
-  mayElsewhere = nothing;
+  private inChannels = new Map<string, May>(); // as it was when he was there
   private channel = '';
   private reading = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
+
+  mayElsewhere: May = (...anyOf) =>
+    [...this.inChannels].some(([channel, may]) => channel !== this.channel && may(...anyOf));
 
   readSoon(): void {
     this.timer ??= setTimeout(() => quietly(this.read()), pause);
@@ -48,7 +49,7 @@ class Own {
       this.reading++;
       this.catalog = null;
       this.powerOf = unlimited;
-      this.mayElsewhere = nothing;
+      this.inChannels.clear();
       this.may.set(everything);
     } else if (this.may.get() === everything) {
       // The server may have told them before the login was complete.
@@ -69,12 +70,12 @@ class Own {
     const names = new Set(catalog.permissions.map(({ name }) => name));
     this.powerOf = powerBy(own.values, names);
     const channel = serverById(this.connectionId)?.tree.self.get()?.parentId ?? '';
-    const [before, elsewhere] = [this.may.get(), this.mayElsewhere];
+    const may = mayBy(own.values, names);
     // When they change while he stays where he is, somebody has changed his groups.
-    if (channel === this.channel) this.mayElsewhere = nothing;
-    else if (this.channel) this.mayElsewhere = (...anyOf) => before(...anyOf) || elsewhere(...anyOf);
+    if (!this.channel || channel === this.channel) this.inChannels.clear();
     this.channel = channel;
-    this.may.set(mayBy(own.values, names));
+    this.inChannels.set(channel, may);
+    this.may.set(may);
   }
 }
 

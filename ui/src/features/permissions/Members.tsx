@@ -1,7 +1,8 @@
 import { UserMinus, UserPlus } from 'lucide-react';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
+import { useOnFocus } from '../../components/useOnFocus';
 import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
@@ -26,15 +27,15 @@ export function Members({ server, group }: MembersProps) {
   const may = useMay(server.id);
   const box = useRef<HTMLDivElement>(null);
 
-  const read = useCallback(async () => {
+  const read = async () => {
     try {
       setMembers(await request('permissions:list-group-clients', { ...onServer(server), groupId }));
       setFailure('');
     } catch (error) {
       setFailure(errorText(error));
     }
-  }, [server, groupId]);
-  useEffect(() => void read(), [read]);
+  };
+  useOnFocus(() => void read()); // other administrators add people, too
 
   const nameOf = ({ nickname, uniqueId, clientDatabaseId }: GroupMember) =>
     nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;

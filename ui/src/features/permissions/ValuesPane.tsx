@@ -1,7 +1,9 @@
 import { Failure } from '../../components/Failure';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
-import { matchingRows, type Permission } from './catalog';
+import { notHereText } from '../../stores/menuLines';
+import { mayElsewhere, needed, useMay } from '../../stores/rights';
+import { matchingRows, type Permission, permissionTitle } from './catalog';
 import type { Editing } from './editing';
 import type { Effective, Source } from './effective';
 import { Table } from './Table';
@@ -14,6 +16,14 @@ interface ValuesPaneProps {
   nameSource?: (source: Source) => string;
 }
 
+// Why nothing can be changed here.
+function missingPower(connectionId: string): string {
+  const power = permissionTitle(needed.changePermissions[0]!);
+  return mayElsewhere(connectionId, ...needed.changePermissions)
+    ? notHereText(connectionId, power)
+    : t('failure.powerTooLow', { permission: power });
+}
+
 export function ValuesPane({
   editing: { sections, filter },
   values,
@@ -21,6 +31,7 @@ export function ValuesPane({
   nameSource,
 }: ValuesPaneProps) {
   const held = useStore(values.held);
+  const may = useMay(values.connectionId)(...needed.changePermissions);
   const { search, onlySet } = useStore(filter);
   if (!held) return null;
   const { entries, failure } = held;
@@ -31,6 +42,7 @@ export function ValuesPane({
   return (
     <>
       <Failure text={failure} />
+      {!may && <p className="hint">{missingPower(values.connectionId)}</p>}
       {rows.length > 0 ? (
         <Table
           key={JSON.stringify(held.subject)}

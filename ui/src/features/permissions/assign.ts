@@ -1,3 +1,4 @@
+import { oneByOne } from '../../actions/oneByOne';
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import { openDialog, run } from '../../stores/dialogs';
@@ -11,6 +12,8 @@ import { needed } from '../../stores/rights';
 // Groups of people, also of several at once.
 
 const mostInMenu = 20;
+
+const nameOf = ({ meta }: ClientNode): string => meta.nickname;
 
 export type Share = 'all' | 'some' | 'none';
 
@@ -29,23 +32,22 @@ async function databaseId(server: Server, { meta: { uid, clid } }: ClientNode): 
 }
 
 // Those who are as they should be already are left alone: the server would refuse it.
-export async function setMembers(
+export const setMembers = (
   server: Server,
   people: ClientNode[],
   group: Group,
   isMember: boolean,
-): Promise<void> {
-  const others = people.filter(({ meta }) => meta.serverGroups.includes(String(group.id)) !== isMember);
-  await Promise.all(
-    others.map(async (person) =>
+): Promise<void> =>
+  oneByOne(
+    people.filter(({ meta }) => meta.serverGroups.includes(String(group.id)) !== isMember),
+    nameOf,
+    async (person) =>
       request(isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client', {
         ...onServer(server),
         groupId: group.id,
         clientDatabaseId: await databaseId(server, person),
       }),
-    ),
-  );
-}
+  )();
 
 // Who takes himself out of a group may be unable to come back.
 export const mayLeave = (group: Group): Promise<boolean> =>
@@ -61,17 +63,15 @@ export const mayLeave = (group: Group): Promise<boolean> =>
     }),
   );
 
-const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): Promise<unknown> =>
-  Promise.all(
-    people.map(async (person) =>
-      request('connection:set-client-channel-group', {
-        ...onServer(server),
-        channelId: person.parentId,
-        clientDatabaseId: await databaseId(server, person),
-        channelGroupId: id,
-      }),
-    ),
-  );
+const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): Promise<void> =>
+  oneByOne(people, nameOf, async (person) =>
+    request('connection:set-client-channel-group', {
+      ...onServer(server),
+      channelId: person.parentId,
+      clientDatabaseId: await databaseId(server, person),
+      channelGroupId: id,
+    }),
+  )();
 
 const isRegular = ({ type }: Group) => type === 1;
 const needs = needed.changeMembers;
