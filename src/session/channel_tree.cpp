@@ -48,7 +48,7 @@ struct Client {
     Look look;
 
     std::int64_t cid = 0, kind = 0, talk_power = 0;
-    std::string lower_name;
+    std::string sorted_by;
     std::string unique_id, look_of_name;
     bool looks_like_another = false;
     unsigned words = 0;  // those that the record alone decides
@@ -100,12 +100,28 @@ void read_channel(Channel& channel, const PropertyMap& record) {
     if (!channel.inherits_family_limit && most && *most >= 0) channel.most_family_clients = *most;
 }
 
+// "Guest 2" stands before "Guest 10": the length of each number comes first.
+std::string counted(std::string_view name) {
+    std::string key;
+    for (std::size_t at = 0; at < name.size();) {
+        auto text = name.find_first_of("0123456789", at);
+        key += name.substr(at, text - at);
+        if (text == name.npos) break;
+        at = std::min(name.find_first_not_of("0123456789", text), name.size());
+        auto number = name.substr(text, at - text);
+        number.remove_prefix(std::min(number.find_first_not_of('0'), number.size()));
+        key.append(number.size() / 9, '9') += char('0' + number.size() % 9);
+        key += number;
+    }
+    return key;
+}
+
 void read_client(Client& client, const PropertyMap& record) {
     client.cid = prop_int(record, "cid");
     client.kind = client_type_exact(record);
     client.talk_power = prop_int(record, "client_talk_power");
     auto name = prop_text(record, "client_nickname");
-    client.lower_name = lower(name);
+    client.sorted_by = counted(lower(name));
     client.look_of_name = look_of_name(name);
     client.unique_id = prop_text(record, "client_unique_identifier");
     client.says_talking = prop_flag(record, "client_flag_talking");
@@ -229,8 +245,8 @@ struct ChannelTree::State {
                 (channel.host ? channel.host->node : root).next_children.push_back(&channel.node);
 
                 std::ranges::sort(channel.clients, [](const Client* a, const Client* b) {
-                    return std::tie(b->talk_power, a->lower_name, a->node.position) <
-                           std::tie(a->talk_power, b->lower_name, b->node.position);
+                    return std::tie(b->talk_power, a->sorted_by, a->node.position) <
+                           std::tie(a->talk_power, b->sorted_by, b->node.position);
                 });
                 channel.node.next_children.clear();
                 for (Client* client : channel.clients) channel.node.next_children.push_back(&client->node);

@@ -228,6 +228,11 @@ TEST_F(ChannelTreeTest, PeopleStandByTalkPowerThenByName) {
                      "17 client_nickname=bot client_version=My\\sMusic\\s2 client_type=1"})
         handle(*tab, std::string("notifycliententerview ctid=3 clid=") + who);
     EXPECT_EQ(below("ch-3"), "c A b bot ");
+    for (auto who :
+         {"21 client_nickname=g10", "22 client_nickname=g2", "23 client_nickname=g",
+          "24 client_nickname=g1234567890", "25 client_nickname=g999999999", "26 client_nickname=g2b"})
+        handle(*tab, std::string("notifycliententerview ctid=2 clid=") + who);
+    EXPECT_EQ(below("ch-2"), "Cid g g2 g2b g10 g999999999 g1234567890 Inner ");
     EXPECT_EQ(node("u-17")["type"], "bot");
 }
 
