@@ -198,9 +198,17 @@ test('the permission editor', async (t) => {
   await t.test('when somebody else deletes the open group, no other one takes its place', async () => {
     await choose('Crew 3');
     await until('the group', async () => (await shown()).name === 'Crew 3');
-    await ask('permissions:delete-group', { target: 'server', groupId: groups[2].id });
+    // In another tab the user is somebody else to this one: no news of it comes here.
+    const active = async () => (await ask('connection:list')).activeConnectionId;
+    const here = await active();
+    await ask('connection:connect', { address: server.address, nickname: 'Rita', newTab: true });
+    const connectionId = await active();
+    assert.notEqual(connectionId, here);
+    await ask('connection:set-active', { connectionId: here });
+    await ask('permissions:delete-group', { connectionId, target: 'server', groupId: groups[2].id });
     await shows(page, '.permission-page', '“Crew 3” has been deleted.');
     assert.deepEqual(await shown(), {});
+    await ask('connection:disconnect', { connectionId });
     await ask('app:open-permission-editor-window', { tab: 'server-group', groupId: groups[2].id });
     await shows(page, '.permission-page', 'What this window was opened for is no longer there.');
     assert.deepEqual(await shown(), {});

@@ -111,9 +111,14 @@ void emit_groups_changed(Tab& tab, GroupTarget target, const char* reason, std::
 Task<Json> list_groups(TabRegistry& tabs, IpcRequest& request) {
     auto target = CO_TRY(parse_group_target(request.payload));
     auto tab = CO_TRY(current_tab(tabs, request));
+    auto& known = session_groups(tab->session, target);
+    std::vector<std::int64_t> before;
+    for (auto& group : known) before.push_back(group.id);
     auto list = Json::array();
     for (auto& group : CO_TRY(co_await list_permission_groups(tab, target, request.flag("live"))))
         list.push_back(group_record_to_json(group));
+    for (auto group : before)  // the menus of other windows have it, too
+        if (!known.find(group)) emit_groups_changed(*tab, target, "delete", group);
     co_return list;
 }
 

@@ -210,6 +210,13 @@ TEST_F(PermissionRequests, AGroupThatSomebodyElseDeletesIsGone) {
     auto told = events_named("permissions:on-groups-changed");
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0]["groupId"], 7);
+
+    // Not every server says anything then: a page notices.
+    replies["servergrouplist"] = rows("sgid=6 name=Admin");
+    for (int i = 0; i < 2; ++i) ask("permissions:list-groups", {{"target", "server"}, {"live", true}});
+    told = events_named("permissions:on-groups-changed");
+    ASSERT_EQ(told.size(), 2u);
+    EXPECT_EQ(told[1]["groupId"], 8);
 }
 
 TEST_F(PermissionRequests, OwnValuesAreKnownByTheNamesOfThisServer) {

@@ -50,14 +50,15 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
   const may = useMay(server.id);
 
   const isOpening = useStore(isFirstPicture);
+  const failure = useStore(values.held, (held) => held?.failure);
   useEffect(() => {
     if (isOpening) return;
-    // Other administrators add and delete groups, too, and nothing tells of a deleted one.
+    // Other administrators delete groups, too, and nothing tells of that but values that cannot be read any more.
     const read = () => quietly(readGroups(server.id, target, true));
     read();
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);
-  }, [server, target, isOpening]);
+  }, [server, target, isOpening, failure]);
   useEffect(() => {
     // Whoever makes a group wants to fill it.
     const showNew = async (groupId: number | undefined) => {
