@@ -240,8 +240,14 @@ test('the permission editor', async (t) => {
   });
 
   await t.test('a question about a group never reaches another server', async () => {
-    await ask('app:open-permission-editor-window', { tab: 'server-group', groupId: groups[0].id });
+    const open = () =>
+      ask('app:open-permission-editor-window', { tab: 'server-group', groupId: groups[0].id });
+    await open();
     await until('the group', async () => (await shown()).name === 'Crew 1');
+    await choose('Crew 2');
+    await until('another one', async () => (await shown()).name === 'Crew 2');
+    await open();
+    await until('the group again', async () => (await shown()).name === 'Crew 1');
     await press(page, 'Delete group');
     await page.waitForSelector('::-p-text(Delete the group “Crew 1”?)');
     const other = await startServer(t);

@@ -363,6 +363,11 @@ void follow_news(TabRegistry& tabs) {
     });
 }
 
+bool names_holder(const Json& payload) {
+    return std::ranges::any_of(std::array{"groupId", "channelId", "clientId", "clientDatabaseId"},
+                               [&](auto key) { return !parameter_text(payload, key).empty(); });
+}
+
 }  // namespace
 
 std::string permission_name(Tab& tab, std::int64_t id) {
@@ -387,7 +392,12 @@ void add_permissions(Program& program) {
          .title = "permissions.windowTitle",
          .parameters = {"tab", "groupId", "channelId", "clientId", "clientDatabaseId"},
          .for_server = true,
-         .background = "#14161a"},
+         .background = "#14161a",
+         // It may be open and show somebody else by now: a route that it had before would change nothing.
+         .adapt =
+             [times = 0](WindowRequest& opening, const IpcRequest& request) mutable {
+                 if (names_holder(request.payload)) opening.route += "&asked=" + std::to_string(++times);
+             }},
         {.label = "permission-group-create",
          .size = {420, 320},
          .minimum = {360, 260},

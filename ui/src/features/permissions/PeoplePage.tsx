@@ -83,7 +83,8 @@ function PersonValues({ editing, person }: PersonValuesProps) {
   if (channel) channelName.current = channel.name;
   const { clientDatabaseId, name } = person;
   // What holds depends on the channel: the chosen one, else the one he is in, else the first.
-  const channelId = scope || person.channelId || channels[0]?.id;
+  const there = person.uniqueId ? server.tree.clientByUid(person.uniqueId) : undefined;
+  const channelId = scope || (there?.parentId ?? person.channelId) || channels[0]?.id;
   const { effective, failure } = useEffective(server, clientDatabaseId, channelId, held?.entries);
   const nameSource = useSourceNames(server);
 
