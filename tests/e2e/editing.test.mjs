@@ -252,8 +252,12 @@ test('editing together', async (t) => {
       await rewrite(form, field, 'For the harbour');
       forms.push(form);
     }
+    await mira.ask('app:open-channel-files-window', { channelId, channelName: 'Pier' });
+    const files = await mira.program.page('channel-files');
+    await shows(files, 'body', 'Pier');
     const other = await startServer(t);
     assert.equal(await mira.connect({ address: other.address }), 'connected');
+    await shows(files, 'body', 'This window belonged to a connection that no longer exists.');
     for (const form of forms) {
       await press(form, 'Save');
       await shows(form, '.failure', 'This window belonged to a connection that no longer exists.');

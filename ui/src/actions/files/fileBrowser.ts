@@ -29,6 +29,7 @@ export class FileBrowser {
     private readonly connectionId: string,
     private readonly channelId: string,
     private readonly channelName: string,
+    private readonly expectServer: () => unknown = () => {}, // fails when its tab has been given to another one
   ) {}
 
   read = () => this.open(this.state.get().folder);
@@ -204,14 +205,14 @@ export class FileBrowser {
     askToOverwrite(names, chosen.taken, fetchAll, t('files.onlyNewDown'));
   }
 
-  private in = (path = this.state.get().folder) => ({
-    connectionId: this.connectionId,
-    channelId: this.channelId,
-    path,
-    password: channelPassword(this.connectionId, this.channelId),
-  });
+  private in(path = this.state.get().folder) {
+    this.expectServer();
+    const { connectionId, channelId } = this;
+    return { connectionId, channelId, path, password: channelPassword(connectionId, channelId) };
+  }
 
-  private list(path: string): Promise<FileEntry[] | null> {
+  private async list(path: string): Promise<FileEntry[] | null> {
+    this.expectServer();
     const { connectionId, channelId, channelName: name } = this;
     return withPassword({ connectionId, channelId, name }, (password) =>
       request('connection:list-channel-files', { connectionId, channelId, path, password }),

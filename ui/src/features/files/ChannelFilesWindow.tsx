@@ -7,7 +7,7 @@ import { inFolder, isPlayable } from '../../actions/files/listing';
 import { tellWindow } from '../../backend/backend';
 import type { FileEntry } from '../../backend/files';
 import { DataTable, fits, type TableAction } from '../../components/DataTable';
-import { useServer } from '../../components/ServerWindow';
+import { useOnServer, useServer } from '../../components/ServerWindow';
 import { type Column, sorted } from '../../components/tableRows';
 import { useOnFocus } from '../../components/useOnFocus';
 import { WindowFrame } from '../../components/WindowFrame';
@@ -30,7 +30,10 @@ const byName = { column: 0, isDown: false };
 export default function ChannelFilesWindow({ params }: WindowProps) {
   const channelName = params.get('channelName') ?? '';
   const channelId = params.get('channelId') ?? '';
-  const [browser] = useState(() => new FileBrowser(params.get('connectionId') ?? '', channelId, channelName));
+  const on = useOnServer(params);
+  const [browser] = useState(
+    () => new FileBrowser(params.get('connectionId') ?? '', channelId, channelName, on),
+  );
   const { folder, entries, failure, isReading } = useStore(browser.state);
   const isForBot = params.has('pickAudioForBotId');
   const server = useServer(params);
