@@ -72,10 +72,24 @@ test('what only the channel denies is named, until somebody changes the groups',
   await vi.waitFor(() => expect(may('c1', ban)).toBe(false));
   expect(lines()).toEqual(['Kick …']);
 
-  const there = { ...self()!, parentId: 'ch-7' };
-  backend.emit('connection:on-tree-patched', { connectionId: 'c1', changed: [there], removed: [] });
+  const goTo = (parentId: string) => {
+    const there = { ...self()!, parentId };
+    backend.emit('connection:on-tree-patched', { connectionId: 'c1', changed: [there], removed: [] });
+  };
+  const clock = vi.spyOn(performance, 'now');
+  const later = () => clock.mockReturnValue(performance.now() + 60_000);
+  goTo('ch-7');
   change({ [ban]: 1 });
   await vi.waitFor(() => expect(lines()).toEqual(['rights.notHere']));
+  later();
   change({ [ban]: 0 });
   await vi.waitFor(() => expect(lines()).toEqual([]));
+  change({ [kick]: 50 });
+  await vi.waitFor(() => expect(lines()).toEqual(['Kick …']));
+  // A channel that denies nothing, and much later a change of his groups.
+  goTo('ch-8');
+  later();
+  change({ [ban]: 1 });
+  await vi.waitFor(() => expect(lines()).toEqual([]));
+  clock.mockRestore();
 });

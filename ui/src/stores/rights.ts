@@ -1,7 +1,7 @@
 import { onEvent, quietly, request } from '../backend/backend';
 import type { Catalog } from '../backend/permissions';
 import { Store, useStore } from './store';
-import { serverById } from './servers';
+import { type Server, serverById } from './servers';
 
 // What the user may do on each connection. The pages only leave out what would be refused; the server decides.
 
@@ -9,6 +9,7 @@ export type May = (...anyOf: string[]) => boolean;
 
 const everything: May = () => true;
 const pause = 200; // milliseconds: the server tells each permission by itself
+const afterMove = 2_000; // milliseconds: what it tells later has another reason
 
 export type PowerOf = (permission: string) => number;
 const unlimited: PowerOf = () => Infinity;
@@ -32,6 +33,8 @@ class Own {
   catalog: Catalog | null = null;
   private inChannels = new Map<string, May>(); // as it was when he was there
   private channel = '';
+  private server: Server | undefined;
+  private movedAt = -Infinity;
   private reading = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(private connectionId: string) {}
@@ -69,13 +72,27 @@ class Own {
     this.catalog = catalog;
     const names = new Set(catalog.permissions.map(({ name }) => name));
     this.powerOf = powerBy(own.values, names);
-    const channel = serverById(this.connectionId)?.tree.self.get()?.parentId ?? '';
+    this.followMoves();
     const may = mayBy(own.values, names);
     // When they change while he stays where he is, somebody has changed his groups.
-    if (!this.channel || channel === this.channel) this.inChannels.clear();
-    this.channel = channel;
-    this.inChannels.set(channel, may);
+    if (performance.now() - this.movedAt > afterMove) this.inChannels.clear();
+    this.inChannels.set(this.channel, may);
     this.may.set(may);
+  }
+
+  private followMoves(): void {
+    const server = serverById(this.connectionId);
+    if (!server || server === this.server) return;
+    this.server = server;
+    const { self } = server.tree;
+    const look = () => {
+      const channel = self.get()?.parentId ?? '';
+      if (channel === this.channel) return;
+      if (this.channel && channel) this.movedAt = performance.now();
+      this.channel = channel;
+    };
+    look();
+    self.subscribe(look);
   }
 }
 
