@@ -124,8 +124,14 @@ test('menus and dragging', async (t) => {
 
     await choose('Talker 3', 'Kick from server…');
     await shows(page, '.dialog', 'Kick 2 people from the server?');
-    await press(page, 'Kick');
+    // They are no safer in a channel that the user does not see into.
+    const subscribe = (wanted) => ipc(page, 'connection:subscribe-all-channels', { subscribe: wanted });
+    await subscribe(false);
     for (const name of ['Talker 1', 'Talker 3']) await page.waitForSelector(row(name), { hidden: true });
+    await press(page, 'Kick');
+    await page.waitForSelector('.dialog', { hidden: true });
+    await subscribe(true);
+    for (const name of ['Talker 1', 'Talker 3']) assert.equal(await channelOf(name), undefined);
     assert.equal(await channelOf('Talker 2'), 'Lobby');
   });
 

@@ -1,4 +1,5 @@
 import { request, send } from '../backend/backend';
+import type { WhoExactly } from '../backend/connection';
 import type { ClientNode } from '../backend/tree';
 import { privateId } from '../stores/chat';
 import { visibleRows } from '../stores/channelTree';
@@ -65,11 +66,24 @@ export function openPrivateChat(server: Server, { id, meta }: ClientNode): void 
 }
 
 // With each login people get new numbers: whoever a dialog speaks of may have another one by now, and somebody else his.
-export function numberOf(server: Server, { id, meta }: ClientNode): number {
+function inSight(server: Server, { id, meta }: ClientNode): ClientNode | undefined {
   const same = server.tree.client(id);
-  const client = same?.meta.uid === meta.uid ? same : server.tree.clientByUid(meta.uid ?? '');
+  return same?.meta.uid === meta.uid ? same : server.tree.clientByUid(meta.uid ?? '');
+}
+
+export function numberOf(server: Server, person: ClientNode): number {
+  const client = inSight(server, person);
   if (!client) throw new Error(t('failure.partnerOffline'));
   return client.meta.clid;
+}
+
+// Nobody escapes into a channel that the user does not see into: the backend looks whether he still has his number.
+export function whoExactly(server: Server, person: ClientNode): WhoExactly {
+  const { uid, clid } = person.meta;
+  return {
+    clientId: uid ? (inSight(server, person)?.meta.clid ?? clid) : numberOf(server, person),
+    uniqueId: uid,
+  };
 }
 
 export function askKick(server: Server, clients: ClientNode[], from: 'channel' | 'server'): void {
@@ -84,8 +98,7 @@ export function askKick(server: Server, clients: ClientNode[], from: 'channel' |
     (client) =>
       request('connection:kick-client', {
         ...onServer(server),
-        clientId: numberOf(server, client),
-        uniqueId: client.meta.uid,
+        ...whoExactly(server, client),
         reasonId: from === 'channel' ? 4 : 5,
         reason,
       }),

@@ -1,6 +1,6 @@
 import './admin.css';
 import { useEffect, useState } from 'react';
-import { numberOf } from '../../actions/people';
+import { whoExactly } from '../../actions/people';
 import { oneByOne } from '../../actions/oneByOne';
 import { errorKind, quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
@@ -51,8 +51,7 @@ export function askBan(server: Server, people: ClientNode[]): void {
     async (person) => {
       const result = await request('connection:ban-client', {
         ...onServer(server),
-        clientId: numberOf(server, person),
-        uniqueId: person.meta.uid,
+        ...whoExactly(server, person),
         ...wish.get(),
       });
       results.push([person.meta.nickname, result]);
