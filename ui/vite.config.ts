@@ -23,6 +23,34 @@ export default defineConfig(({ command }) => ({
   },
   plugins: [
     {
+      // The page that waits for the next window fetches its code ahead, whichever it will be: `fetchWindows`.
+      name: 'code-of-windows',
+      apply: () => command === 'build',
+      transformIndexHtml: {
+        order: 'post',
+        handler(html, { bundle = {} }) {
+          const files = new Set<string>();
+          const add = (file: string) => {
+            const chunk = bundle[file];
+            if (files.has(file) || chunk?.type !== 'chunk') return;
+            files.add(file);
+            chunk.viteMetadata?.importedCss.forEach((css) => files.add(css));
+            chunk.imports.forEach(add);
+          };
+          for (const [file, chunk] of Object.entries(bundle))
+            if (chunk.type === 'chunk' && /(Window|Page)\.tsx$/.test(chunk.facadeModuleId ?? '')) add(file);
+          const links = [...files]
+            .filter((file) => !html.includes(file))
+            .map((file) =>
+              file.endsWith('.css')
+                ? `<link rel="preload" as="style" crossorigin href="./${file}">`
+                : `<link rel="modulepreload" crossorigin href="./${file}">`,
+            );
+          return html.replace('</body>', `<template id="windows">${links.join('')}</template></body>`);
+        },
+      },
+    },
+    {
       // In the browser there is no backend behind `window.kq`: the dev server puts a played one there.
       name: 'played-backend',
       apply: () => command === 'serve',

@@ -12,7 +12,16 @@ import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
 import { hasUnsaved } from './components/unsaved';
 import { BrokenWindow } from './components/WindowFrame';
-import { answers, errorText, holdEvents, onEvent, releaseEvents, request, send } from './backend/backend';
+import {
+  answers,
+  answersWithin,
+  errorText,
+  holdEvents,
+  onEvent,
+  releaseEvents,
+  request,
+  send,
+} from './backend/backend';
 import { parseRoute } from './windows/route';
 import { keepFillsReadable } from './stores/colors';
 import { dismissDialogs, openDialog } from './stores/dialogs';
@@ -140,12 +149,19 @@ async function startLanguage(): Promise<string> {
 
 const waitingRoute = '#waiting';
 
+// The files of all windows, see vite.config.ts: what the next one needs is there when it opens.
+function fetchWindows(): void {
+  const links = document.getElementById('windows') as HTMLTemplateElement | null;
+  if (links) document.head.append(links.content);
+}
+
 // A page that is kept ready for the next window. What it has read may have changed until then, and is read anew.
 async function waitForWindow(): Promise<void> {
   await startSettings();
   await loadLanguage(await startLanguage());
   (await import('./components/sample')).drawSample();
   showColorScheme();
+  fetchWindows();
   window.kq.drawn();
   const route = await window.kq.named;
   if (location.hash === waitingRoute) history.replaceState(null, '', `#${route}`);
@@ -176,6 +192,8 @@ async function start(): Promise<void> {
   startTalkKeys();
   window.addEventListener('hashchange', changeRoute);
   Window = await (code ?? loadRoute());
+  // Drawing costs more than waiting for what the program knows, and would be done twice.
+  if (!isMain) await answersWithin(40);
   render();
 }
 

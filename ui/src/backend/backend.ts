@@ -35,6 +35,8 @@ export function request<C extends keyof Requests>(
   channel: C,
   ...[payload]: Payload<C>
 ): Promise<Requests[C][1]> {
+  const asked = ahead.size > 0 && takeAhead(keyOf(channel, payload));
+  if (asked) return asked as Promise<Requests[C][1]>;
   const answer = window.kq.ipc(channel, payload ?? null) as Promise<Requests[C][1]>;
   unanswered.add(answer);
   const forget = () => void unanswered.delete(answer);
@@ -42,10 +44,35 @@ export function request<C extends keyof Requests>(
   return answer;
 }
 
+const ahead = new Map<string, Promise<unknown>>();
+const keyOf = (...call: unknown[]) => JSON.stringify(call);
+
+function takeAhead(key: string): Promise<unknown> | undefined {
+  const answer = ahead.get(key);
+  ahead.delete(key);
+  return answer;
+}
+
+// What a window shows first, asked while its code is still on the way: who asks the same soon after gets this answer.
+export function askAhead<C extends keyof Requests>(channel: C, ...payload: Payload<C>): void {
+  const key = keyOf(channel, payload[0]);
+  const answer = request(channel, ...payload);
+  answer.catch(() => {}); // whoever takes it hears of that
+  ahead.set(key, answer);
+  setTimeout(() => ahead.delete(key), 1000);
+}
+
 const unanswered = new Set<Promise<unknown>>();
 
 // For all that has been asked until now.
 export const answers = (): Promise<unknown> => Promise.allSettled(unanswered);
+
+// The same, and for what the answers lead to, but no longer than so many milliseconds.
+export async function answersWithin(patience: number): Promise<void> {
+  let isOver = false;
+  const end = new Promise<void>((over) => setTimeout(over, patience)).then(() => void (isOver = true));
+  while (unanswered.size > 0 && !isOver) await Promise.race([answers(), end]);
+}
 
 // For work whose failure the user need not hear of; the log still gets to know.
 export function quietly(work: Promise<unknown>): void {

@@ -1,6 +1,9 @@
 import type { ComponentType } from 'react';
+import { askAhead } from '../backend/backend';
 import { features } from '../features';
 import type { WindowProps, Windows } from '../features/feature';
+import { may } from '../stores/rights';
+import { startServers } from '../stores/servers';
 import { withParts } from './Added';
 import type { Route } from './route';
 
@@ -8,11 +11,25 @@ import type { Route } from './route';
 const windows: Windows = Object.assign(
   {
     '': () => withParts(import('./main/MainWindow')),
-    settings: () => import('./settings/SettingsWindow'),
+    settings(params: URLSearchParams) {
+      if (!params.has('page')) {
+        askAhead('app:get-autostart');
+        askAhead('connection:get-quit-message');
+      }
+      return import('./settings/SettingsWindow');
+    },
     connect: () => import('./connect/ConnectWindow'),
     profiles: () => import('./profiles/ProfilesWindow'),
     'profile-create': () => import('./profiles/ProfileCreateWindow'),
-    'channel-edit': () => import('./channel-edit/ChannelEditWindow'),
+    'channel-edit'(params: URLSearchParams) {
+      const connectionId = params.get('connectionId') ?? undefined;
+      const channelId = params.get('channelId');
+      startServers();
+      if (channelId)
+        askAhead('connection:get-channel-edit-details', { connectionId, channelId, refresh: true });
+      else if (connectionId) may(connectionId);
+      return import('./channel-edit/ChannelEditWindow');
+    },
     'channel-tree': () => withParts(import('./channel-tree/ChannelTreeWindow')),
     'dialog/favorites': () => import('./favorites/FavoritesWindow'),
   },

@@ -1,4 +1,4 @@
-import { request } from '../../backend/backend';
+import { askAhead, request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
@@ -7,8 +7,17 @@ import { needed } from '../../stores/rights';
 // Whoever may change a server or a channel does it in these windows.
 export const editing: Feature = {
   windows: {
-    'server-edit': () => import('./ServerEditWindow'),
-    'channel-description': () => import('./DescriptionWindow'),
+    'server-edit'(params) {
+      const connectionId = params.get('connectionId') ?? undefined;
+      askAhead('connection:get-editable-server-properties', { connectionId });
+      return import('./ServerEditWindow');
+    },
+    'channel-description'(params) {
+      const connectionId = params.get('connectionId') ?? undefined;
+      const channelId = params.get('channelId') ?? '';
+      askAhead('connection:get-channel-edit-details', { connectionId, channelId, refresh: true });
+      return import('./DescriptionWindow');
+    },
   },
   menus: {
     server: (server) => [

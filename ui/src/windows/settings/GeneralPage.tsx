@@ -12,13 +12,6 @@ import { currentLanguage, languages, t } from '../../texts';
 export function GeneralPage() {
   const { colorScheme, loadsPreviews, closing } = useStore(settings);
   const hasTheme = useStore(theme, ({ id }) => id !== '');
-  const [autostart, setAutostart] = useState<Autostart | null>(null);
-  const [quitMessage, setQuitMessage] = useState('');
-
-  useEffect(() => {
-    quietly(request('app:get-autostart').then(setAutostart));
-    quietly(request('connection:get-quit-message').then((message) => setQuitMessage(message ?? '')));
-  }, []);
 
   function chooseLanguage(language: string): void {
     changeSettings({ language });
@@ -83,27 +76,45 @@ export function GeneralPage() {
           onChange={(on) => changeSettings({ loadsPreviews: on, previewsExplained: true })}
         />
       </section>
-      {autostart?.supported !== false && (
-        <section className="kq-card">
-          <Switch
-            title={t('settings.autostart')}
-            isOn={autostart?.enabled === true}
-            onChange={(enabled) => run(request('app:set-autostart', { enabled }).then(setAutostart))}
-          />
-        </section>
-      )}
-      <section className="kq-card spacious">
-        <label className="field">
-          <span>{t('settings.quitMessage')}</span>
-          <input
-            type="text"
-            maxLength={80}
-            value={quitMessage}
-            onChange={(event) => setQuitMessage(event.target.value)}
-            onBlur={() => run(request('connection:set-quit-message', { message: quitMessage }))}
-          />
-        </label>
-      </section>
+      <AutostartCard />
+      <QuitMessageCard />
     </>
+  );
+}
+
+// These two draw themselves anew when their answers come, and nothing beside them.
+function AutostartCard() {
+  const [autostart, setAutostart] = useState<Autostart | null>(null);
+  useEffect(() => quietly(request('app:get-autostart').then(setAutostart)), []);
+  if (autostart?.supported === false) return null;
+  return (
+    <section className="kq-card">
+      <Switch
+        title={t('settings.autostart')}
+        isOn={autostart?.enabled === true}
+        onChange={(enabled) => run(request('app:set-autostart', { enabled }).then(setAutostart))}
+      />
+    </section>
+  );
+}
+
+function QuitMessageCard() {
+  const [message, setMessage] = useState('');
+  useEffect(() => {
+    quietly(request('connection:get-quit-message').then((stored) => setMessage(stored ?? '')));
+  }, []);
+  return (
+    <section className="kq-card spacious">
+      <label className="field">
+        <span>{t('settings.quitMessage')}</span>
+        <input
+          type="text"
+          maxLength={80}
+          value={message}
+          onChange={({ target }) => setMessage(target.value)}
+          onBlur={() => run(request('connection:set-quit-message', { message }))}
+        />
+      </label>
+    </section>
   );
 }

@@ -1,0 +1,51 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { answersWithin, askAhead, request } from './backend';
+
+let asked: string[];
+let answer: () => Promise<unknown>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  asked = [];
+  answer = () => Promise.resolve(asked.length);
+  const ipc = (channel: string, payload: unknown) => {
+    asked.push(channel + JSON.stringify(payload));
+    return answer();
+  };
+  vi.stubGlobal('window', { kq: { ipc } });
+});
+
+test('what was asked ahead answers the first who asks the same, and soon nobody', async () => {
+  askAhead('connection:get-server-info', { connectionId: 'a' });
+  expect(await request('connection:get-server-info', { connectionId: 'b' })).toBe(2);
+  expect(await request('connection:get-server-info', { connectionId: 'a' })).toBe(1);
+  expect(await request('connection:get-server-info', { connectionId: 'a' })).toBe(3);
+
+  askAhead('app:get-autostart');
+  vi.advanceTimersByTime(1001);
+  expect(await request('app:get-autostart')).toBe(5);
+});
+
+test('who takes an answer asked ahead hears why there is none', async () => {
+  answer = () => Promise.reject(new Error('not connected'));
+  askAhead('app:get-autostart');
+  await expect(request('app:get-autostart')).rejects.toThrow('not connected');
+});
+
+test('a window waits for what answers lead to, and not for a server that says nothing', async () => {
+  const done: string[] = [];
+  void request('app:get-autostart').then(() =>
+    request('connection:get-quit-message').then(() => done.push('both')),
+  );
+  await answersWithin(40);
+  expect(done).toEqual(['both']);
+
+  answer = () => new Promise(() => {});
+  void request('app:get-autostart');
+  const waiting = answersWithin(40).then(() => done.push('late'));
+  await vi.advanceTimersByTimeAsync(39);
+  expect(done).toEqual(['both']);
+  await vi.advanceTimersByTimeAsync(1);
+  await waiting;
+  expect(done).toEqual(['both', 'late']);
+});
