@@ -58,8 +58,8 @@ const root = createRoot(document.getElementById('root')!, {
 });
 let Window: ComponentType<WindowProps>;
 
-// The window may be seen once it has been painted with what it asked for first, unless a server takes its time:
-// nothing jumps in front of the user.
+// The window may be seen once what it asked for first has been painted, unless a server takes its time: nothing jumps
+// in front of the user. The program knows that picture by its height: a sign far below makes the page so high.
 function Drawn() {
   useEffect(() => {
     releaseEvents();
@@ -67,11 +67,14 @@ function Drawn() {
       Promise.allSettled([...document.images].map((each) => each.decode())),
     );
     const late = new Promise((isLate) => setTimeout(isLate, 60));
-    const show = () => {
-      window.kq.drawn();
-      setTimeout(() => isFirstPicture.set(false), 100);
-    };
-    void Promise.race([complete, late]).then(() => requestAnimationFrame(() => requestAnimationFrame(show)));
+    void Promise.race([complete, late]).then(() => {
+      const sign = document.documentElement.appendChild(document.createElement('div'));
+      sign.style.cssText = 'position: absolute; top: 9999px; width: 1px; height: 1px';
+      setTimeout(() => {
+        sign.remove();
+        isFirstPicture.set(false);
+      }, 150);
+    });
   }, []);
   return null;
 }

@@ -11,6 +11,8 @@
 #include <QMimeData>
 #include <QMimeDatabase>
 #include <QMouseEvent>
+#include <QQuickWidget>
+#include <QQuickWindow>
 #include <QScreen>
 #include <QTimer>
 #include <QWebEngineContextMenuRequest>
@@ -40,7 +42,8 @@ constexpr int most_lines = 600;  // of the log in a minute, likewise
 constexpr qsizetype longest_line = 4000;
 constexpr int most_links = 60;        // out of its world in a minute, likewise
 constexpr QSize usual_frame{10, 40};  // of window managers, before a window has one
-constexpr std::chrono::milliseconds patience_with_first_picture{400};
+constexpr std::chrono::milliseconds patience_with_first_picture{400}, patience_with_next_picture{30};
+constexpr int height_of_drawn_page = 10'000;  // ui/src/main.tsx makes it so high for a moment
 
 Qt::Edges edges_at(QPoint point, QSize size) {
     int right = size.width() - 1 - point.x(), bottom = size.height() - 1 - point.y();
@@ -351,9 +354,11 @@ void Window::connect_page(Runtime& runtime) {
     page_bridge = new PageBridge(page(), wanted.world, runtime);
     name_page();
     connect(page_bridge, &PageBridge::begun, this, [this] { tell(WindowEvent::Kind::page_begun); });
-    connect(page_bridge, &PageBridge::drawn, this, [this] {
-        has_drawn = true;
-        if (opens_when_drawn) open();
+    connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
+    // The only thing that the engine tells of a picture once it can be shown is how large the page has
+    // become.
+    connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
+        if (opens_when_drawn && size.height() >= height_of_drawn_page) open_with_next_picture();
     });
 }
 
@@ -389,6 +394,17 @@ void Window::open_when_drawn() {
     QTimer::singleShot(patience_with_first_picture, this, [this] {
         if (opens_when_drawn) open();
     });
+}
+
+// The engine has painted it, and hands it over within a moment.
+void Window::open_with_next_picture() {
+    auto open_once = [this] {
+        if (opens_when_drawn) open();
+    };
+    if (auto* shown = findChild<QQuickWidget*>())
+        connect(shown->quickWindow(), &QQuickWindow::afterRendering, this, open_once,
+                Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
+    QTimer::singleShot(patience_with_next_picture, this, open_once);
 }
 
 void Window::open() {

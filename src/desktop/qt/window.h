@@ -60,6 +60,7 @@ class Window : public QWebEngineView {
   private:
     class Page;
     void name_page();
+    void open_with_next_picture();
     void end_rehearsal();
     void place(const WindowChange& change);
     void stay_in_sight();
