@@ -21,30 +21,45 @@ else()
     message(FATAL_ERROR "KQ_BUILD is release, check or thread, not '${KQ_BUILD}'")
 endif()
 
-# The headers that nearly every file reads, compiled once for all rooms and once more for all tests; without a time in
-# them, so that ccache knows them again. Both ask for the same kind of code from everybody: position-independent, as Qt
-# wants it, and with threads.
+# The headers that nearly every file reads, compiled once for all who read the same, and so is the code of what stands
+# in them: whoever has them links to it, and leaves out what he does not call. Without a time in them, so that ccache
+# knows them again. All ask for the same kind of code from everybody: position-independent, as Qt wants it, and with
+# threads.
 add_compile_options(-fPIC -pthread "$<$<COMPILE_LANGUAGE:CXX>:-Xclang;-fno-pch-timestamp>")
+add_link_options(LINKER:--gc-sections)
 function(kq_common_headers name)
+    cmake_parse_arguments(COMMON "" "" "HEADERS;LIBRARIES;OPTIONS" ${ARGN})
     file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${name}.cpp CONTENT "// Carries the headers.\n")
-    add_library(${name} STATIC ${CMAKE_BINARY_DIR}/${name}.cpp)
-    target_link_libraries(${name} PRIVATE kq_options nlohmann_json::nlohmann_json fmt::fmt)
+    set(compiled ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx.pch)
+    set_source_files_properties(${compiled} PROPERTIES GENERATED ON LANGUAGE CXX OBJECT_DEPENDS ${compiled}
+        SKIP_PRECOMPILE_HEADERS ON COMPILE_OPTIONS "-xnone;-Wno-unused-command-line-argument")
+    add_library(${name} STATIC EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/${name}.cpp ${compiled})
+    target_link_libraries(${name} PRIVATE kq_options nlohmann_json::nlohmann_json fmt::fmt ${COMMON_LIBRARIES})
+    target_compile_options(${name} PRIVATE -fpch-codegen ${COMMON_OPTIONS})
     target_precompile_headers(${name} PRIVATE <expected> <string> <string_view> <vector> <map> <memory> <functional>
-        <chrono> <optional> <algorithm> <span> <semaphore> <stop_token> <nlohmann/json.hpp>
-        <boost/asio/awaitable.hpp> ${ARGN})
+        <chrono> <optional> <algorithm> <span> <semaphore> <stop_token> <deque> <set> <list> <variant> <unordered_map>
+        <boost/asio/awaitable.hpp> ${CMAKE_SOURCE_DIR}/src/base/common_code.h ${COMMON_HEADERS})
 endfunction()
+function(kq_use_common_headers target name)
+    target_precompile_headers(${target} REUSE_FROM ${name})
+    target_link_libraries(${target} PUBLIC ${name})
+endfunction()
+
 kq_common_headers(kq_headers)
-kq_common_headers(kq_test_headers <gtest/gtest.h> <gmock/gmock.h>)
-target_link_libraries(kq_test_headers PRIVATE GTest::gmock)
+set(feature_headers ipc/events.h ipc/router.h runtime/http.h runtime/saver.h runtime/turns.h session/registry.h
+    desktop/desktop.h features/program.h features/windows/windows.h)
+list(TRANSFORM feature_headers PREPEND ${CMAKE_SOURCE_DIR}/src/)
+kq_common_headers(kq_feature_headers HEADERS ${feature_headers})
 # Tests take longer to compile than to run.
 set(test_options -O0)
-target_compile_options(kq_test_headers PRIVATE ${test_options})
+set(test_headers <gtest/gtest.h> <gmock/gmock.h> ${CMAKE_SOURCE_DIR}/tests/support/common_code.h)
+kq_common_headers(kq_test_headers HEADERS ${test_headers} LIBRARIES GTest::gmock OPTIONS ${test_options})
+kq_common_headers(kq_feature_test_headers
+    HEADERS ${test_headers} ${feature_headers} ${CMAKE_SOURCE_DIR}/tests/support/test_program.h
+    LIBRARIES GTest::gmock OPTIONS ${test_options} -I${CMAKE_SOURCE_DIR}/tests)
 # The rooms that read made-up input: the faster they are the more is tried, and what runs in them leads to the next try.
 set(fuzz_options -O1 -fsanitize=fuzzer-no-link)
-if(KQ_BUILD STREQUAL "check")
-    kq_common_headers(kq_fuzz_headers)
-    target_compile_options(kq_fuzz_headers PRIVATE ${fuzz_options})
-endif()
+kq_common_headers(kq_fuzz_headers OPTIONS ${fuzz_options})
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
 #
@@ -60,7 +75,11 @@ function(kq_room folder)
     if(ROOM_SOURCES)
         add_library(kq_${name} STATIC EXCLUDE_FROM_ALL ${ROOM_SOURCES})
         target_link_libraries(kq_${name} PUBLIC kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
-        target_precompile_headers(kq_${name} REUSE_FROM kq_headers)
+        if(folder MATCHES "^features/")
+            kq_use_common_headers(kq_${name} kq_feature_headers)
+        else()
+            kq_use_common_headers(kq_${name} kq_headers)
+        endif()
     else()
         add_library(kq_${name} INTERFACE)
         target_link_libraries(kq_${name} INTERFACE kq_options ${ROOM_USES} ${ROOM_LIBRARIES})
@@ -84,16 +103,21 @@ function(kq_test name)
     if(NOT KQ_BUILD IN_LIST builds)
         return()
     endif()
-    if(CMAKE_CURRENT_SOURCE_DIR MATCHES "/tests/features/")
+    set(headers kq_test_headers)
+    if(CMAKE_CURRENT_SOURCE_DIR MATCHES "/tests/(features|session)")
+        set(headers kq_feature_test_headers)
         list(APPEND TEST_USES connection features/windows)  # for a TestProgram
     endif()
     list(TRANSFORM TEST_USES REPLACE "/" "_")
     list(TRANSFORM TEST_USES PREPEND kq_)
+    if(KQ_BUILD STREQUAL "check")
+        list(PREPEND TEST_USES kq_fuzz_headers)  # of the common code the fast one
+    endif()
     add_executable(test_${name} ${TEST_SOURCES})
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
     target_compile_options(test_${name} PRIVATE ${test_options})
-    target_precompile_headers(test_${name} REUSE_FROM kq_test_headers)
+    kq_use_common_headers(test_${name} ${headers})
     add_test(NAME ${name} COMMAND ${runner} $<TARGET_FILE:test_${name}> WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
@@ -109,18 +133,18 @@ function(kq_fuzz name)
     list(TRANSFORM FUZZ_USES PREPEND kq_)
     add_executable(fuzz_${name} ${FUZZ_SOURCES})
     target_include_directories(fuzz_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(fuzz_${name} PRIVATE ${FUZZ_USES} ${FUZZ_LIBRARIES})
+    target_link_libraries(fuzz_${name} PRIVATE kq_fuzz_headers ${FUZZ_USES} ${FUZZ_LIBRARIES})
     target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
     foreach(target fuzz_${name} kq_base ${FUZZ_USES})
         target_compile_options(${target} PRIVATE ${fuzz_options})
-        target_precompile_headers(${target} REUSE_FROM kq_fuzz_headers)
+        kq_use_common_headers(${target} kq_fuzz_headers)
     endforeach()
     set(found ${CMAKE_BINARY_DIR}/found/${name})
     file(MAKE_DIRECTORY ${found})
     file(GLOB first_inputs ${CMAKE_SOURCE_DIR}/tests/fuzz/${name})
     add_test(NAME fuzz_${name} COMMAND fuzz_${name} -max_total_time=60 -rss_limit_mb=2048 -verbosity=0
              ${found} ${first_inputs})
-    set_tests_properties(fuzz_${name} PROPERTIES LABELS fuzz)
+    set_tests_properties(fuzz_${name} PROPERTIES LABELS fuzz COST -1)  # after the others
 endfunction()
 
 # kq_bench(<name> SOURCES file... USES room...): benchmarks, run by ./bench.
@@ -134,7 +158,7 @@ function(kq_bench name)
     add_executable(bench_${name} ${BENCH_SOURCES})
     target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(bench_${name} PRIVATE ${BENCH_USES} ${BENCH_LIBRARIES} benchmark::benchmark_main)
-    target_precompile_headers(bench_${name} REUSE_FROM kq_headers)
+    kq_use_common_headers(bench_${name} kq_headers)
 endfunction()
 
 # kq_embed(<room> <name> <file>): the file's bytes become part of the room's library, reachable as
