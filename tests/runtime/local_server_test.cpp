@@ -4,10 +4,8 @@
 
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <boost/beast/core/buffers_to_string.hpp>
-#include <boost/beast/core/flat_buffer.hpp>
-#include <boost/beast/websocket/stream.hpp>
 
+#include "support/browser_socket.h"
 #include "support/real_time.h"
 
 namespace kq {
@@ -166,9 +164,6 @@ TEST_F(LocalServerTest, WhoeverMayNotSendABodyIsAnsweredWithoutIt) {
     });
 }
 
-namespace asio = boost::asio;
-using Far = boost::beast::websocket::stream<asio::ip::tcp::socket>;
-
 TEST_F(LocalServerTest, CarriesMessagesBothWaysOverAWebSocket) {
     std::vector<WebSocket::Message> heard;
     bool ended = false;
@@ -191,27 +186,15 @@ TEST_F(LocalServerTest, CarriesMessagesBothWaysOverAWebSocket) {
     run([&]() -> Task<> {
         for (bool too_large : {false, true}) {
             ended = false;
-            Far far(runtime.io());
-            co_await far.next_layer().async_connect({asio::ip::address_v4::loopback(), server->port()},
-                                                    asio::use_awaitable);
-            far.set_option(boost::beast::websocket::stream_base::decorator(
-                [](auto& request) { request.set("Cookie", std::string(9000, 'c')); }));
-            co_await far.async_handshake("x.localhost", "/", asio::use_awaitable);
-            boost::beast::flat_buffer bytes;
-            for (int i = 0; i < 3; ++i) {
-                bytes.clear();
-                EXPECT_EQ(co_await far.async_read(bytes, asio::use_awaitable), 5'000'000);
-                EXPECT_TRUE(far.got_binary());
-            }
-            std::string message(too_large ? 100'001 : 100'000, 'm');
-            far.binary(true);
-            co_await far.async_write(asio::buffer(message), asio::use_awaitable);
+            BrowserSocket far(runtime);
+            CO_TRY(
+                co_await far.open(server->port(), "x.localhost", "/", {{"Cookie", std::string(9000, 'c')}}));
+            for (int i = 0; i < 3; ++i)
+                EXPECT_EQ(co_await far.next(), (WebSocket::Message{.bytes = std::string(5'000'000, 'x')}));
+            co_await far.send({.bytes = std::string(too_large ? 100'001 : 100'000, 'm')});
             if (!too_large) {
-                bytes.clear();
-                co_await far.async_read(bytes, asio::use_awaitable);
-                EXPECT_EQ(boost::beast::buffers_to_string(bytes.data()), "ä");
-                EXPECT_TRUE(far.got_text());
-                co_await far.async_close({}, asio::use_awaitable);
+                EXPECT_EQ(co_await far.next(), (WebSocket::Message{.bytes = "ä", .is_text = true}));
+                co_await far.close();
             }
             for (int i = 0; i < 500 && !ended; ++i) co_await runtime.sleep_for(milliseconds(10));
             EXPECT_TRUE(ended);
@@ -220,6 +203,8 @@ TEST_F(LocalServerTest, CarriesMessagesBothWaysOverAWebSocket) {
         co_return Result<>();
     });
 }
+
+namespace asio = boost::asio;
 
 TEST_F(LocalServerTest, WaitsCalmlyWhenNoFileCanBeOpened) {
     server =

@@ -1,18 +1,12 @@
 #include "features/media/captures.h"
 
-#include <boost/asio/as_tuple.hpp>
-#include <boost/asio/ip/tcp.hpp>
-#include <boost/asio/use_awaitable.hpp>
-#include <boost/beast/core/flat_buffer.hpp>
-#include <boost/beast/websocket/stream.hpp>
-
 #include "platform/made_up_screen.h"
+#include "support/browser_socket.h"
 #include "support/real_time.h"
 
 namespace kq {
 namespace {
 
-namespace asio = boost::asio;
 using testing::ElementsAre;
 
 // A page that fetches what is captured.
@@ -21,30 +15,23 @@ struct CapturesTest : RealTimeTest {
     std::vector<IpcEvent> told;
     std::shared_ptr<MadeUpScreen> screen = std::make_shared<MadeUpScreen>();
     Captures captures{runtime, events, screen, "kq://app"};
-    using Socket = boost::beast::websocket::stream<asio::ip::tcp::socket>;
 
     CapturesTest() {
         events.connect([this](IpcEvent event) { told.push_back(std::move(event)); });
     }
     // None when the server refuses.
-    Task<std::unique_ptr<Socket>> fetch(std::string address, std::string origin = "kq://app") {
+    Task<std::optional<BrowserSocket>> fetch(std::string address, std::string origin = "kq://app") {
         auto colon = address.rfind(':'), slash = address.find('/', colon);
         auto port = std::uint16_t(std::stoi(address.substr(colon + 1, slash - colon)));
-        auto socket = std::make_unique<Socket>(runtime.io());
-        co_await socket->next_layer().async_connect({asio::ip::address_v4::loopback(), port},
-                                                    asio::use_awaitable);
-        socket->set_option(boost::beast::websocket::stream_base::decorator(
-            [&](auto& request) { request.set("Origin", origin); }));
-        auto [error] = co_await socket->async_handshake(address.substr(5, slash - 5), address.substr(slash),
-                                                        asio::as_tuple(asio::use_awaitable));
-        if (error) co_return fail(error.message());
-        co_return socket;
+        BrowserSocket socket(runtime);
+        CO_TRY(co_await socket.open(port, address.substr(5, slash - 5), address.substr(slash),
+                                    {{"Origin", origin}}));
+        co_return std::move(socket);
     }
     // The size of the next message; 0 = the server has closed.
-    asio::awaitable<std::size_t> next(Socket& socket) {
-        boost::beast::flat_buffer bytes;
-        auto [error, size] = co_await socket.async_read(bytes, asio::as_tuple(asio::use_awaitable));
-        co_return error ? 0 : size;
+    boost::asio::awaitable<std::size_t> next(BrowserSocket& socket) {
+        auto message = co_await socket.next();
+        co_return message ? message->bytes.size() : 0;
     }
 };
 
@@ -98,7 +85,7 @@ TEST_F(CapturesTest, EndWhenTheyAreToldTo) {
                   "Keine Bildschirmquelle ausgewählt");
         EXPECT_EQ((co_await captures.start({{"sourceId", "screen:9:0"}}, "main", Scope())).error().text,
                   "Bildschirm nicht gefunden");
-        std::vector<std::unique_ptr<Socket>> pages;
+        std::vector<std::optional<BrowserSocket>> pages;
         std::vector<std::uint64_t> ids;
         for (auto window : {"main", "closing", "main"}) {
             auto started = CO_TRY(co_await captures.start({{"sourceId", "window:5:0"}}, window, Scope()));
@@ -138,8 +125,8 @@ TEST_F(CapturesTest, HearsWhatAPagePlays) {
         auto page = CO_TRY(co_await fetch(address));
         EXPECT_FALSE(co_await fetch(address));
         std::vector<float> sound{1, -1, 0.5, 0.25, 9};  // the last one has no other side
-        page->binary(true);
-        co_await page->async_write(asio::buffer(sound), asio::use_awaitable);
+        co_await page->send(
+            {.bytes = std::string(reinterpret_cast<char*>(sound.data()), sound.size() * sizeof(float))});
         co_await until([&] { return std::lock_guard(lock), !heard.empty(); });
         EXPECT_THAT(heard, ElementsAre(1, -1, 0.5, 0.25));
         co_return Result<>();

@@ -2,16 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <boost/asio/as_tuple.hpp>
-#include <boost/asio/ip/tcp.hpp>
-#include <boost/asio/use_awaitable.hpp>
-#include <boost/beast/core/buffers_to_string.hpp>
-#include <boost/beast/core/flat_buffer.hpp>
-#include <boost/beast/http/field.hpp>
-#include <boost/beast/websocket/stream.hpp>
-
 #include "features/plugins/host.h"
 #include "runtime/tcp.h"
+#include "support/browser_socket.h"
 
 namespace kq {
 
@@ -23,7 +16,7 @@ class FarPage {
           host(opened.origin.substr(7)),
           folder("/host/" + opened.key + "/"),
           origin(std::move(opened.origin)),
-          socket(runtime.io()) {}
+          socket(runtime) {}
 
     // The whole answer. `changes` replace what a browser would send.
     Task<std::string> get(std::string path, std::string body = "",
@@ -57,31 +50,20 @@ class FarPage {
 
     Task<> load() {
         EXPECT_TRUE(CO_TRY(co_await get("index.html")).starts_with("HTTP/1.1 200"));
-        co_await socket.next_layer().async_connect(
-            {boost::asio::ip::address_v4::loopback(),
-             std::uint16_t(std::stoi(host.substr(host.find(':') + 1)))},
-            boost::asio::use_awaitable);
-        socket.set_option(boost::beast::websocket::stream_base::decorator([this](auto& request) {
-            request.set("Cookie", cookie);
-            request.set("Origin", origin);
-        }));
-        co_await socket.async_handshake(host, folder + "socket", boost::asio::use_awaitable);
+        CO_TRY(co_await socket.open(std::uint16_t(std::stoi(host.substr(host.find(':') + 1))), host,
+                                    folder + "socket", {{"Cookie", cookie}, {"Origin", origin}}));
         co_return Result<>();
     }
 
     boost::asio::awaitable<void> send(Json items) {
-        auto text = json_text(items);
-        co_await socket.async_write(boost::asio::buffer(text), boost::asio::use_awaitable);
+        co_await socket.send({.bytes = json_text(items), .is_text = true});
     }
     // null when the program has closed the socket.
     boost::asio::awaitable<Json> next() {
         while (arrived.empty()) {
-            boost::beast::flat_buffer bytes;
-            auto [error, size] =
-                co_await socket.async_read(bytes, boost::asio::as_tuple(boost::asio::use_awaitable));
-            if (error) co_return nullptr;
-            for (auto& item : *parse_json(boost::beast::buffers_to_string(bytes.data())))
-                arrived.push_back(item);
+            auto message = co_await socket.next();
+            if (!message) co_return nullptr;
+            for (auto& item : *parse_json(message->bytes)) arrived.push_back(item);
         }
         auto item = arrived.front();
         arrived.erase(arrived.begin());
@@ -91,7 +73,7 @@ class FarPage {
     Runtime& runtime;
     std::string host, folder, origin, cookie;
     std::vector<Json> arrived;
-    boost::beast::websocket::stream<boost::asio::ip::tcp::socket> socket;
+    BrowserSocket socket;
 };
 
 }  // namespace kq

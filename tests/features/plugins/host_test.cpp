@@ -7,7 +7,6 @@
 namespace kq {
 namespace {
 
-namespace asio = boost::asio;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -181,7 +180,7 @@ TEST_F(PluginHostTest, ThePageIsAskedAndItsEndIsNoticed) {
         host->tell(opened.key, "talk", {{"clientId", 7}});
         EXPECT_EQ(co_await page.next(), Json({{"event", "talk"}, {"payload", {{"clientId", 7}}}}));
 
-        co_await second.socket.async_close({}, asio::use_awaitable);
+        co_await second.socket.close();
         co_await until([&] { return !lost.empty(); });
         EXPECT_THAT(lost, testing::ElementsAre(other.key));
         host->close(opened.key);

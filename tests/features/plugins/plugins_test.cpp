@@ -149,7 +149,7 @@ TEST_F(PluginsTest, WhyOneDoesNotRunIsKept) {
         EXPECT_TRUE(desktop.windows.empty());
 
         CO_TRY(co_await plugins.start(install("demo")));
-        desktop.pages["Plugin demo"]->socket.next_layer().close();
+        desktop.pages["Plugin demo"]->socket.break_line();
         co_await until([&] { return !plugins.find("demo"); });
         EXPECT_EQ(plugins.error_of("demo").key, "failure.pluginCrashed");
         EXPECT_TRUE(desktop.windows.empty());
@@ -165,7 +165,7 @@ TEST_F(PluginsTest, OneThatDiesWhileItIsSwitchedOffHasNotFailed) {
         CO_TRY(co_await plugins.start(install("demo")));
         runtime.spawn([&]() -> Task<> {
             co_await until([&] { return desktop.asked.back() == "Plugin demo deactivate"; });
-            desktop.pages["Plugin demo"]->socket.next_layer().close();
+            desktop.pages["Plugin demo"]->socket.break_line();
             co_return Result<>();
         });
         co_await plugins.stop("demo");
