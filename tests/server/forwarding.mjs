@@ -17,7 +17,7 @@ const { PeerConnection, Video, Audio } = require('node-datachannel');
 
 const mostKept = 2000; // packets of each source, to send them again
 const bitrate = 8_000_000; // the line that senders may count on: who hears of none shrinks his picture
-const askAgainEvery = 100; // ms
+const askAgainEvery = 200; // ms
 const mostTimesAsked = 10;
 const mostAskedAtOnce = 200;
 const codecs = { video: ['H264', 'VP8'], audio: ['opus'] }; // that we pass on
@@ -50,10 +50,11 @@ function controlPacket(type, form, ...words) {
 const wholePicture = (ssrc) => controlPacket(206, 1, 1, ssrc);
 const missingPackets = (ssrc, numbers) =>
   controlPacket(205, 1, 1, ssrc, ...numbers.map((number) => number << 16));
-function lineReport(ssrc) {
+// `lost`: the share since the last report.
+function lineReport(ssrc, lost, newest) {
   const exponent = 8;
   return Buffer.concat([
-    controlPacket(201, 0, 1),
+    controlPacket(201, 1, 1, ssrc, Math.floor(lost * 255) << 24, newest, 0, 0, 0),
     controlPacket(206, 15, 1, 0, 0x52454d42, (1 << 24) | (exponent << 18) | (bitrate >> exponent), ssrc),
   ]);
 }
@@ -66,6 +67,7 @@ class Source {
     this.watchers = new Set(); // lines
     this.line = null; // on which it comes
     this.newest = null;
+    this.expected = this.arrived = 0; // since the last report
     this.missing = new Map(); // numbers, and how often we have asked for them
   }
 
@@ -79,7 +81,11 @@ class Source {
       if (missing.length > 0) line.send(missingPackets(this.ssrc, missing));
       for (const each of missing) this.missing.set(each, 1);
       this.missing.delete(number);
-      if (ahead < 0x8000) this.newest = number;
+      if (ahead < 0x8000) {
+        this.expected += ahead;
+        this.arrived++;
+        this.newest = number;
+      }
     } else this.newest = number;
     this.kept.set(number, packet);
     if (this.kept.size > mostKept) this.kept.delete(this.kept.keys().next().value);
@@ -97,6 +103,12 @@ class Source {
 
   ask(packet) {
     this.line?.send(packet);
+  }
+
+  report() {
+    const lost = this.expected > 0 ? 1 - this.arrived / this.expected : 0;
+    this.ask(lineReport(this.ssrc, lost, this.newest ?? 0));
+    this.expected = this.arrived = 0;
   }
 }
 
@@ -306,7 +318,7 @@ function follow(order) {
 
 setInterval(() => {
   for (const stream of streams.values())
-    for (const source of [stream.video, stream.audio]) source?.ask(lineReport(source.ssrc));
+    for (const source of [stream.video, stream.audio]) source?.report();
 }, 500);
 
 setInterval(() => {
