@@ -36,7 +36,7 @@ function play(loading = 0, end = () => Infinity) {
   };
   const does: Record<string, (value: number) => void> = {
     playVideo: () => (now(), (isPlaying = true)),
-    pauseVideo: () => (now(), (isPlaying = false)),
+    pauseVideo: () => setTimeout(() => (now(), (isPlaying = false)), 300),
     setPlaybackRate: (value) => (now(), (rate = value)),
     seekTo: (to) => {
       jumps.push(to);
@@ -119,6 +119,18 @@ test.each([false, true])(
     player.close();
   },
 );
+
+test('all look at the same picture while the video stands', () => {
+  follow(600);
+  const player = play();
+  second(5);
+  clearInterval(telling);
+  const payload = { status: { status: 'paused', time: 605 } } as const;
+  hear(server, { type: 'control', payload }, { clientId: 2, clientUniqueId: 'ana', clientName: 'Ana' });
+  second(10);
+  expect(player.now()).toBeCloseTo(605, 1);
+  player.close();
+});
 
 test('who cannot be where the leader is, in a live video, sees it all the same', () => {
   follow(3600);

@@ -90,7 +90,7 @@ export function watchPlayer(server: Server, frame: HTMLIFrameElement): () => voi
     if (isJumping && isPlaying && now.position.isPlaying)
       delay = Math.min(Math.max(delay - ahead, 0), longestLoading);
     isJumping = false;
-    const isFar = Math.abs(ahead) > farOff;
+    const isFar = isElsewhere(last, now.position);
     if (!isFar) inVain = 0;
     if (isPlaying !== now.position.isPlaying || hasJumped) {
       if (mayControl(now)) move(isPlaying, time, true);

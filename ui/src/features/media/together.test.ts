@@ -102,11 +102,26 @@ test('it goes on while a line is lost, with who has led it', () => {
   hear(server, { type: 'update-status', payload: video(second) }, { ...ana, clientId: 3 });
   expect(together.get()).toMatchObject([{ video: second, leader: { id: 3 }, hasJoined: true }]);
 
+  const ends = () => {
+    vi.advanceTimersByTime(15_000);
+    expect(together.get()).toHaveLength(1);
+    vi.advanceTimersByTime(15_000);
+    expect(together.get()).toEqual([]);
+  };
+  vi.advanceTimersByTime(30_000);
   seat(['Bob']);
-  vi.advanceTimersByTime(15_000);
-  expect(together.get()).toHaveLength(1);
-  vi.advanceTimersByTime(15_000);
-  expect(together.get()).toEqual([]); // she has gone
+  ends();
+
+  // It may have ended meanwhile: nobody waits for who has no more to say.
+  for (const lost of ['my', 'her']) {
+    seat(['Ana']);
+    hear(server, begins, ana);
+    if (lost === 'my') server.status.change({ state: 'reconnecting' });
+    else seat([]);
+    server.status.change({ state: 'connected' });
+    seat(['Ana'], [], { Ana: lost === 'my' ? 2 : 4 });
+    ends();
+  }
 });
 
 test('of two who begin in the same moment everybody follows the same one', async () => {

@@ -37,7 +37,7 @@ export const togetherOn = (server: Server) => together.get().find((each) => each
 const reportEvery = 4000; // ms
 const soon = 1000; // ms; whoever comes later hears of it by then
 const sameMoment = 5000; // ms in which two may have begun without hearing of each other
-const patience = 20_000; // ms for who leads and has lost his line
+const patience = 30_000; // ms until who leads is heard again after a line was lost
 
 export const timeNow = ({ isPlaying, time, at }: Position): number =>
   isPlaying ? time + (performance.now() - at) / 1000 : time;
@@ -78,10 +78,10 @@ const from = (time: number): Position => ({ isPlaying: true, time, at: performan
 
 const channelOf = (server: Server, client: number) => server.tree.client(`u-${client}`)?.parentId;
 
-// He may be there more than once.
+// Whoever has been away is somebody else until he is heard again: he may have ended it.
 function placeOf(server: Server, { id, uniqueId }: Person): string | undefined {
   const known = server.tree.client(`u-${id}`);
-  return (known?.meta.uid === uniqueId ? known : server.tree.clientByUid(uniqueId))?.parentId;
+  return known?.meta.uid === uniqueId ? known.parentId : undefined;
 }
 
 // It lasts as long as the user and who leads are in its channel, and while either has lost his line. Silence says
@@ -94,13 +94,14 @@ function followPeople(server: Server): void {
   if (state === 'disconnected' || state === 'error') return forget(server);
   if (!self || state !== 'connected') return change(server, { since: Infinity });
   if (self.parentId !== now.channel) return close(server);
-  if (now.since === Infinity) {
+  const wasLost = now.since === Infinity;
+  if (wasLost) {
     neighbours.delete(server);
-    change(server, { since: performance.now() });
+    change(server, { since: performance.now(), leader: now.leader && { ...now.leader, id: 0 } });
   }
   if (!now.leader) return tellNewcomers(server, self.parentId);
   const place = placeOf(server, now.leader);
-  if (!place) awaitLeader(server);
+  if (!place || wasLost) awaitLeader(server);
   else if (place !== now.channel) end(now);
 }
 
