@@ -1,5 +1,6 @@
 import './permissions.css';
-import { useEffect, useMemo, useReducer, useState } from 'react';
+import { useEffect, useMemo, useReducer, useRef, useState } from 'react';
+import type { ClientNode } from '../../backend/tree';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
@@ -35,7 +36,13 @@ function usePeopleBehind(server: Server, clientIds: string[]) {
     if (uids.length > 0) return;
     setUids(clientIds.flatMap((id) => tree.client(`u-${id}`)?.meta.uid ?? []));
   }, [shape]);
-  const people = uids.flatMap((uid) => tree.clientByUid(uid) ?? []);
+  // Whoever goes out of sight or leaves meanwhile is still meant: the server knows him by his identity.
+  const known = useRef(new Map<string, ClientNode>());
+  const people = uids.flatMap((uid) => {
+    const client = tree.clientByUid(uid) ?? known.current.get(uid);
+    if (client) known.current.set(uid, client);
+    return client ?? [];
+  });
   const ids = people.map(({ id }) => id).join();
   useEffect(() => {
     const leave = people.map(({ id }) => tree.watch(id, wake));
