@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { flushSync } from 'react-dom';
 import { Choice } from './Choice';
-import { Field } from './Fields';
+import { Field, FormTabs, NumberField } from './Fields';
 import { Switch } from './Setting';
 import { WindowFrame } from './WindowFrame';
 import { t } from '../texts';
@@ -21,6 +21,13 @@ export function drawSample(): void {
           <Field label={title}>
             <input type="text" />
           </Field>
+          <FormTabs
+            label={title}
+            tabs={[
+              { id: 'first', title, content: <NumberField value={1} onChange={() => {}} /> },
+              { id: 'second', title, content: null },
+            ]}
+          />
           <button className="kq-btn kq-btn-primary">{title}</button>
         </section>
       </WindowFrame>,
