@@ -114,7 +114,7 @@ Task<Json> edit_ban(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto before = CO_TRY(co_await ban_ids(tab));
     // Whoever was let in again meanwhile must not be banned anew.
-    if (!before.contains(id)) co_return fail("refusal.nothingThere", refusal::nothing_there);
+    if (!before.contains(id)) co_return fail("failure.banGone", refusal::nothing_there);
     CO_TRY(co_await add(tab, std::move(ban)));
     auto after = CO_TRY(co_await ban_ids(tab));
     // Some servers change the old ban when a new one resembles it.

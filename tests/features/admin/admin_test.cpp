@@ -249,7 +249,7 @@ TEST_F(AdminTest, AnEditedBanReplacesTheOldOne) {
     // Somebody has lifted it meanwhile.
     commands.clear();
     server = [](const Request&) -> CommandReply { return std::vector<PropertyMap>{{{"banid", "8"}}}; };
-    EXPECT_EQ(ask("connection:edit-ban", {{"banId", 7}, {"uid", "u"}}).error().kind, refusal::nothing_there);
+    EXPECT_EQ(ask("connection:edit-ban", {{"banId", 7}, {"uid", "u"}}).error().key, "failure.banGone");
     EXPECT_THAT(commands, ElementsAre("banlist"));
 }
 
