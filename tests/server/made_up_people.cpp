@@ -121,6 +121,18 @@ std::shared_ptr<HeadlessClient> add_echo(Runtime& runtime, TestServer& server) {
 
 namespace {
 
+// The rows of an answer, each with its number in place of "{n}".
+std::vector<PropertyMap> made_up_rows(std::string_view text, int count) {
+    auto pattern = from_base64(text).value_or("");
+    std::vector<PropertyMap> rows;
+    for (int i = 0; i < count; ++i) {
+        auto row = pattern;
+        replace_all(row, "{n}", std::to_string(i));
+        rows.push_back(parse_commands("row " + row)[0].params);
+    }
+    return rows;
+}
+
 // What no honest server would say.
 void say(TestServer& server, std::string_view text, int times) {
     auto pattern = from_base64(text).value_or("");
@@ -151,6 +163,10 @@ void take_orders(Runtime& runtime, std::shared_ptr<TestServer> server) {
             if (words[0] == "!jitter") self->weather.jitter = milliseconds(number);
             if (words[0] == "!restart") self->restart();
             if (words[0] == "!say" && words.size() == 3) say(*self, words[2], number);
+            if (words[0] == "!lie" && words.size() == 4)
+                self->lies[std::string(words[2])] =
+                    made_up_rows(words[3], parse_integer<int>(words[1]).value_or(0));
+            if (words[0] == "!honest") self->lies.clear();
             if (words[0] == "!files" && words.size() == 3)
                 self->files.false_place = {{"ip", std::string(words[2])}, {"port", std::to_string(number)}};
             if (words[0] != "!silence") return;

@@ -30,6 +30,10 @@ Refusal TestServer::command(ClientId client, std::string_view text) {
     auto& name = entries[0].name;
     if (auto refusal = refusals.find(name); refusal != refusals.end()) return refusal->second;
     return_code = text_of(entries[0].params, "return_code");
+    if (auto lie = lies.find(name); lie != lies.end()) {
+        answer(client, "notify" + name, lie->second);
+        return ok;
+    }
     CommandCall call{*this, client, entries, entries[0].params};
     if (auto refusal = may_ask(call); refusal.id) return refusal;
     for (auto* actions : {&administration_commands, &answers, &broadcast_commands, &change_commands,
@@ -53,6 +57,7 @@ void TestServer::read_command(Peer& peer, const std::string& text) {
     auto first = parse_commands(text.substr(0, text.find('|')));
     if (first.empty()) return;
     auto& params = first[0].params;
+    if (auto lie = lies.find(first[0].name); lie != lies.end() && lie->second.empty()) return;
     auto refusal = peer.client                     ? command(peer.client, text)
                    : first[0].name == "clientinit" ? log_in(peer, params)
                                                    : Refusal{1, "log in first"};

@@ -64,8 +64,10 @@ class TestServer : public std::enable_shared_from_this<TestServer> {
     } weather;
     bool silent = false;                      // hears nothing, says nothing
     std::map<std::string, Refusal> refusals;  // commands that are refused whatever they ask
-    void restart();                           // forgets everybody without a word
-    void shut_down();                         // says good-bye to everybody
+    // Those that are answered with these rows; without any they get no answer at all.
+    std::map<std::string, std::vector<PropertyMap>, std::less<>> lies;
+    void restart();    // forgets everybody without a word
+    void shut_down();  // says good-bye to everybody
 
     // Sees every command that arrives, before it is carried out.
     std::function<void(ClientId, const std::string& text)> on_command = [](auto, auto&) {};
