@@ -206,6 +206,29 @@ test('the permission editor', async (t) => {
     await shows(page, '.permission-page', '“Captains” has been deleted.');
   });
 
+  await t.test('two clicks in a row take one member out, not the next one as well', async () => {
+    const below = ({ children = [] }) => children.flatMap((child) => [child, ...below(child)]);
+    const groupId = groups[19].id;
+    for (const { id, meta } of below((await ask('connection:get-tree'))[0])) {
+      if (!id.startsWith('u-') || meta.isSelf) continue;
+      const { clientDatabaseId } = await ask('permissions:resolve-client-database-id', { clientId: meta.clid });
+      await ask('permissions:add-group-client', { groupId, clientDatabaseId });
+    }
+    const count = async () => (await ask('permissions:list-group-clients', { groupId })).length;
+    const before = await count();
+    assert.ok(before > 1);
+    await choose('Crew 20');
+    await press(page, 'Members');
+    const button = await page.waitForSelector('.group-members li button');
+    const { x, y } = await button.boundingBox();
+    await page.mouse.click(x + 5, y + 5);
+    await until('one less', async () => (await count()) < before);
+    await page.mouse.click(x + 5, y + 5);
+    await until('the shorter list', async () => (await page.$$('.group-members li')).length === before - 1);
+    assert.equal(await count(), before - 1);
+    await press(page, 'Permissions');
+  });
+
   await t.test('when somebody else deletes the open group, no other one takes its place', async () => {
     await choose('Crew 3');
     await until('the group', async () => (await shown()).name === 'Crew 3');

@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "base/clean_text.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/permissions/name_order.h"
@@ -206,8 +207,8 @@ Json collect_group_members(const std::vector<PropertyMap>& rows) {
         if (id < 1) continue;
         Json person{{"clientDatabaseId", id}};
         if (auto uid = text_in(row, "cluid"); !uid.empty()) person["uniqueId"] = uid;
-        auto nickname = text_in(row, "client_nickname");
-        if (nickname.empty()) nickname = text_in(row, "name");
+        auto nickname = person_name(text_in(row, "client_nickname"));
+        if (nickname.empty()) nickname = person_name(text_in(row, "name"));
         if (!nickname.empty()) person["nickname"] = nickname;
         members.push_back(std::move(person));
     }

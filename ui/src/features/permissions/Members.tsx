@@ -1,7 +1,8 @@
 import { UserMinus, UserPlus } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
+import { useCalmRows } from '../../components/useCalmRows';
 import { useOnFocus } from '../../components/useOnFocus';
 import { run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
@@ -11,6 +12,8 @@ import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
+
+const plain = (name: string) => name.trim().normalize('NFKC').toLocaleLowerCase();
 
 interface MembersProps {
   server: Server;
@@ -41,7 +44,13 @@ export function Members({ server, group }: MembersProps) {
     nickname ?? server.tree.clientByUid(uniqueId ?? '')?.meta.nickname ?? `#${clientDatabaseId}`;
   // The button that was pressed is gone by now.
   const goOn = () => box.current?.querySelector('input')?.focus();
-  const remove = async ({ clientDatabaseId, uniqueId }: GroupMember) => {
+  const isMember = ({ uniqueId, clientDatabaseId }: Pick<Person, 'uniqueId' | 'clientDatabaseId'>) =>
+    members?.some(
+      (each) => each.clientDatabaseId === clientDatabaseId || Boolean(uniqueId && each.uniqueId === uniqueId),
+    );
+  // A row stays for a moment when it has been clicked: the second click of a double one changes nothing more.
+  const remove = async ({ clientDatabaseId, uniqueId = '' }: GroupMember) => {
+    if (!isMember({ clientDatabaseId, uniqueId })) return;
     const isSelf = Boolean(uniqueId) && uniqueId === server.tree.self.get()?.meta.uid;
     if (isSelf && !(await mayLeave(group))) return;
     await request('permissions:remove-group-client', { ...onServer(server), groupId, clientDatabaseId });
@@ -49,20 +58,32 @@ export function Members({ server, group }: MembersProps) {
     goOn();
   };
   const add = async (person: Person) => {
+    if (isMember(person)) return;
     const clientDatabaseId = await databaseIdOf(server, person);
     await request('permissions:add-group-client', { ...onServer(server), groupId, clientDatabaseId });
     setSearch('');
     await read();
     goOn();
   };
-  const isMember = ({ uniqueId, clientDatabaseId }: Person) =>
-    members?.some(
-      (each) => each.clientDatabaseId === clientDatabaseId || Boolean(uniqueId && each.uniqueId === uniqueId),
-    );
-  const newcomers = search.trim() ? found.people.filter((person) => !isMember(person)) : [];
+  const wanted = search.trim().toLocaleLowerCase();
+  const now = useMemo(
+    () => ({
+      newcomers: wanted ? found.people.filter((person) => !isMember(person)) : [],
+      shown: members?.filter((member) => nameOf(member).toLocaleLowerCase().includes(wanted)),
+    }),
+    [found.people, members, wanted],
+  );
+  const { rows, onPointerMove } = useCalmRows(now, '');
+  const { newcomers, shown } = rows;
   const [only, ...others] = newcomers;
-  const shown = members?.filter((member) =>
-    nameOf(member).toLocaleLowerCase().includes(search.trim().toLocaleLowerCase()),
+  // Anybody may call himself like a friend of the administrator.
+  const names = [...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)].map(plain);
+  const twins = new Set(names.filter((name, i) => names.indexOf(name) !== i));
+  const nameLine = (name: string, uniqueId = '') => (
+    <span title={uniqueId} dir="auto">
+      {name}
+      {twins.has(plain(name)) && <small className="hint"> {uniqueId}</small>}
+    </span>
   );
   return (
     <div ref={box} className="group-members">
@@ -80,12 +101,10 @@ export function Members({ server, group }: MembersProps) {
         />
       )}
       <Failure text={failure || found.failure} />
-      <ul aria-label={t('permissions.members')}>
+      <ul aria-label={t('permissions.members')} onPointerMove={onPointerMove} onPointerDown={onPointerMove}>
         {newcomers.map((person) => (
           <li key={person.key}>
-            <span title={person.uniqueId} dir="auto">
-              {person.name}
-            </span>
+            {nameLine(person.name, person.uniqueId)}
             <button className="kq-btn" onClick={() => run(add(person))}>
               <UserPlus size={15} />
               {t('permissions.add')}
@@ -94,9 +113,7 @@ export function Members({ server, group }: MembersProps) {
         ))}
         {shown?.map((member) => (
           <li key={member.clientDatabaseId}>
-            <span title={member.uniqueId} dir="auto">
-              {nameOf(member)}
-            </span>
+            {nameLine(nameOf(member), member.uniqueId)}
             {may('i_group_member_remove_power') && (
               <button
                 className="icon-btn"

@@ -29,7 +29,8 @@ import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { findByName, selectRange, stillSelected } from './treeKeys';
-import { shiftAbove, useCalmRows } from './calmRows';
+import { useCalmRows } from '../../components/useCalmRows';
+import { shiftAbove } from './calmRows';
 import { rowHeight, rowId, TreeRowView } from './TreeRowView';
 
 const dragType = 'application/x-kq-people';
