@@ -33,6 +33,8 @@ const mayUndo = ['b_client_ban_delete', 'b_client_ban_delete_own'];
 
 const few = 20; // as many are asked for one by one; the database brings 200 with each question
 
+const mostQuestions = 100;
+
 // A ban says by what somebody is recognized, not who it is.
 function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, string> {
   const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
@@ -51,8 +53,8 @@ function useNames(server: Server, rows: Banning[] | null): ReadonlyMap<string, s
         missing = missing.filter((uid) => !known.has(uid));
       }
       if (!may(server.id, 'b_virtualserver_client_dbsearch')) return;
-      // The latest first: those are looked for.
-      for (const pattern of missing.reverse())
+      // The latest first: those are looked for. Servers shut out whoever asks thousands of questions.
+      for (const pattern of missing.reverse().slice(0, mostQuestions))
         learn(await request('connection:find-client-db', { ...onServer(server), pattern, byUniqueId: true }));
     };
     quietly(find());
@@ -132,6 +134,10 @@ function BanList({ server }: { server: Server }) {
       },
     });
   const lineOf = (banning: Banning) => [...namesOf(banning), banText(banning)].join(': ');
+  const linesOf = (others: Banning[]) => [
+    ...others.slice(0, few).map(lineOf),
+    ...(others.length > few ? [t('common.moreNames', { count: others.length - few })] : []),
+  ];
   const undo = async (those: Banning[]) => {
     const bans = those.flatMap((banning) => banning.bans);
     const others = stillBanned(rows ?? [], those, await peopleBehind(server, those));
@@ -139,7 +145,7 @@ function BanList({ server }: { server: Server }) {
       items: bans,
       nameOf: (ban) => banText({ bans: [ban] }),
       title: t(those.length === 1 ? 'ban.undoTitle' : 'ban.undoManyTitle', { count: those.length }),
-      text: others.length > 0 ? `${t('ban.othersHold')}\n${others.map(lineOf).join('\n')}` : undefined,
+      text: others.length > 0 ? [t('ban.othersHold'), ...linesOf(others)].join('\n') : undefined,
       facts: [[t('client.name'), namesText(those.flatMap(namesOf))], ...banFacts({ bans })],
       confirm: t('ban.undo'),
       remove: ({ banId }) => request('connection:delete-ban', { ...onServer(server), banId }),

@@ -1,19 +1,27 @@
 import './admin.css';
+import { t } from '../../texts';
 
-// What is known of one thing; what is not known is left out.
+const most = 100; // more than anybody reads; a page that draws a whole list of bans does not come back
+
+// What is known of one thing, or of several; what is not known is left out.
 export function Facts({ facts }: { facts: [label: string, value: string][] }) {
+  const known = facts.filter(([, value]) => value);
   return (
     <dl className="admin-facts" tabIndex={0}>
-      {facts
-        .filter(([, value]) => value)
-        .map(([label, value]) => (
-          <div key={label + value}>
-            <dt>{label}</dt>
-            <dd>
-              <bdi>{value}</bdi>
-            </dd>
-          </div>
-        ))}
+      {known.slice(0, most).map(([label, value]) => (
+        <div key={label + value}>
+          <dt>{label}</dt>
+          <dd>
+            <bdi>{value}</bdi>
+          </dd>
+        </div>
+      ))}
+      {known.length > most && (
+        <div>
+          <dt />
+          <dd>{t('common.moreNames', { count: known.length - most })}</dd>
+        </div>
+      )}
     </dl>
   );
 }

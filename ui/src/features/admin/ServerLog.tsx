@@ -17,7 +17,7 @@ export function ServerLog({ server }: ToolProps) {
   const { rows, failure, reload } = useList(
     server,
     async (of) => {
-      const lines: string[] = [];
+      let lines: string[] = [];
       let beginPosition: number | undefined;
       let isFull = true;
       for (let page = 0; page < pages && isFull; page++) {
@@ -25,7 +25,7 @@ export function ServerLog({ server }: ToolProps) {
         // A server that does not know where to go on repeats itself.
         isFull = found.lines.length > 0 && found.lastPosition > 0 && found.lastPosition !== beginPosition;
         beginPosition = found.lastPosition;
-        lines.push(...found.lines);
+        lines = lines.concat(found.lines); // a server may send more than a call takes as arguments
         isFull &&= found.lines.length >= pageSize;
       }
       setMore(isFull);

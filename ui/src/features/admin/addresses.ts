@@ -47,9 +47,10 @@ export function stillBanned(all: Banning[], lifted: Banning[], people: KnownClie
   const uids = new Set([...gone.map(({ uid }) => uid), ...people.map(({ uniqueId }) => uniqueId)]);
   const addresses = new Set([...gone.map(({ ip }) => ip), ...people.map(({ lastIp }) => lastIp)]);
   const machines = new Set(gone.map(({ hwid }) => hwid));
+  const liftedIds = new Set(lifted.map(({ id }) => id));
   return all.filter(
     (banning) =>
-      !lifted.some(({ id }) => id === banning.id) &&
+      !liftedIds.has(banning.id) &&
       banning.bans.some(
         ({ uid, ip, hwid, name }) =>
           (uid && uids.has(uid)) ||

@@ -59,3 +59,8 @@ test('a lifted ban names those that still keep the person out', () => {
   expect(left([])).toEqual([]);
   expect(stillBanned(all, all, [known])).toEqual([]);
 });
+
+test('a hundred thousand bans are lifted as well', () => {
+  const all = Array.from({ length: 100_000 }, (_, i) => ({ id: `${i}`, bans: [ban(i, { uid: `${i}` })] }));
+  expect(stillBanned(all, all.slice(1), [])).toEqual([]);
+});
