@@ -259,6 +259,21 @@ test('the windows of those who run a server', async (t) => {
     await shows(bans, '.data-table', 'Nobody is banned.');
   });
 
+  await t.test('what is refused after its question has been closed is told all the same', async () => {
+    const order = (text) => ann.ask('chat:send-message', { channelId: 'server', text });
+    await ann.ask('connection:add-ban', { connectionId, uid: 'twice', durationSeconds: 86_400 });
+    const bans = await open('ban-list');
+    await press(bans, 'New ban…');
+    await bans.waitForSelector('.dialog input');
+    await bans.keyboard.type('twice');
+    await order('!jitter 2000');
+    await bans.keyboard.press('Enter');
+    await bans.waitForSelector('.dialog-buttons button:disabled');
+    await bans.keyboard.press('Escape');
+    await shows(bans, '.notices', 'already a ban just like this');
+    await order('!jitter 0');
+  });
+
   await t.test('a password that is shown once stays until somebody has read it', async () => {
     const logins = await open('query-manage');
     await press(logins, 'New login…');

@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
-import { closeDialog, type DialogButton, type DialogRequest } from '../stores/dialogs';
+import { outcomeText } from '../backend/backend';
+import { closeDialog, type DialogButton, type DialogRequest, dialogs, showFailure } from '../stores/dialogs';
 import { Markup } from './markup/Markup';
 import { Failure } from './Failure';
 import { useUnsaved } from './unsaved';
@@ -37,7 +38,15 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
 
   async function press(button: DialogButton): Promise<void> {
     if (button.kind && !form.current!.reportValidity()) return;
-    if (!(await work(() => button.run?.(value)))) return;
+    const isDone = await work(async () => {
+      try {
+        await button.run?.(value);
+      } catch (error) {
+        if (dialogs.get().every((each) => each !== dialog)) showFailure(outcomeText(error)); // closed meanwhile
+        throw error;
+      }
+    });
+    if (!isDone) return;
     answered.current = true;
     closeDialog(dialog);
   }
