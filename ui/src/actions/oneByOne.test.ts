@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { oneByOne } from './oneByOne';
+import { isAtWork, oneByOne } from './oneByOne';
 
 test('a refusal does not protect the others, and only those that are left are tried again', async () => {
   const tried: string[] = [];
@@ -9,10 +9,12 @@ test('a refusal does not protect the others, and only those that are left are tr
     (name) => name.toUpperCase(),
     async (name) => {
       tried.push(name);
+      expect(isAtWork()).toBe(true);
       if (name === refused) throw new Error('not you');
     },
   );
   await expect(all()).rejects.toThrow('BO: not you');
+  expect(isAtWork()).toBe(false);
   refused = '';
   await all();
   expect(tried).toEqual(['ana', 'bo', 'cem', 'bo']);

@@ -1,6 +1,11 @@
 import { outcomeText } from '../backend/backend';
 import { namesText } from '../texts';
 
+let underWay = 0;
+
+// The rest ends with the page.
+export const isAtWork = (): boolean => underWay > 0;
+
 // For what is done to several at once: one refusal does not protect the others, and whoever tries again only meets
 // those that are left.
 export function oneByOne<T>(
@@ -10,6 +15,7 @@ export function oneByOne<T>(
 ): () => Promise<void> {
   let left = items;
   return async () => {
+    underWay++;
     const failed: T[] = [];
     const refused = new Map<string, string[]>(); // who, by the reason
     for (const item of left) {
@@ -21,6 +27,7 @@ export function oneByOne<T>(
         refused.set(text, [...(refused.get(text) ?? []), nameOf(item)]);
       }
     }
+    underWay--;
     left = failed;
     const [only] = refused.keys();
     if (only === undefined) return;

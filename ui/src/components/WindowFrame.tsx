@@ -1,5 +1,6 @@
 import { Minus, Square, X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect } from 'react';
+import { isAtWork } from '../actions/oneByOne';
 import { tellWindow } from '../backend/backend';
 import { Dialogs } from './Dialogs';
 import { Guarded } from './Guarded';
@@ -17,6 +18,12 @@ const closeNow = () => tellWindow('plugin:window|close');
 // What somebody has written does not vanish unasked, whichever way he closes the window.
 function closeAsking(): void {
   if (dialogs.get().length > 0) return;
+  if (isAtWork())
+    return void openDialog({
+      title: t('unsaved.workTitle'),
+      text: t('unsaved.workText'),
+      buttons: [{ label: t('common.cancel') }, { label: t('common.close'), kind: 'danger', run: closeNow }],
+    });
   if (!hasUnsaved()) return closeNow();
   openDialog({
     title: t('unsaved.title'),
