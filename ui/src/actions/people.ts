@@ -253,5 +253,12 @@ export function setLocalAudio(uid: string, part: Partial<LocalAudio>): void {
 }
 
 // Until it is taken back, nobody else on this server hears the user.
-export const speakOnlyTo = (server: Server, clientIds: number[], channelIds: number[] = []) =>
-  run(request('voice:set-whisper-list', { ...onServer(server), clientIds, channelIds }));
+export const speakOnlyTo = (server: Server, people: ClientNode[], channelIds: number[] = []) =>
+  run(setWhisperList(server, people, channelIds));
+
+const setWhisperList = async (server: Server, people: ClientNode[], channelIds: number[]) =>
+  request('voice:set-whisper-list', {
+    ...onServer(server),
+    clientIds: people.map((person) => numberOf(server, person)),
+    channelIds,
+  });

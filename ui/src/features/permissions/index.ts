@@ -1,3 +1,4 @@
+import { numberOf } from '../../actions/people';
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
 import { connections, type Server } from '../../stores/servers';
@@ -18,10 +19,13 @@ connections.subscribe(() => {
   }
 });
 
-const editorEntry = (server: Server, needs: string[], of: object): MenuEntry => ({
+const openEditor = async (server: Server, of: () => object) =>
+  request('app:open-permission-editor-window', { connectionId: server.id, ...of() });
+
+const editorEntry = (server: Server, needs: string[], of: () => object): MenuEntry => ({
   label: t('permissions.menu'),
   needs,
-  run: () => run(request('app:open-permission-editor-window', { connectionId: server.id, ...of })),
+  run: () => run(openEditor(server, of)),
 });
 
 const groupLists = [
@@ -48,21 +52,21 @@ export const permissions: Feature = {
             editorEntry(
               server,
               ['b_client_permissionoverview_view', 'b_virtualserver_client_permission_list'],
-              {
-                tab: 'client',
-                clientId: people[0]!.meta.clid,
-              },
+              () => ({ tab: 'client', clientId: numberOf(server, people[0]!) }),
             ),
           ]
         : []),
     ],
     channel: (server, { id }) => [
-      editorEntry(server, ['b_virtualserver_channel_permission_list'], { tab: 'channel', channelId: id }),
+      editorEntry(server, ['b_virtualserver_channel_permission_list'], () => ({
+        tab: 'channel',
+        channelId: id,
+      })),
     ],
     self(server) {
       const self = server?.tree.self.get();
       return server && self ? [assignmentEntry(server, [self], t('serverGroups.own'))] : [];
     },
-    administration: (server) => (server ? ['-', editorEntry(server, groupLists, {})] : []),
+    administration: (server) => (server ? ['-', editorEntry(server, groupLists, () => ({}))] : []),
   },
 };

@@ -61,11 +61,7 @@ function peopleEntries(server: Server, selected: ClientNode[]): MenuEntries {
     },
     {
       label: t(others.length > 1 ? 'context.speakToPeople' : 'context.speakToPerson'),
-      run: () =>
-        speakOnlyTo(
-          server,
-          others.map(({ meta }) => meta.clid),
-        ),
+      run: () => speakOnlyTo(server, others),
     },
     '-',
     {
