@@ -127,7 +127,9 @@ Task<Json> make_group(std::shared_ptr<Tab> tab, GroupTarget target, Request requ
                       const char* reason, const char* not_found) {
     CO_TRY(co_await order(tab, std::move(request)));
     auto groups = CO_TRY(co_await list_permission_groups(tab, target, true));
-    auto made = std::ranges::find(groups, name, &GroupRecord::name);
+    std::erase_if(groups, [&](auto& group) { return group.name != name; });
+    // Two administrators may choose the same name: who fills his group must not fill the other's.
+    auto made = std::ranges::max_element(groups, {}, &GroupRecord::id);
     if (made == groups.end()) co_return fail(not_found);
     emit_groups_changed(*tab, target, reason, made->id);
     co_return group_record_to_json(*made);

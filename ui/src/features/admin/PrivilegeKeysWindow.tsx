@@ -12,6 +12,7 @@ import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { WindowProps } from '../feature';
 import type { Group } from '../../backend/permissions';
+import { toldApart } from '../permissions/groups';
 import { channelNumber, channelPicks } from '../permissions/channelPicks';
 import { useMay } from '../../stores/rights';
 import { askRemoval } from './askRemoval';
@@ -151,7 +152,7 @@ interface NewKey {
 }
 
 // Only the groups that people can be in; servers also keep templates and groups for query logins.
-const forPeople = (groups: Group[]) => groups.filter(({ type }) => type === 1);
+const forPeople = (groups: Group[]) => toldApart(groups.filter(({ type }) => type === 1));
 
 function askNewKey(server: Server, all: Groups, copy: (token: string) => void, made: () => void): void {
   const groups = { server: forPeople(all.server), channel: forPeople(all.channel) };

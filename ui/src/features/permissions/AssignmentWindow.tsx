@@ -11,7 +11,7 @@ import type { WindowProps } from '../feature';
 import { mayLeave, setMembers, type Share, shareOf } from './assign';
 import type { Group } from '../../backend/permissions';
 import { GroupIcon } from './GroupIcon';
-import { useGroups } from './groups';
+import { toldApart, useGroups } from './groups';
 import { SearchField } from './PickList';
 
 export default function AssignmentWindow({ params }: WindowProps) {
@@ -78,7 +78,10 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
   };
   const text = search.trim().toLocaleLowerCase();
   const found = useMemo(
-    () => (groups ?? []).filter(({ type, name }) => type === 1 && name.toLocaleLowerCase().includes(text)),
+    () =>
+      toldApart(groups ?? []).filter(
+        ({ type, name }) => type === 1 && name.toLocaleLowerCase().includes(text),
+      ),
     [groups, text],
   );
   useEffect(() => {

@@ -12,7 +12,7 @@ import { t } from '../../texts';
 import type { Group, GroupTarget } from '../../backend/permissions';
 import type { Editing } from './editing';
 import { GroupIcon } from './GroupIcon';
-import { firstGroup, readGroups, useGroups } from './groups';
+import { firstGroup, readGroups, toldApart, useGroups } from './groups';
 import { IconCell } from './IconCell';
 import { unset } from './values';
 import { needed, useMay } from '../../stores/rights';
@@ -76,7 +76,7 @@ export function GroupsPage({ editing, target }: GroupsPageProps) {
       <div className="side-list">
         <PickList
           label={t(`permissions.page.${kind}`)}
-          picks={(groups ?? []).map((each) => ({
+          picks={toldApart(groups ?? []).map((each) => ({
             id: String(each.id),
             name: each.name,
             icon: <GroupIcon connectionId={server.id} iconId={each.iconId} />,
@@ -212,7 +212,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
       await values.change({ holder: held, permission: iconPermission, before, after: { ...before, value } });
     await readGroups(server.id, target);
   };
-  const others = groups.filter((each) => each !== group);
+  const others = toldApart(groups).filter(({ id }) => id !== groupId);
   const may = useMay(server.id);
   const rights = `b_virtualserver_${target}group`;
   return (

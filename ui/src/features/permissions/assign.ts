@@ -1,12 +1,13 @@
 import { oneByOne } from '../../actions/oneByOne';
 import { quietly, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
+import { numberOf } from '../../actions/people';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
 import type { MenuEntries, MenuEntry } from '../../stores/menuLines';
 import type { Group } from '../../backend/permissions';
-import { groupsOf } from './groups';
+import { groupsOf, toldApart } from './groups';
 import { needed } from '../../stores/rights';
 
 // Groups of people, also of several at once.
@@ -76,23 +77,24 @@ const setChannelGroup = (server: Server, people: ClientNode[], { id }: Group): P
 const isRegular = ({ type }: Group) => type === 1;
 const needs = needed.changeMembers;
 
+// A menu may stay open for long: by then somebody's number may be another one's.
+const openAssignment = async (server: Server, people: ClientNode[]) =>
+  request('app:open-server-group-assignment-window', {
+    connectionId: server.id,
+    clientId: people.map((person) => numberOf(server, person)).join(),
+    nickname: people[0]!.meta.nickname,
+    isSelf: people.every(({ meta }) => meta.isSelf),
+  });
+
 export const assignmentEntry = (server: Server, people: ClientNode[], label: string): MenuEntry => ({
   label,
   needs,
-  run: () =>
-    run(
-      request('app:open-server-group-assignment-window', {
-        connectionId: server.id,
-        clientId: people.map(({ meta }) => meta.clid).join(),
-        nickname: people[0]!.meta.nickname,
-        isSelf: people.every(({ meta }) => meta.isSelf),
-      }),
-    ),
+  run: () => run(openAssignment(server, people)),
 });
 
 export function assignmentEntries(server: Server, people: ClientNode[]): MenuEntries {
-  const serverGroups = (groupsOf(server.id, 'server').get() ?? []).filter(isRegular);
-  const channelGroups = (groupsOf(server.id, 'channel').get() ?? []).filter(isRegular);
+  const serverGroups = toldApart((groupsOf(server.id, 'server').get() ?? []).filter(isRegular));
+  const channelGroups = toldApart((groupsOf(server.id, 'channel').get() ?? []).filter(isRegular));
   return [
     {
       label: t('serverGroups.title'),

@@ -1,5 +1,5 @@
 import { onEvent, quietly, request } from '../../backend/backend';
-import { compareNames } from '../../texts';
+import { compareNames, t } from '../../texts';
 import { Store, useStore } from '../../stores/store';
 import type { Group, GroupTarget } from '../../backend/permissions';
 
@@ -58,6 +58,25 @@ export function firstGroup(groups: Group[] | null, tab: string, params: URLSearc
 
 export const targetOf = (params: URLSearchParams): GroupTarget =>
   params.get('target') === 'channel' ? 'channel' : 'server';
+
+const plain = (name: string) =>
+  name
+    .normalize('NFKC')
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    .trim()
+    .toLocaleLowerCase();
+
+// Nobody gives rights to another group than he thinks: those whose names look the same say their numbers, too.
+export function toldApart(groups: Group[]): Group[] {
+  const keyOf = ({ type, name }: Group) => `${type} ${plain(name)}`;
+  const counts = new Map<string, number>();
+  for (const group of groups) counts.set(keyOf(group), (counts.get(keyOf(group)) ?? 0) + 1);
+  return groups.map((group) =>
+    counts.get(keyOf(group)) === 1
+      ? group
+      : { ...group, name: `${group.name} (${t('admin.number', { id: group.id })})` },
+  );
+}
 
 // Servers take the same name twice; people could not tell the groups apart then.
 export const isTaken = (groups: Group[] | null | undefined, name: string): boolean =>

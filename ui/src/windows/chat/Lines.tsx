@@ -1,5 +1,13 @@
 import { ArrowDown, MessageSquare, ScrollText, Trash2 } from 'lucide-react';
-import { type FocusEvent, type KeyboardEvent, memo, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  memo,
+  type MouseEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { showNodeMenu } from '../tree/nodeMenu';
 import { askDeleteMessage, sendMessage } from '../../actions/messages';
 import type { ChatMessage } from '../../backend/chat';
