@@ -59,7 +59,8 @@ kq_common_headers(kq_feature_test_headers
     LIBRARIES GTest::gmock OPTIONS ${test_options} -I${CMAKE_SOURCE_DIR}/tests)
 # The rooms that read made-up input: the faster they are the more is tried, and what runs in them leads to the next try.
 set(fuzz_options -O1 -fsanitize=fuzzer-no-link)
-kq_common_headers(kq_fuzz_headers OPTIONS ${fuzz_options})
+# Their code is made in each file, where the compiler makes more of it.
+kq_common_headers(kq_fuzz_headers OPTIONS ${fuzz_options} -fno-pch-codegen)
 
 # kq_room(<folder below src/> [USES room...] [LIBRARIES library...] [SOURCES file...])
 #
@@ -110,9 +111,6 @@ function(kq_test name)
     endif()
     list(TRANSFORM TEST_USES REPLACE "/" "_")
     list(TRANSFORM TEST_USES PREPEND kq_)
-    if(KQ_BUILD STREQUAL "check")
-        list(PREPEND TEST_USES kq_fuzz_headers)  # of the common code the fast one
-    endif()
     add_executable(test_${name} ${TEST_SOURCES})
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
@@ -133,7 +131,7 @@ function(kq_fuzz name)
     list(TRANSFORM FUZZ_USES PREPEND kq_)
     add_executable(fuzz_${name} ${FUZZ_SOURCES})
     target_include_directories(fuzz_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(fuzz_${name} PRIVATE kq_fuzz_headers ${FUZZ_USES} ${FUZZ_LIBRARIES})
+    target_link_libraries(fuzz_${name} PRIVATE ${FUZZ_USES} ${FUZZ_LIBRARIES})
     target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
     foreach(target fuzz_${name} kq_base ${FUZZ_USES})
         target_compile_options(${target} PRIVATE ${fuzz_options})
