@@ -260,7 +260,7 @@ test('the windows of those who run a server', async (t) => {
   });
 
   await t.test('what is refused after its question has been closed is told all the same', async () => {
-    const order = (text) => ann.ask('chat:send-message', { channelId: 'server', text });
+    const order = (text) => ann.ask('chat:send-message', { connectionId, channelId: 'server', text });
     await ann.ask('connection:add-ban', { connectionId, uid: 'twice', durationSeconds: 86_400 });
     const bans = await open('ban-list');
     await press(bans, 'New ban…');
