@@ -16,6 +16,7 @@ namespace {
 
 constexpr std::size_t chunk = 480;
 constexpr int frame = 960;
+constexpr int first_packets = 5;      // of a spurt, which are marked
 constexpr std::size_t spare = 14400;  // 300 ms beyond what is wanted in store, then the oldest goes
 constexpr std::size_t most_sounds = 16;
 constexpr std::size_t longest_word = 120'000;  // 2.5 s; whatever is longer is a tune, and others may begin
@@ -24,7 +25,7 @@ constexpr std::size_t between_words = 7200;    // 150 ms
 constexpr std::size_t most_talkers = 128;      // at once; a server can make up any number
 constexpr std::size_t fade = 120;              // 2.5 ms, so that speech begins and ends without a click
 constexpr std::size_t shortest_period = 120, longest_period = 600;  // of a voice: 2.5 to 12.5 ms
-constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8;
+constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s
@@ -66,6 +67,13 @@ std::size_t repeated_period(std::span<const float> sound, std::size_t longest, f
     return best;
 }
 
+// Whether the frame before is also in there, in a coarser form.
+bool holds_frame_before(std::string_view payload) {
+    auto data = reinterpret_cast<const unsigned char*>(payload.data());
+    bool one_speech_frame = payload.size() > 1 && (data[0] & 0x83) == 0;
+    return one_speech_frame && opus_packet_get_samples_per_frame(data, 48000) == frame && (data[1] & 0x40);
+}
+
 }  // namespace
 
 Mixer::Talker::Talker() : queue(4800 + spare + 2 * frame), decoder(nullptr, opus_decoder_destroy) {}
@@ -89,6 +97,7 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     });
     if (place != talker.waiting.end() && place->sequence == packet.sequence) return {};
     talker.waiting.insert(place, packet);
+    expect(talker, packet, now);
     settle(client);
     if (ends) return {};
     // The first packets of a spurt leave together, and say nothing about the way.
@@ -102,6 +111,21 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     talker.whispering = packet.whisper;
     if (known) return {};
     return TalkUpdate{connection_id, packet.client_id, true, packet.whisper};
+}
+
+// When a word is heard depends on when it was said, and not on which of its packets are late: whoever sends
+// along what came before his gate opened has sent all of that as soon as the first of it is there.
+void Mixer::expect(Talker& talker, const VoicePacket& packet, Time now) {
+    if (talker.beginning && !packet.starts_spurt) {
+        auto between = distance(talker.beginning->sequence, packet.sequence) * milliseconds(20);
+        talker.begins_at_once = now - talker.beginning->at < between * 4 / 5;
+        talker.beginning.reset();
+    }
+    if (!talker.buffering) return;
+    if (packet.starts_spurt && !talker.due) talker.beginning = {now, packet.sequence};
+    int place = distance(talker.last_sequence.value_or(talker.waiting.front().sequence - 1), packet.sequence);
+    if (packet.starts_spurt && talker.begins_at_once) place = std::max(place, first_packets);
+    talker.due = std::max(talker.due, float(talker.queue.size()) + float(place * frame));
 }
 
 // For one more talker: who has been silent for longest makes way. false when too many talk.
@@ -158,6 +182,7 @@ void Mixer::take(Client& client, const VoicePacket& packet) {
     if (!new_spurt && step <= 5)
         for (int lost = talker.concealed + 1; lost < step; ++lost)
             decode(talker, lost == step - 1 ? std::string_view(packet.payload) : "", true);
+    if (new_spurt && holds_frame_before(packet.payload)) decode(talker, packet.payload, true);
     talker.concealed = 0;
     decode(talker, packet.payload, false);
     if (talker.queue.size() > most) talker.queue.drop(talker.queue.size() - most);
@@ -185,12 +210,30 @@ bool Mixer::decode(Talker& talker, std::string_view payload, bool lost) {
     return true;
 }
 
+// Whether it is time for what waits to be heard. Each frame that is missing in store is waited for as long as
+// it lasts.
+bool Mixer::is_due(const Client& client) const {
+    const Talker& talker = *client.talker;
+    if (talker.waiting.empty()) return false;
+    auto wanted = float(client.wanted_store());
+    int waiting = distance(talker.waiting.front().sequence, talker.waiting.back().sequence) + 1;
+    float missing = std::max(wanted - float(talker.queue.size()) - float(waiting * frame), 0.0f);
+    return talker.due >= talker.arrivals.needed(wanted) + missing;
+}
+
 bool Mixer::has_chunk(Client& client) {
     Talker& talker = *client.talker;
     if (talker.buffering) {
+        if (is_due(client)) {
+            take(client, talker.waiting.front());
+            talker.waiting.erase(talker.waiting.begin());
+            settle(client);
+            talker.begun = true;
+        }
         talker.buffering = !std::exchange(talker.begun, false) &&
                            talker.queue.size() < client.wanted_store() &&
                            (!talker.ended || talker.queue.empty());
+        if (talker.buffering && talker.due > 0) talker.due += chunk;
         if (talker.buffering) return false;
     }
     while (talker.queue.size() < chunk && !talker.ended && !talker.waiting.empty()) {
@@ -211,7 +254,7 @@ bool Mixer::has_chunk(Client& client) {
 void Mixer::catch_up(Client& client) {
     Talker& talker = *client.talker;
     ++talker.chunks;
-    std::size_t surplus = talker.arrivals.surplus(client.wanted_store());
+    std::size_t surplus = talker.arrivals.surplus(float(client.wanted_store()));
     std::array<float, 2 * longest_period> ahead;
     if (talker.ended || !surplus || talker.queue.peek(ahead) < ahead.size()) return;
     if (talker.silent_chunks >= chunks_of_a_pause) {
@@ -221,9 +264,13 @@ void Mixer::catch_up(Client& client) {
         talker.arrivals.usual -= float(left_out);
         return;
     }
-    if (surplus < shortest_period || talker.chunks - talker.last_cut < chunks_between_cuts) return;
-    std::size_t period = repeated_period(ahead, std::min(longest_period, surplus),
-                                         std::min(0.1f + 0.1f * float(surplus) / float(chunk), 0.5f));
+    // A word is short: its first moments are the time to do it.
+    bool begins = talker.chunks <= chunks_of_a_beginning;
+    if (surplus < shortest_period || talker.chunks - talker.last_cut < (begins ? 1 : chunks_between_cuts))
+        return;
+    std::size_t period =
+        repeated_period(ahead, std::min(longest_period, surplus),
+                        std::min(0.1f + 0.1f * float(surplus) / float(chunk), begins ? 0.7f : 0.5f));
     if (!period) return;
     for (std::size_t i = 0; i < period; ++i)
         ahead[i] += (ahead[i + period] - ahead[i]) * float(i) / float(period);
@@ -241,8 +288,9 @@ void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<flo
         std::size_t store = talker.queue.size();
         if (talker.last_sequence && !talker.waiting.empty())
             store += std::size_t(distance(*talker.last_sequence, talker.waiting.back().sequence)) * frame;
-        talker.arrivals.begin(float(store));
+        talker.arrivals.begin(std::max(float(store), std::exchange(talker.due, 0.0f)));
         talker.silent_chunks = chunks_of_a_pause;
+        talker.chunks = talker.last_cut = 0;
     }
     catch_up(client);
     std::array<float, chunk> samples;

@@ -93,10 +93,15 @@ class Mixer {
         // What is wanted in store is there when the quickest packets have come: the others are later, and use
         // it up. Only when they are later still, more is needed. On a way with even jitter the quickest are
         // about 3.6 times as far ahead of the usual ones as packets are on average; 8 times covers them all.
-        std::size_t surplus(std::size_t wanted) const {
-            float quickest = usual + 3.6f * uneven, needed = std::max(float(wanted), 8 * uneven);
-            return std::size_t(std::max(quickest - needed, 0.0f));
+        float needed(float wanted) const { return std::max(wanted, 8 * uneven); }
+        std::size_t surplus(float wanted) const {
+            return std::size_t(std::max(usual + 3.6f * uneven - needed(wanted), 0.0f));
         }
+    };
+    // The first packet of a spurt that arrives.
+    struct Beginning {
+        Time at;
+        std::uint16_t sequence;
     };
     struct Talker {
         Talker();
@@ -108,6 +113,9 @@ class Mixer {
         std::optional<std::uint16_t> last_sequence;
         bool buffering = true;  // not heard until enough is in store
         bool begun = false;     // enough has come by now, even if a part of it is still missing
+        float due = 0;          // samples that would be in store by now, had all come as soon as the quickest
+        std::optional<Beginning> beginning;
+        bool begins_at_once = false;  // the first packets of his spurts leave together
         bool talking = false;
         bool whispering = false;
         bool ended = false;          // the spurt's last packet was there
@@ -146,10 +154,12 @@ class Mixer {
     void cut_words_short();
     bool make_room();
     void forget_unused();
+    static void expect(Talker& talker, const VoicePacket& packet, Time now);
     void settle(Client& client, bool all = false);
     void take(Client& client, const VoicePacket& packet);
     bool prepare_decoder(Talker& talker, Codec codec);
     bool decode(Talker& talker, std::string_view payload, bool lost);
+    bool is_due(const Client& client) const;
     bool has_chunk(Client& client);
     void catch_up(Client& client);
     void mix_video(Video& video, std::span<float, 480> left, std::span<float, 480> right, float gain);

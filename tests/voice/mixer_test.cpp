@@ -108,6 +108,22 @@ TEST(Mixer, APacketThatIsMissingHoldsUpNoneAndHasTimeUntilItsTurn) {
     EXPECT_EQ(listener.store(), 7);
 }
 
+TEST(Mixer, AWordIsHeardInTimeAndWholeThoughSomeOfItsFirstPacketsAreLost) {
+    auto speech = packets(6);
+    Listener listener;
+    for (int index : {0, 1, 2}) listener.receive(speech[std::size_t(index)]);
+    listener.hear(8);
+    EXPECT_EQ(listener.left, 0);
+    listener.hear();
+    EXPECT_GT(listener.left, 0.02f);
+
+    // The second packet holds the first one's sound too.
+    Listener other;
+    for (int index : {1, 2, 3, 4, 5}) other.receive(speech[std::size_t(index)]);
+    other.end_spurt(6);
+    EXPECT_EQ(other.store(), 12);
+}
+
 TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener listener;
     auto speech = packets(60);
