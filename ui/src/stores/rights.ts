@@ -33,7 +33,7 @@ class Own {
   catalog: Catalog | null = null;
   private inChannels = new Map<string, May>(); // as it was when he was there
   private channel = '';
-  private server: Server | undefined;
+  private followed = new WeakSet<Server>(); // a tab that was closed goes with all that it knew
   private movedAt = -Infinity;
   private reading = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -82,8 +82,8 @@ class Own {
 
   private followMoves(): void {
     const server = serverById(this.connectionId);
-    if (!server || server === this.server) return;
-    this.server = server;
+    if (!server || this.followed.has(server)) return;
+    this.followed.add(server);
     const { self } = server.tree;
     const look = () => {
       const channel = self.get()?.parentId ?? '';
