@@ -17,6 +17,7 @@ namespace {
 constexpr std::size_t chunk = 480;
 constexpr int frame = 960;
 constexpr int first_packets = 5;      // of a spurt, which are marked
+constexpr int longest_made_up = 5;    // packets from the last one before a gap to the first behind it
 constexpr std::size_t spare = 14400;  // 300 ms beyond what is wanted in store, then the oldest goes
 constexpr std::size_t most_sounds = 16;
 constexpr std::size_t longest_word = 120'000;  // 2.5 s; whatever is longer is a tune, and others may begin
@@ -123,7 +124,11 @@ void Mixer::expect(Talker& talker, const VoicePacket& packet, Time now) {
     }
     if (!talker.buffering) return;
     if (packet.starts_spurt && !talker.due) talker.beginning = {now, packet.sequence};
-    int place = distance(talker.last_sequence.value_or(talker.waiting.front().sequence - 1), packet.sequence);
+    // What is lost for good with a long gap is not waited for, and would never be in store.
+    auto first = talker.waiting.front().sequence;
+    bool goes_on = talker.last_sequence && distance(*talker.last_sequence, first) <= longest_made_up;
+    int place =
+        goes_on ? distance(*talker.last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
     if (packet.starts_spurt && talker.begins_at_once) place = std::max(place, first_packets);
     talker.due = std::max(talker.due, float(talker.queue.size()) + float(place * frame));
 }
@@ -179,7 +184,7 @@ void Mixer::take(Client& client, const VoicePacket& packet) {
     if (!prepare_decoder(talker, packet.codec)) return;
     // Lost packets are made up, except those that the mixer has made up already. The last of them still lies
     // in this packet, in a coarser form.
-    if (!new_spurt && step <= 5)
+    if (!new_spurt && step <= longest_made_up)
         for (int lost = talker.concealed + 1; lost < step; ++lost)
             decode(talker, lost == step - 1 ? std::string_view(packet.payload) : "", true);
     if (new_spurt && holds_frame_before(packet.payload)) decode(talker, packet.payload, true);
@@ -233,6 +238,8 @@ bool Mixer::has_chunk(Client& client) {
         talker.buffering = !std::exchange(talker.begun, false) &&
                            talker.queue.size() < client.wanted_store() &&
                            (!talker.ended || talker.queue.empty());
+        // A last packet that comes late brings nothing to hear.
+        if (talker.queue.empty() && talker.waiting.empty()) talker.due = 0;
         if (talker.buffering && talker.due > 0) talker.due += chunk;
         if (talker.buffering) return false;
     }

@@ -124,6 +124,34 @@ TEST(Mixer, AWordIsHeardInTimeAndWholeThoughSomeOfItsFirstPacketsAreLost) {
     EXPECT_EQ(other.store(), 12);
 }
 
+TEST(Mixer, WhoIsHeardAgainAfterAnOutageHasAStoreAsBefore) {
+    struct Case {
+        const char* what;
+        bool ends_late;
+        int next;  // the first packet that arrives again
+    };
+    for (auto& [what, ends_late, next] : {Case{"lost in the middle of a word", false, 30},
+                                          {"lost for long", false, 200},
+                                          {"a late end", true, 6}}) {
+        Listener listener;
+        auto speech = packets(250);
+        for (int i = 0; i < 5; ++i) listener.receive(speech[std::size_t(i)]);
+        listener.hear(40);
+        if (ends_late) listener.end_spurt(5);
+        listener.hear(100);  // others go on
+        for (int i = 0; i < 5; ++i) {
+            auto& packet = speech[std::size_t(next + i)];
+            packet.starts_spurt = ends_late;
+            listener.receive(packet);
+            if (i >= 2) continue;
+            listener.hear(2);
+            EXPECT_EQ(listener.left, 0) << what;
+        }
+        listener.hear();
+        EXPECT_GT(listener.left, 0.02f) << what;
+    }
+}
+
 TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     Listener listener;
     auto speech = packets(60);
@@ -268,7 +296,7 @@ TEST(Mixer, NoticesWhoHasFallenSilent) {
 
     // With a last packet the end is known as soon as all has been heard.
     for (auto& packet : packets(5, 7, 5)) listener.receive(packet);
-    listener.end_spurt(10);
+    listener.end_spurt(5);
     EXPECT_EQ(silent(), 0u);
     listener.hear(30);
     EXPECT_EQ(silent(), 1u);
@@ -302,7 +330,7 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
     Listener listener;
     for (auto& packet : packets(10)) listener.receive(packet);
-    listener.end_spurt(10);
+    listener.end_spurt(5);
     float last = 0, steepest = 0;
     for (int i = 0; i < 25; ++i) {
         std::array<float, 480> left, right;
