@@ -28,7 +28,7 @@ class FarPage {
         changes.merge(headers);
         std::string request = "GET " + (path.starts_with('/') ? path : folder + path) + " HTTP/1.1\r\n";
         for (auto& [name, value] : changes) request += name + ": " + value + "\r\n";
-        auto until = runtime.now() + seconds(30);
+        auto until = runtime.now() + seconds(120);  // the largest takes long in a build for tests
         auto port = host.substr(host.find(':'));
         auto stream = CO_TRY(co_await TcpStream::connect(runtime, "127.0.0.1" + port, until));
         CO_TRY(co_await stream.write(request + "\r\n" + body, until));
