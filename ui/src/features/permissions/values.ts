@@ -168,13 +168,14 @@ export class Values {
     });
   }
 
-  // What the server refuses can be tried again, once somebody has given the power for it.
-  async undo(): Promise<void> {
-    const last = this.done.get().at(-1);
-    if (!last) return;
-    const back = last.map((change) => ({ ...change, before: change.after, after: change.before }));
-    if (!(await this.mayChange(back))) return;
-    await this.inTurn(async () => {
+  // What the server refuses can be tried again, once somebody has given the power for it. Pressed twice it takes back
+  // two changes: only in its turn it is known which one is the last.
+  undo(): Promise<void> {
+    return this.inTurn(async () => {
+      const last = this.done.get().at(-1);
+      if (!last) return;
+      const back = last.map((change) => ({ ...change, before: change.after, after: change.before }));
+      if (!(await this.mayChange(back))) return;
       const changes = await this.onTop(back);
       if (!changes) return;
       this.done.set(this.done.get().filter((each) => each !== last));
