@@ -78,7 +78,8 @@ export function Members({ server, group }: MembersProps) {
   const [only, ...others] = newcomers;
   // Anybody may call himself like a friend of the administrator.
   const names = [...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)].map(plain);
-  const twins = new Set(names.filter((name, i) => names.indexOf(name) !== i));
+  const places = new Map(names.map((name, i) => [name, i]));
+  const twins = new Set(names.filter((name, i) => places.get(name) !== i));
   const nameLine = (name: string, uniqueId = '') => (
     <span title={uniqueId} dir="auto">
       {name}
