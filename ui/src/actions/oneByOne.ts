@@ -6,6 +6,21 @@ let underWay = 0;
 // The rest ends with the page.
 export const isAtWork = (): boolean => underWay > 0;
 
+export async function atWork<T>(work: Promise<T>): Promise<T> {
+  underWay++;
+  try {
+    return await work;
+  } finally {
+    underWay--;
+  }
+}
+
+// What takes but a moment is done by then.
+export async function finishWork(patience: number): Promise<void> {
+  const end = performance.now() + patience;
+  while (isAtWork() && performance.now() < end) await new Promise((done) => setTimeout(done, 20));
+}
+
 // For what is done to several at once: one refusal does not protect the others, and whoever tries again only meets
 // those that are left.
 export function oneByOne<T>(

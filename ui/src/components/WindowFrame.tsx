@@ -1,6 +1,6 @@
 import { Minus, Square, X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect } from 'react';
-import { isAtWork } from '../actions/oneByOne';
+import { finishWork, isAtWork } from '../actions/oneByOne';
 import { tellWindow } from '../backend/backend';
 import { Dialogs } from './Dialogs';
 import { Guarded } from './Guarded';
@@ -13,10 +13,12 @@ interface WindowButtonsProps {
   close?: () => void;
 }
 
+const usualWork = 500; // milliseconds
 const closeNow = () => tellWindow('plugin:window|close');
 
 // What somebody has written does not vanish unasked, whichever way he closes the window.
-function closeAsking(): void {
+async function closeAsking(): Promise<void> {
+  if (isAtWork()) await finishWork(usualWork);
   if (dialogs.get().length > 0) return;
   if (isAtWork())
     return void openDialog({
@@ -84,7 +86,7 @@ export function WindowFrame({ title, className = '', onlyClose, children }: Wind
       if (event.key !== 'Escape' || event.defaultPrevented) return;
       // Some fields store what was written when they are left.
       if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
-      closeAsking();
+      void closeAsking();
     };
     window.addEventListener('keydown', close);
     return () => window.removeEventListener('keydown', close);

@@ -7,6 +7,7 @@ import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { neighbour } from '../../components/tabs';
 import { WindowFrame } from '../../components/WindowFrame';
+import { run } from '../../stores/dialogs';
 import { catalogOf } from '../../stores/rights';
 import { onServer, type Server } from '../../stores/servers';
 import { Store, useStore } from '../../stores/store';
@@ -166,7 +167,7 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
     // In a field the keys undo what was written there.
     const undo = (event: globalThis.KeyboardEvent) => {
       if (event.ctrlKey && event.key === 'z' && !(event.target as Element).matches('input'))
-        void values.undo();
+        run(values.undo());
     };
     window.addEventListener('keydown', undo);
     return () => window.removeEventListener('keydown', undo);
@@ -185,7 +186,7 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
         disabled={!last}
         title={undone ?? t('permissions.undo')}
         aria-label={undone ?? t('permissions.undo')}
-        onClick={() => void values.undo()}
+        onClick={() => run(values.undo())}
       >
         <Undo2 size={16} />
       </button>

@@ -6,6 +6,7 @@ import type { Permission, Row } from './catalog';
 import type { Effective, Source } from './effective';
 import { IconCell } from './IconCell';
 import { NumberCell } from './NumberCell';
+import { run } from '../../stores/dialogs';
 import { isFirstPicture } from '../../stores/firstPicture';
 import { needed, useMay } from '../../stores/rights';
 import { useStore } from '../../stores/store';
@@ -106,7 +107,7 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
   const { name, title, description, isSwitch } = permission;
   const { value, negated, skip, granted } = entry;
   const change = (part: Partial<Entry>) =>
-    void values.change({ holder, permission: name, before: entry, after: { ...entry, ...part } });
+    run(values.change({ holder, permission: name, before: entry, after: { ...entry, ...part } }));
   const setValue = (next: number | undefined) =>
     change(next === undefined ? { value: next, negated: false, skip: false } : { value: next });
   const label = (part: string) => `${title}: ${part}`;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { isAtWork } from '../../actions/oneByOne';
 import { request } from '../../backend/backend';
 import { playBackend } from '../../../dev/playedBackend';
 import { type Conflict, readAhead, unset, Values } from './values';
@@ -83,7 +84,10 @@ test('a change sends only what has changed, and is undone also when somebody els
   const holder = { subject: group(7), name: 'Guest' };
   const first = { ...unset, value: 20 };
   const second = { ...first, granted: 50 };
-  await values.change({ holder, permission: 'i_new_power', before: unset, after: first });
+  const changing = values.change({ holder, permission: 'i_new_power', before: unset, after: first });
+  expect(isAtWork()).toBe(true); // whoever closes the window now does not lose it
+  await changing;
+  expect(isAtWork()).toBe(false);
   await values.change({ holder, permission: 'i_new_power', before: first, after: second });
   expect(sent()).toEqual(['permissions:set-value', 'permissions:set-value']);
   values.show(group(8), 'Others');
