@@ -122,6 +122,23 @@ test('it goes on while a line is lost, with who has led it', () => {
     seat(['Ana'], [], { Ana: lost === 'my' ? 2 : 4 });
     ends();
   }
+
+  // Each time anew, however bad the line is.
+  for (const lost of ['my', 'her']) {
+    seat(['Ana']);
+    hear(server, begins, ana);
+    for (let times = 0; times < 2; times++) {
+      vi.advanceTimersByTime(20_000);
+      if (lost === 'my') server.status.change({ state: 'reconnecting' });
+      else seat([]);
+      server.status.change({ state: 'connected' });
+      if (times === 0 && lost === 'her') {
+        seat(['Ana']);
+        hear(server, begins, ana);
+      }
+    }
+    ends();
+  }
 });
 
 test('of two who begin in the same moment everybody follows the same one', async () => {

@@ -97,6 +97,7 @@ function followPeople(server: Server): void {
   const wasLost = now.since === Infinity;
   if (wasLost) {
     neighbours.delete(server);
+    stopWaiting(server);
     change(server, { since: performance.now(), leader: now.leader && { ...now.leader, id: 0 } });
   }
   if (!now.leader) return tellNewcomers(server, self.parentId);
@@ -105,15 +106,19 @@ function followPeople(server: Server): void {
   else if (place !== now.channel) end(now);
 }
 
-const awaited = new Set<Server>();
+const awaited = new Map<Server, ReturnType<typeof setTimeout>>();
+function stopWaiting(server: Server): void {
+  clearTimeout(awaited.get(server));
+  awaited.delete(server);
+}
 function awaitLeader(server: Server): void {
   if (awaited.has(server)) return;
-  awaited.add(server);
-  setTimeout(() => {
+  const look = () => {
     awaited.delete(server);
     const now = togetherOn(server);
     if (now?.leader && now.since !== Infinity && !placeOf(server, now.leader)) end(now);
-  }, patience);
+  };
+  awaited.set(server, setTimeout(look, patience));
 }
 
 const neighbours = new WeakMap<Server, Set<string>>();
@@ -220,6 +225,7 @@ export function hear(server: Server, { type, payload }: WatchMessage, sender: Se
   }
   const isAllowed = now?.guestsMay && type === 'control' && followingId === leaderId;
   if (!isLeader && !isAllowed) return;
+  if (isLeader) stopWaiting(server);
   change(server, {
     ...(video && { video }),
     ...(position && { position }),
