@@ -256,18 +256,26 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
             kick.emplace_back("reasonmsg", reason);
         CO_TRY(co_await order(tab, "clientkick", std::move(kick)));
     }
+    // He is gone by now, so nobody can try again: what is refused does not keep the rest from being done.
+    std::string refused;
+    Error reason;
     for (auto& [kind, value] : kinds) {
         if (value.empty()) {
             missing.push_back(kind);
             continue;
         }
         if (auto done = co_await ban_by(tab, with(terms, kind, value)); !done) {
-            co_return std::unexpected(
-                reworded(done.error(), "failure.banPart", {{"kind", kind}, {"reason", done.error()}}));
+            refused += (refused.empty() ? "" : ", ") + std::string(kind);
+            reason = done.error();
+            if (!reason.server_code) break;  // it does not answer
+        } else {
+            banned.push_back(kind);
         }
-        banned.push_back(kind);
     }
     log_ban(*tab, clid, told(client, {"client_nickname"}), banned);
+    if (!refused.empty())
+        co_return std::unexpected(
+            reworded(reason, "failure.banPart", {{"kind", refused}, {"reason", reason}}));
     co_return Json{{"banned", banned}, {"missing", missing}};
 }
 

@@ -296,7 +296,9 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
                {"banadd hwid", refused(1, "no")},
                {"clientdbfind", std::vector{bob}}};
     replies[0].second->front()["client_hwid"] = "h";
+    emitted.clear();
     EXPECT_EQ(ask("connection:ban-client", payload).error().text, "Bann (hwid) fehlgeschlagen: no");
+    EXPECT_THAT(log(), ElementsAre("„a.b“ gebannt (IP, NAME)"));
 
     // Somebody from the same computer is banned already.
     replies[1].second = refused(1282, "database duplicate entry");
