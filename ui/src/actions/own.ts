@@ -3,7 +3,7 @@ import type { ClientNode } from '../backend/tree';
 import { oneByOne } from './oneByOne';
 import { numberOf } from './people';
 import { openDialog, run } from '../stores/dialogs';
-import { connections, type Server } from '../stores/servers';
+import { connections, onServer, type Server } from '../stores/servers';
 import { t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
 
@@ -60,7 +60,7 @@ export const letTalk = (server: Server, people: ClientNode[], enabled: boolean):
       ({ meta }) => meta.nickname,
       async (person) =>
         request('connection:set-client-talker', {
-          connectionId: server.id,
+          ...onServer(server),
           clientId: numberOf(server, person),
           enabled,
         }),
