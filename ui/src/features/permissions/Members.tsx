@@ -10,10 +10,9 @@ import { t } from '../../texts';
 import { mayLeave } from './assign';
 import type { Group, GroupMember } from '../../backend/permissions';
 import { useMay } from '../../stores/rights';
+import { lookOf } from './groups';
 import { databaseIdOf, type Person, usePeople } from './peopleSearch';
 import { SearchField } from './PickList';
-
-const plain = (name: string) => name.trim().normalize('NFKC').toLocaleLowerCase();
 
 interface MembersProps {
   server: Server;
@@ -77,13 +76,13 @@ export function Members({ server, group }: MembersProps) {
   const { newcomers, shown } = rows;
   const [only, ...others] = newcomers;
   // Anybody may call himself like a friend of the administrator.
-  const names = [...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)].map(plain);
+  const names = [...newcomers.map(({ name }) => name), ...(members ?? []).map(nameOf)].map(lookOf);
   const places = new Map(names.map((name, i) => [name, i]));
   const twins = new Set(names.filter((name, i) => places.get(name) !== i));
   const nameLine = (name: string, uniqueId = '') => (
     <span title={uniqueId} dir="auto">
       {name}
-      {twins.has(plain(name)) && <small className="hint"> {uniqueId}</small>}
+      {twins.has(lookOf(name)) && <small className="hint"> {uniqueId}</small>}
     </span>
   );
   return (

@@ -59,7 +59,8 @@ export function firstGroup(groups: Group[] | null, tab: string, params: URLSearc
 export const targetOf = (params: URLSearchParams): GroupTarget =>
   params.get('target') === 'channel' ? 'channel' : 'server';
 
-const plain = (name: string) =>
+// What an eye can tell of a name.
+export const lookOf = (name: string): string =>
   name
     .normalize('NFKC')
     .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
@@ -68,7 +69,7 @@ const plain = (name: string) =>
 
 // Nobody gives rights to another group than he thinks: those whose names look the same say their numbers, too.
 export function toldApart(groups: Group[]): Group[] {
-  const keyOf = ({ type, name }: Group) => `${type} ${plain(name)}`;
+  const keyOf = ({ type, name }: Group) => `${type} ${lookOf(name)}`;
   const counts = new Map<string, number>();
   for (const group of groups) counts.set(keyOf(group), (counts.get(keyOf(group)) ?? 0) + 1);
   return groups.map((group) =>
