@@ -648,6 +648,11 @@ bool Window::event(QEvent* event) {
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);
             break;
+        // Without its page a window is an empty space, and has no button to close it either.
+        case QEvent::MouseButtonPress:
+            if (wanted.comes_back && page_watch && page_watch->is_gone() && page()->renderProcessPid() == 0)
+                page_watch->load_again();
+            break;
         // The widget that shows the page, which gets the pointer before the page does.
         case QEvent::ChildAdded:
             static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
