@@ -95,7 +95,10 @@ Task<Json> edit_details(const Info& info, IpcRequest& request) {
     PropertyMap channel = known ? *known : PropertyMap();
     if ((refresh || !known) && tab->session.is_connected()) {
         auto fresh = co_await ask_for_channel(info, tab, *cid);
-        if (!fresh && !known) co_return std::unexpected(fresh.error());
+        // A form without its description says that it may not be read: only the server can know that.
+        bool is_refused = !fresh && fresh.error().server_code != 0;
+        if (!fresh && (!known || (!is_refused && !channel.contains("channel_description"))))
+            co_return std::unexpected(fresh.error());
         if (fresh) {
             channel.erase("channel_description");
             for (auto& [key, value] : *fresh) channel[key] = value;

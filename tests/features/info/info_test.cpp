@@ -172,6 +172,8 @@ TEST_F(InfoTest, AFormNeverShowsNeededPowersThatWereNotRead) {
 
 TEST_F(InfoTest, AFormTellsADescriptionThatMayNotBeReadFromAnEmptyOne) {
     auto description = [&] { return ask("connection:get-channel-edit-details", "ch-2")->at("description"); };
+    answer({{"channelgetdescription", refusal(0, "silence")}, {"channelinfo", refusal(0, "silence")}});
+    EXPECT_EQ(ask("connection:get-channel-edit-details", "ch-2"), fail("silence"));
     answer({{"channelgetdescription", row({{"channel_description", "Long"}})}});
     EXPECT_EQ(description(), "Long");
     answer({{"channelgetdescription", refusal(2568)}});
