@@ -296,7 +296,7 @@ TEST(Mixer, NoticesWhoHasFallenSilent) {
 
     // With a last packet the end is known as soon as all has been heard.
     for (auto& packet : packets(5, 7, 5)) listener.receive(packet);
-    listener.end_spurt(5);
+    listener.end_spurt(10);
     EXPECT_EQ(silent(), 0u);
     listener.hear(30);
     EXPECT_EQ(silent(), 1u);
@@ -330,7 +330,7 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
     Listener listener;
     for (auto& packet : packets(10)) listener.receive(packet);
-    listener.end_spurt(5);
+    listener.end_spurt(10);
     float last = 0, steepest = 0;
     for (int i = 0; i < 25; ++i) {
         std::array<float, 480> left, right;
