@@ -100,25 +100,6 @@ test('editing together', async (t) => {
     assert.equal(await topic(), 'Sails');
   });
 
-  await t.test('what is not saved stays when the desktop closes its window, until the user has answered', async () => {
-    const open = () => mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
-    const close = () => mira.program.closeWindow('Edit channel: Pier');
-    const isClosed = () => mira.program.windows().length === 1;
-    await open();
-    const form = await mira.program.page('channel-edit');
-    await rewrite(form, 'Topic', 'Lost?');
-    await close();
-    await press(form, 'Keep writing');
-    assert.equal(await form.$eval('::-p-aria([name="Topic"])', ({ value }) => value), 'Lost?');
-    await close();
-    await press(form, 'Discard').catch(() => {}); // the window closes before the click ends
-    await until('its end', isClosed);
-    await open();
-    await (await mira.program.page('channel-edit')).waitForSelector('.small-form input');
-    await close();
-    await until('its end', isClosed);
-  });
-
   await t.test('a number that does not fit stays where it was typed, and keeps the form from being sent', async () => {
     await mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
     const form = await mira.program.page('channel-edit');

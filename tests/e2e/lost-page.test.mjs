@@ -75,18 +75,15 @@ test('the desktop asks until the user has left an engine that cannot begin pages
 });
 
 test('a window whose page died twice has it again when it is wanted', async (t) => {
-  const program = await startProgram(t, english);
+  const program = await startProgram(t);
   const main = await program.page('main');
-  const open = () => ipc(main, 'app:open-settings-window');
-  const click = async () =>
-    execFileSync('xdotool', ['mousemove', '--window', (await program.window('Settings')).id, '300', '300', 'click', '1']);
-  await open();
-  for (const [deaths, want] of [[1], [2, open], [3, click]]) {
+  await ipc(main, 'app:open-settings-window');
+  for (const deaths of [1, 2]) {
     const settings = await program.page('settings');
     await settings.waitForSelector('.kq-window');
     settings.createCDPSession().then((engine) => engine.send('Page.crash')).catch(() => {});
     await until('its end', () => program.output.split('the page has died in window settings').length > deaths);
-    await want?.();
   }
+  await ipc(main, 'app:open-settings-window');
   await (await program.page('settings')).waitForSelector('.kq-window');
 });

@@ -292,7 +292,6 @@ export function playBackend({
     label,
     named: Promise.resolve(''),
     drawn() {},
-    holdWindow() {},
     async ipc(channel, payload) {
       calls.push({ channel, payload });
       const answer = (answers as Record<string, ((payload: unknown) => unknown) | undefined>)[channel];

@@ -50,8 +50,7 @@ class PageBridge : public QObject {
     Q_INVOKABLE void begin();  // a new page is there: what the one before has begun is forgotten
     Q_INVOKABLE void listen();
     Q_INVOKABLE void took_events();
-    Q_INVOKABLE void has_drawn() { drawn(); }                    // what the page has to show is there
-    Q_INVOKABLE void hold_window(bool on) { holds_window(on); }  // it wants to close its window by itself
+    Q_INVOKABLE void has_drawn() { drawn(); }  // what the page has to show is there
 
     // A file may be larger than any text that a page can take: it travels beside the call that it belongs to,
     // in pieces (base64), and the page sets the pace.
@@ -62,7 +61,6 @@ class PageBridge : public QObject {
     void begun();
     void named(const QString& window, const QString& route);
     void drawn();
-    void holds_window(bool on);
     void answered(const QString& id, bool ok, const QString& text, const QString& file);
     void happened(const QString& records);  // a list
 

@@ -90,7 +90,6 @@ Object.defineProperty(window, 'kq', {
         named,
         hasGraphicsCard,
         drawn: () => void bridge.then(program => program.has_drawn()),
-        holdWindow: on => void bridge.then(program => program.hold_window(on)),
         ipc: (channel, payload) => call('request', channel, payload),
         shell: (command, args) => call('command', command, args),
         // Every event record {channel, args}, from those on that came before the first listener.

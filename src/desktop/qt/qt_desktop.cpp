@@ -544,10 +544,7 @@ class QtDesktop : public Desktop {
     }
 
     void report(WindowEvent event) {
-        if (event.kind == WindowEvent::Kind::destroyed) {
-            windows.erase(event.window);
-            revived.erase(event.window);
-        }
+        if (event.kind == WindowEvent::Kind::destroyed) windows.erase(event.window);
         // Some are closed before their page counts as loaded.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
             QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });

@@ -353,13 +353,8 @@ void Window::tell(WindowEvent::Kind kind, const QString& detail) {
 void Window::connect_page(Runtime& runtime) {
     page_bridge = new PageBridge(page(), wanted.world, runtime);
     name_page();
-    connect(page_bridge, &PageBridge::begun, this, [this] {
-        page_closes = false;
-        tell(WindowEvent::Kind::page_begun);
-    });
+    connect(page_bridge, &PageBridge::begun, this, [this] { tell(WindowEvent::Kind::page_begun); });
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
-    connect(page_bridge, &PageBridge::holds_window, this,
-            [this](bool on) { page_closes = on && is_ours(wanted.world); });
     // The only thing that the engine tells of a picture once it can be shown is how large the page has
     // become.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {
@@ -496,7 +491,7 @@ void Window::change(const WindowChange& change) {
     if (is_put_away && (change.focus || change.minimized == false))
         QTimer::singleShot(700, this, &Window::come_back);
     if (change.attention) QApplication::alert(this, 0);
-    if (change.close) keep_on_close ? void(close()) : close_now();
+    if (change.close) close();
     // A click may be over before the page has told of it: then the window would stick to the pointer.
     if (change.start_move && windowHandle() && QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
         windowHandle()->startSystemMove();
@@ -569,15 +564,9 @@ void Window::close_now() {
 }
 
 void Window::closeEvent(QCloseEvent* event) {
-    const bool asks_page = page_closes && !page_watch->is_gone();
-    if (closing || !(keep_on_close || asks_page)) return event->accept();
+    if (closing || !keep_on_close) return event->accept();
     event->ignore();
-    if (keep_on_close) {
-        tell(WindowEvent::Kind::close_requested);
-    } else {
-        page_bridge->deliver(page_event("app:on-close-requested", Json::array({nullptr})), nullptr);
-        change({.minimized = false, .focus = true});  // it may have been closed in the panel
-    }
+    tell(WindowEvent::Kind::close_requested);
     // Whoever answers the request may count on the page, so a page that hangs must be told from a slow user.
     page_watch->expect_answer();
 }
@@ -647,11 +636,6 @@ bool Window::event(QEvent* event) {
             break;
         case QEvent::WindowDeactivate:
             tell(WindowEvent::Kind::lost_focus);
-            break;
-        // Without its page a window is an empty space, and has no button to close it either.
-        case QEvent::MouseButtonPress:
-            if (wanted.comes_back && page_watch && page_watch->is_gone() && page()->renderProcessPid() == 0)
-                page_watch->load_again();
             break;
         // The widget that shows the page, which gets the pointer before the page does.
         case QEvent::ChildAdded:

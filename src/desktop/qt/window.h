@@ -80,7 +80,6 @@ class Window : public QWebEngineView {
     bool opens_when_drawn = false;
     bool is_put_away = false;  // minimised, and not used since
     bool keep_on_close = false;
-    bool page_closes = false;  // it may ask the user first
     bool closing = false;
     bool page_fills_screen = false;         // by its own wish
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge

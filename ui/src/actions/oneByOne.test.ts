@@ -1,7 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { isAtWork, oneByOne } from './oneByOne';
-
-vi.stubGlobal('window', { kq: { holdWindow() {} } });
 
 test('a refusal does not protect the others, and only those that are left are tried again', async () => {
   const tried: string[] = [];

@@ -1,5 +1,4 @@
 import { outcomeText } from '../backend/backend';
-import { holdWindow } from '../backend/closing';
 import { namesText } from '../texts';
 
 let underWay = 0;
@@ -8,13 +7,11 @@ let underWay = 0;
 export const isAtWork = (): boolean => underWay > 0;
 
 export async function atWork<T>(work: Promise<T>): Promise<T> {
-  const release = holdWindow();
   underWay++;
   try {
     return await work;
   } finally {
     underWay--;
-    release();
   }
 }
 
@@ -34,7 +31,6 @@ export function oneByOne<T>(
   let left = items;
   return async () => {
     underWay++;
-    const release = holdWindow();
     const failed: T[] = [];
     const refused = new Map<string, string[]>(); // who, by the reason
     for (const item of left) {
@@ -47,7 +43,6 @@ export function oneByOne<T>(
       }
     }
     underWay--;
-    release();
     left = failed;
     const [only] = refused.keys();
     if (only === undefined) return;

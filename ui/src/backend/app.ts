@@ -120,7 +120,6 @@ declare module './channels' {
   interface Events {
     'app:on-application-language-changed': { language: string };
     'app:on-quit-confirm': null;
-    'app:on-close-requested': null;
     'app:on-connect-url': ConnectLink;
     'app:on-view-preferences-changed': ViewPreferences;
     'app:on-channel-tree-popout-changed': { open: boolean };

@@ -12,7 +12,6 @@ export interface Door {
   named: Promise<string>; // with the route that the window opened for
   hasGraphicsCard?: boolean; // without one, each picture of a movement costs as much as drawing the window
   drawn(): void; // the window may be seen
-  holdWindow(on: boolean): void; // while on, whoever closes the window only causes app:on-close-requested
   ipc(channel: string, payload: unknown): Promise<unknown>;
   on(listener: (event: EventRecord) => void): () => void;
   shell(command: string, args: unknown): Promise<unknown>;

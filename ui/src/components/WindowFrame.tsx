@@ -1,7 +1,7 @@
 import { Minus, Square, X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect } from 'react';
 import { finishWork, isAtWork } from '../actions/oneByOne';
-import { onEvent, tellWindow } from '../backend/backend';
+import { tellWindow } from '../backend/backend';
 import { Dialogs } from './Dialogs';
 import { Guarded } from './Guarded';
 import { dialogs, openDialog } from '../stores/dialogs';
@@ -81,7 +81,6 @@ interface WindowFrameProps extends WindowButtonsProps {
 
 // Every window but the main one: title bar and a body that scrolls. Escape closes it unless something is unsaved.
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
-  useEffect(() => onEvent('app:on-close-requested', () => void closeAsking()), []);
   useEffect(() => {
     const close = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;

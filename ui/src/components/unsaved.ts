@@ -1,19 +1,14 @@
 import { useEffect } from 'react';
-import { holdWindow } from '../backend/closing';
 
 const unsaved = new Set<object>();
 
-// While `isUnsaved` holds, nobody closes the window without being asked.
+// While `isUnsaved` holds, the Escape key does not close the window.
 export function useUnsaved(isUnsaved: boolean): void {
   useEffect(() => {
     if (!isUnsaved) return;
     const mark = {};
     unsaved.add(mark);
-    const release = holdWindow();
-    return () => {
-      unsaved.delete(mark);
-      release();
-    };
+    return () => void unsaved.delete(mark);
   }, [isUnsaved]);
 }
 
