@@ -9,11 +9,11 @@ const address = 'kq://app/index.html#waiting';
 async function start(t) {
   const program = await startProgram(t, english);
   const main = await program.page('main');
-  const waiting = async () => {
-    const page = await program.pageAt(address);
-    await until('a page that is ready', () => page.evaluate(() => document.documentElement.dataset.scheme));
-    return page;
-  };
+  const waiting = () =>
+    until('a page that is ready', async () => {
+      const page = await program.pageAt(address); // it may be loaded again
+      return (await page.evaluate(() => document.documentElement.dataset.scheme).catch(() => null)) && page;
+    });
   const open = (page) => ipc(main, 'app:open-settings-window', { page });
   return { program, main, waiting, open };
 }
