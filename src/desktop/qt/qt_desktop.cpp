@@ -613,8 +613,8 @@ class QtDesktop : public Desktop {
     void renew_ready_page(Window* page) {
         QTimer::singleShot(patience_with_ready_page, page, [this, page] {
             if (ready_page != page || page->is_drawn()) return;
-            page->reload();
-            renew_ready_page(page);
+            delete page;
+            prepare_page();
         });
     }
 
