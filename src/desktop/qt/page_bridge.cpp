@@ -23,16 +23,6 @@ constexpr qsizetype most_text_at_once = 1 << 20;
 constexpr std::chrono::seconds patience(10);  // with a page that takes nothing; then all others go on
 constexpr std::size_t largest_piece = 3 << 20;
 
-// What the page calls is Qt's own script, and ours on top of it.
-QString script_text() {
-    QFile channel(":/qtwebchannel/qwebchannel.js");
-    (void)channel.open(QIODevice::ReadOnly);
-    QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
-    bool has_graphics_card = QQuickWindow::sceneGraphBackend() != "software";
-    return "(hasGraphicsCard => {" + channel.readAll() + ours +
-           (has_graphics_card ? "})(true)" : "})(false)");
-}
-
 // Takes the file out of an answer; without a name when there is none.
 TravellingFile take_file(Result<Json>& answer) {
     if (answer && answer->is_object())
@@ -51,6 +41,15 @@ QString failure_text(const Error& error) {
 
 }  // namespace
 
+QByteArray page_bridge_script() {
+    QFile channel(":/qtwebchannel/qwebchannel.js");
+    (void)channel.open(QIODevice::ReadOnly);
+    QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
+    bool has_graphics_card = QQuickWindow::sceneGraphBackend() != "software";
+    return "(hasGraphicsCard => {" + channel.readAll() + ours +
+           (has_graphics_card ? "})(true)" : "})(false)");
+}
+
 PageEvent page_event(std::string channel, Json args) {
     auto record = QString::fromStdString(json_text({{"channel", channel}, {"args", std::move(args)}}));
     return {std::move(channel), std::move(record)};
@@ -62,13 +61,13 @@ PageBridge::PageBridge(QWebEnginePage* page, PageWorld page_world, Runtime& runt
     channel->registerObject("program", this);
     page->setWebChannel(channel, QWebEngineScript::MainWorld);
 
-    QWebEngineScript script;
-    script.setName("kq");
-    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
-    script.setWorldId(QWebEngineScript::MainWorld);
-    script.setRunsOnSubFrames(false);
-    script.setSourceCode(script_text());
-    page->scripts().insert(script);
+    if (!is_ours(world)) {
+        QWebEngineScript script;
+        script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+        script.setWorldId(QWebEngineScript::MainWorld);
+        script.setSourceCode(QString::fromUtf8(page_bridge_script()));
+        page->scripts().insert(script);
+    }
     connect(page, &QWebEnginePage::renderProcessTerminated, this, &PageBridge::begin);
     late.setSingleShot(true);
     late.callOnTimeout(this, &PageBridge::hold_nobody_up);

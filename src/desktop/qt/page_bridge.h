@@ -28,6 +28,10 @@ struct PageEvent {
 };
 PageEvent page_event(std::string channel, Json args);
 
+// What makes window.kq, from Qt's own script and ours. Our pages load it as bridge.js: of scripts that it is to
+// run in a page by itself, the engine loses those of whichever page comes next after one has died.
+QByteArray page_bridge_script();
+
 // What the page of one window can reach of the program: the door of its world. It exists in the main frame
 // only, and asks at every call, answer and event whether the page is still from where it should be.
 class PageBridge : public QObject {

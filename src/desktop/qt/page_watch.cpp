@@ -15,8 +15,6 @@ constexpr std::chrono::milliseconds patience_with_others = 4s;
 
 // Our pages fill this element; other pages have none.
 constexpr char shows_something[] = "document.getElementById('root')?.childElementCount !== 0";
-constexpr char lacks_bridge[] = "document.getElementById('root') !== null && typeof kq === 'undefined'";
-constexpr int most_restarts = 5;
 
 // How long this thread has worked. It carries what all pages ask of the engine.
 std::chrono::nanoseconds work_so_far() {
@@ -48,7 +46,6 @@ void PageWatch::begin() {
     silence = {};
     if (!is_ours) return set_state(State::there);
     look();
-    look_for_bridge();
 }
 
 void PageWatch::set_state(State next) {
@@ -78,20 +75,6 @@ void PageWatch::look() {
         self->silence = {};
         self->set_state(State::there);
         if (!self->timer.isActive()) self->timer.start(2s);  // it has come back by itself
-    });
-}
-
-// After processes of pages have died, the engine may forget the bridge to the program in a new one. However
-// often the page is loaded there, it stays blank; in the next process it works.
-void PageWatch::look_for_bridge() {
-    window->page()->runJavaScript(lacks_bridge, [self = QPointer(this)](const QVariant& answer) {
-        if (!self) return;
-        if (!answer.toBool()) {
-            self->restarts = 0;
-        } else if (self->restarts++ < most_restarts) {
-            self->reacts = false;
-            self->load_again();
-        }
     });
 }
 

@@ -27,7 +27,6 @@ class PageWatch : public QObject {
   private:
     enum class State { loading, there, gone };
     void look();
-    void look_for_bridge();
     void set_state(State next);
 
     QWebEngineView* window;
@@ -40,7 +39,6 @@ class PageWatch : public QObject {
     bool has_shown = false;                  // something, at least once
     bool reacts = true;
     bool loads_at_end = false;  // of its process
-    int restarts = 0;           // in a row, for want of the bridge
 };
 
 }  // namespace kq

@@ -54,8 +54,7 @@ namespace {
 
 constexpr std::string_view plugin_icon = "/brand/plugin-128.png";
 constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
-constexpr seconds patience_with_ready_page{3};
-constexpr int most_downloads = 10;  // of a world in a minute
+constexpr int most_downloads = 10;             // of a world in a minute
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
 template <class T>
@@ -605,16 +604,6 @@ class QtDesktop : public Desktop {
         page->load(QUrl(text(own_origin) + "/index.html#waiting"));
         QObject::connect(page->page(), &QWebEnginePage::renderProcessTerminated, page, [this, page] {
             if (ready_page == page) page->deleteLater();
-        });
-        renew_ready_page(page);
-    }
-
-    // Right after another page has died, the engine may load one without its way to the program.
-    void renew_ready_page(Window* page) {
-        QTimer::singleShot(patience_with_ready_page, page, [this, page] {
-            if (ready_page != page || page->is_drawn()) return;
-            delete page;
-            prepare_page();
         });
     }
 

@@ -8,6 +8,7 @@
 
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/main_thread.h"
+#include "desktop/qt/page_bridge.h"
 
 namespace kq {
 namespace {
@@ -29,9 +30,11 @@ class PageFiles : public QWebEngineUrlSchemeHandler {
         // Frames from elsewhere have no business with our files.
         if (QUrl asking = job->initiator(); !asking.isEmpty() && !is_from(asking, own_origin))
             return job->fail(QWebEngineUrlRequestJob::RequestDenied);
-        auto file = assets.page_file(job->requestUrl().path(QUrl::FullyDecoded).toStdString());
-        if (!is_from(job->requestUrl(), own_origin) || !file)
-            return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+        if (!is_from(job->requestUrl(), own_origin)) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+        const QString path = job->requestUrl().path(QUrl::FullyDecoded);
+        if (path == "/bridge.js") return reply(job, {page_bridge_script().toStdString(), "text/javascript"});
+        auto file = assets.page_file(path.toStdString());
+        if (!file) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
         reply(job, *file);
     }
 

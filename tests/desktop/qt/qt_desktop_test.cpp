@@ -311,7 +311,7 @@ int main(int argc, char** argv) {
     for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
         setenv(name, home.path.c_str(), true);
     setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", true);
-    const std::string bytes = packed(page);
+    const std::string bytes = packed("<script src='/bridge.js'></script>" + std::string(page));
     const PackedFile files[] = {{"/index.html", bytes.data(), bytes.data() + bytes.size()}};
     const Assets assets(files);
 
