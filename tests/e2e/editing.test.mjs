@@ -1,7 +1,7 @@
 // Two people on one server: what one changes, writes or begins to write, the other sees.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { hear, ipc, startProgram, until } from './program.mjs';
+import { hear, ipc, shell, startProgram, until } from './program.mjs';
 import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
@@ -98,6 +98,36 @@ test('editing together', async (t) => {
     await press(form, 'Remove');
     await save(mira.program, form);
     assert.equal(await topic(), 'Sails');
+  });
+
+  await t.test('what is not saved stays when the desktop closes its window, until the user has answered', async () => {
+    const open = () => mira.ask('app:open-channel-edit-window', { mode: 'edit', channelId, name: 'Pier' });
+    const close = () => mira.program.closeWindow('Edit channel: Pier');
+    const isClosed = () => mira.program.windows().length === 1;
+    await open();
+    const form = await mira.program.page('channel-edit');
+    await rewrite(form, 'Topic', 'Lost?');
+    await shell(form, 'window|minimize');
+    await until('its rest', () => shell(form, 'window|is_minimized'));
+    await close();
+    await press(form, 'Keep writing');
+    assert.equal(await shell(form, 'window|is_minimized'), false);
+    assert.equal(await form.$eval('::-p-aria([name="Topic"])', ({ value }) => value), 'Lost?');
+    for (const _ of 'twice') await close();
+    assert.equal(await form.$$eval('.dialog', (all) => all.length), 1);
+    press(form, 'Discard').catch(() => {}); // the window closes before the click ends
+    await until('its end', isClosed);
+    await open();
+    await (await mira.program.page('channel-edit')).waitForSelector('.small-form input');
+    await close();
+    await until('its end', isClosed);
+
+    // Some fields store their text when they are left, and ask nothing.
+    await mira.ask('app:open-settings-window', {});
+    await rewrite(await mira.program.page('settings'), 'Message others see when you leave', 'Ahoy');
+    await mira.program.closeWindow('Settings');
+    await until('its end', isClosed);
+    assert.equal(await mira.ask('connection:get-quit-message'), 'Ahoy');
   });
 
   await t.test('a number that does not fit stays where it was typed, and keeps the form from being sent', async () => {

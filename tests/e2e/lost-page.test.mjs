@@ -2,12 +2,14 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { family } from './processes.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 const title = 'Talvori KQ';
+const crash = async (page) => (await page.createCDPSession()).send('Page.crash');
 
 test('pages that crash together both find the program again', async (t) => {
   const program = await startProgram(t, english);
@@ -15,7 +17,7 @@ test('pages that crash together both find the program again', async (t) => {
   await ipc(main, 'app:prewarm-poke-window');
   const pages = [main, await program.page('poke-received')];
   const loaded = pages.map((page) => new Promise((done) => page.once('load', done)));
-  for (const page of pages) (await page.createCDPSession()).send('Page.crash').catch(() => {});
+  for (const page of pages) crash(page).catch(() => {});
   await Promise.all(loaded);
   const label = (page) => page.evaluate(() => window.kq?.label).catch(() => undefined);
   for (const page of pages) await until('its way to the program', () => label(page));
@@ -75,15 +77,42 @@ test('the desktop asks until the user has left an engine that cannot begin pages
 });
 
 test('a window whose page died twice has it again when it is wanted', async (t) => {
-  const program = await startProgram(t);
+  const program = await startProgram(t, english);
   const main = await program.page('main');
-  await ipc(main, 'app:open-settings-window');
-  for (const deaths of [1, 2]) {
+  const open = () => ipc(main, 'app:open-settings-window');
+  await open();
+  for (const [deaths, want] of [[1], [2, open], ]) {
     const settings = await program.page('settings');
     await settings.waitForSelector('.kq-window');
-    settings.createCDPSession().then((engine) => engine.send('Page.crash')).catch(() => {});
+    crash(settings).catch(() => {});
     await until('its end', () => program.output.split('the page has died in window settings').length > deaths);
+    await want?.();
   }
-  await ipc(main, 'app:open-settings-window');
   await (await program.page('settings')).waitForSelector('.kq-window');
+});
+
+test('whatever is not saved in it, a window whose page cannot ask closes, and the program ends when it has to', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  const write = async () => {
+    await ipc(main, 'app:open-profile-create-window');
+    const form = await program.page('profile-create');
+    await form.locator('input').fill('Mira');
+    return form;
+  };
+  const ends = {
+    hangs: (form) => form.evaluate(() => void setTimeout(() => { for (;;); })),
+    async dies(form) {
+      crash(form).catch(() => {});
+      await until('its death', () => program.output.includes('the page has died in window profile-create'));
+    },
+  };
+  for (const [how, end] of Object.entries(ends)) {
+    await end(await write());
+    await program.closeWindow('New identity');
+    await until(`the end of a window whose page ${how}`, () => program.windows().length === 1, 5_000);
+  }
+  await write();
+  program.child.kill('SIGTERM');
+  assert.equal(await Promise.race([program.exit, sleep(5_000)]), 0);
 });

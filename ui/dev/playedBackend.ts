@@ -292,6 +292,7 @@ export function playBackend({
     label,
     named: Promise.resolve(''),
     drawn() {},
+    closeBy() {},
     async ipc(channel, payload) {
       calls.push({ channel, payload });
       const answer = (answers as Record<string, ((payload: unknown) => unknown) | undefined>)[channel];

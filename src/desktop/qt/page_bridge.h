@@ -28,8 +28,8 @@ struct PageEvent {
 };
 PageEvent page_event(std::string channel, Json args);
 
-// What makes window.kq, from Qt's own script and ours. Our pages load it as bridge.js: of scripts that it is to
-// run in a page by itself, the engine loses those of whichever page comes next after one has died.
+// What makes window.kq, from Qt's own script and ours. Our pages load it as bridge.js: of scripts that it is
+// to run in a page by itself, the engine loses those of whichever page comes next after one has died.
 QByteArray page_bridge_script();
 
 // What the page of one window can reach of the program: the door of its world. It exists in the main frame
@@ -56,6 +56,11 @@ class PageBridge : public QObject {
     Q_INVOKABLE void took_events();
     Q_INVOKABLE void has_drawn() { drawn(); }  // what the page has to show is there
 
+    // While `on`, the user's wish to close the window only causes `closes`, and the page closes it. It has to
+    // confirm at once that it has heard of it.
+    Q_INVOKABLE void hold_window(bool on) { holds_window(on); }
+    Q_INVOKABLE void closes_itself() { took_closing(); }
+
     // A file may be larger than any text that a page can take: it travels beside the call that it belongs to,
     // in pieces (base64), and the page sets the pace.
     Q_INVOKABLE void send_piece(const QString& id, const QString& piece);
@@ -65,6 +70,9 @@ class PageBridge : public QObject {
     void begun();
     void named(const QString& window, const QString& route);
     void drawn();
+    void holds_window(bool on);
+    void closes();
+    void took_closing();
     void answered(const QString& id, bool ok, const QString& text, const QString& file);
     void happened(const QString& records);  // a list
 

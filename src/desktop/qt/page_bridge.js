@@ -6,6 +6,7 @@ const visit = `${performance.timeOrigin}:`;  // answers for an earlier page of t
 let calls = 0;
 let label;  // of the window; a page may be there before it
 let tellName;
+let close = null;  // what the page does when the desktop closes its window
 const named = new Promise(known => (tellName = known));
 
 // The next events come after what these have set going, drawing above all. (A timer would sleep in a hidden page.)
@@ -45,6 +46,10 @@ const bridge = new Promise(connected => {
         program.named.connect((name, route) => {
             label = name;
             tellName(route);
+        });
+        program.closes.connect(() => {
+            close?.();
+            program.closes_itself();  // not when that has failed
         });
         program.begin();
         connected(program);
@@ -90,6 +95,10 @@ Object.defineProperty(window, 'kq', {
         named,
         hasGraphicsCard,
         drawn: () => void bridge.then(program => program.has_drawn()),
+        closeBy(next) {
+            if (!next !== !close) bridge.then(program => program.hold_window(!!next));
+            close = next;
+        },
         ipc: (channel, payload) => call('request', channel, payload),
         shell: (command, args) => call('command', command, args),
         // Every event record {channel, args}, from those on that came before the first listener.

@@ -133,6 +133,22 @@ void watch_end_signals(QObject* parent, std::function<void()> wanted) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
 }
 
+// Where the desktop tells its programs that the session ends, Qt would first close all windows, of which each
+// may refuse.
+class EndOfSession : public QObject {
+  public:
+    EndOfSession(QObject* parent, std::function<void()> came) : QObject(parent), came(std::move(came)) {}
+
+    bool eventFilter(QObject* receiver, QEvent* event) override {
+        if (event->type() != QEvent::Quit || receiver != parent()) return false;
+        came();
+        return true;
+    }
+
+  private:
+    std::function<void()> came;
+};
+
 // What pages store lies in `folder`. A profile writes its first file before it can be told of its folder,
 // below one with the name of the application: for that moment this is the name of the data folder.
 std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
@@ -171,7 +187,9 @@ class QtDesktop : public Desktop {
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
         QGuiApplication::setQuitOnLastWindowClosed(false);  // the main window may only be hidden
-        watch_end_signals(qApp, [this] { this->runtime.post(this->callbacks.end_wanted); });
+        auto end = [this] { this->runtime.post(this->callbacks.end_wanted); };
+        watch_end_signals(qApp, end);
+        qApp->installEventFilter(new EndOfSession(qApp, end));
     }
 
     ~QtDesktop() override {
@@ -544,7 +562,9 @@ class QtDesktop : public Desktop {
     }
 
     void report(WindowEvent event) {
-        if (event.kind == WindowEvent::Kind::destroyed) windows.erase(event.window);
+        if (event.kind == WindowEvent::Kind::destroyed) {
+            windows.erase(event.window);
+        }
         // Some are closed before their page counts as loaded.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
             QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });
@@ -555,11 +575,11 @@ class QtDesktop : public Desktop {
             runtime.post([this, event = std::move(event)] { callbacks.window_event(event); });
     }
 
-    // A page that dies again soon after it was loaded anew waits until somebody brings its window to the
-    // front.
+    // A page that dies again soon after it was loaded anew waits until somebody wants it.
     void revive(const std::string& label) {
         log_warning("[main] the page has died in window " + label);
-        if (Window* window = find(label); window && !window->comes_back()) return;
+        Window* dead = find(label);
+        if (!dead || !dead->comes_back()) return;
         Time now = Clock::now();
         Time& last = revived[label];
         if (now - last < seconds(30)) return;

@@ -43,6 +43,8 @@ constexpr qsizetype longest_line = 4000;
 constexpr int most_links = 60;        // out of its world in a minute, likewise
 constexpr QSize usual_frame{10, 40};  // of window managers, before a window has one
 constexpr std::chrono::milliseconds patience_with_first_picture{400}, patience_with_next_picture{30};
+constexpr std::chrono::milliseconds pause_between_looks{500};
+constexpr int most_looks = 4;
 constexpr int height_of_drawn_page = 10'000;  // ui/src/main.tsx makes it so high for a moment
 
 Qt::Edges edges_at(QPoint point, QSize size) {
@@ -312,6 +314,10 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     connect(pause, &QTimer::timeout, this,
             [this] { tell(WindowEvent::Kind::title_changed, names_address(title(), url()) ? "" : title()); });
     connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
+    // Counted: while this thread is held up, the page cannot answer.
+    until_page_hears.callOnTimeout(this, [this] {
+        if (++looks >= most_looks) close_with_page();
+    });
 }
 
 void Window::become(WindowOptions options) {
@@ -353,7 +359,13 @@ void Window::tell(WindowEvent::Kind kind, const QString& detail) {
 void Window::connect_page(Runtime& runtime) {
     page_bridge = new PageBridge(page(), wanted.world, runtime);
     name_page();
-    connect(page_bridge, &PageBridge::begun, this, [this] { tell(WindowEvent::Kind::page_begun); });
+    connect(page_bridge, &PageBridge::begun, this, [this] {
+        page_closes = false;
+        if (until_page_hears.isActive()) close_with_page();
+        tell(WindowEvent::Kind::page_begun);
+    });
+    connect(page_bridge, &PageBridge::holds_window, this, [this](bool on) { page_closes = on; });
+    connect(page_bridge, &PageBridge::took_closing, &until_page_hears, &QTimer::stop);
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
     // The only thing that the engine tells of a picture once it can be shown is how large the page has
     // become.
@@ -491,7 +503,7 @@ void Window::change(const WindowChange& change) {
     if (is_put_away && (change.focus || change.minimized == false))
         QTimer::singleShot(700, this, &Window::come_back);
     if (change.attention) QApplication::alert(this, 0);
-    if (change.close) close();
+    if (change.close) close_with_page();
     // A click may be over before the page has told of it: then the window would stick to the pointer.
     if (change.start_move && windowHandle() && QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
         windowHandle()->startSystemMove();
@@ -564,11 +576,30 @@ void Window::close_now() {
 }
 
 void Window::closeEvent(QCloseEvent* event) {
+    if (page_closes && !page_agrees && !closing && !page_watch->is_gone()) {
+        event->ignore();
+        return leave_closing_to_page();
+    }
     if (closing || !keep_on_close) return event->accept();
     event->ignore();
     tell(WindowEvent::Kind::close_requested);
     // Whoever answers the request may count on the page, so a page that hangs must be told from a slow user.
     page_watch->expect_answer();
+}
+
+// It has asked the user what there was to ask, or cannot.
+void Window::close_with_page() {
+    until_page_hears.stop();
+    page_agrees = true;
+    close();
+    page_agrees = false;
+}
+
+void Window::leave_closing_to_page() {
+    if (until_page_hears.isActive()) return;
+    looks = 0;
+    until_page_hears.start(pause_between_looks);
+    page_bridge->closes();
 }
 
 // The page learns where files have landed, and their names, but not where they lie: it could only read them

@@ -2,6 +2,7 @@
 
 #include <QDialog>
 #include <QPointer>
+#include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineView>
 
@@ -25,7 +26,7 @@ class Window : public QWebEngineView {
 
     void connect_page(Runtime& runtime);  // gives it the door of its world
     void load_page();
-    void load_again();  // also a page that is gone
+    void load_again();      // also a page that is gone
     void belong_to(Window* owner);
     void open();
     void open_when_drawn();  // so that nobody sees it empty
@@ -66,6 +67,8 @@ class Window : public QWebEngineView {
     void stay_in_sight();
     void come_back();
     void decline_focus();
+    void leave_closing_to_page();
+    void close_with_page();
     void tell(WindowEvent::Kind kind, const QString& text = {});
     QUrl address_of(std::string_view page) const;
 
@@ -81,6 +84,10 @@ class Window : public QWebEngineView {
     bool is_put_away = false;  // minimised, and not used since
     bool keep_on_close = false;
     bool closing = false;
+    bool page_closes = false;  // the window: it may have to ask the user first
+    bool page_agrees = false;
+    QTimer until_page_hears;                // that the user closes the window
+    int looks = 0;                          // for that, so far
     bool page_fills_screen = false;         // by its own wish
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
 };

@@ -269,6 +269,17 @@ TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
     EXPECT_EQ(repeat("click 3 sleep 0.5 key Up Return", "tray chose "), "quit");
 }
 
+TEST(QtDesktop, TheEndOfTheSessionAsksTheProgramAndNotItsWindows) {
+    ASSERT_TRUE(wait_for(
+        desktop->open_window({.label = "last", .world = own, .page = "index.html", .size = {300, 200}})));
+    QMetaObject::invokeMethod(qApp, [] {
+        QEvent end(QEvent::Quit);  // as Qt makes it of what a session manager says
+        QCoreApplication::sendEvent(qApp, &end);
+    });
+    EXPECT_TRUE(diary.find("the end"));
+    EXPECT_TRUE(wait_for(desktop->window_state("last")));
+}
+
 void keep_diary() {
     auto door = std::make_shared<PageDoor>();
     door->request = door->command = [](IpcRequest request, auto answer) {
@@ -287,6 +298,7 @@ void keep_diary() {
         if (event.kind == WindowEvent::Kind::page_died) diary.note(event.window + " died");
     };
     set_log_sink([](const LogRecord& record) { diary.note("log " + std::string(record.message)); });
+    callbacks.end_wanted = [] { diary.note("the end"); };
     callbacks.tray_event = [](TrayEvent event) {
         diary.note(event.kind == TrayEvent::Kind::item_chosen ? "tray chose " + event.item : "tray clicked");
     };

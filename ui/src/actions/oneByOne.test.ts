@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { isAtWork, oneByOne } from './oneByOne';
+
+vi.stubGlobal('window', { kq: { closeBy() {} } });
 
 test('a refusal does not protect the others, and only those that are left are tried again', async () => {
   const tried: string[] = [];

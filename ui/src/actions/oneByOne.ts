@@ -1,4 +1,5 @@
 import { outcomeText } from '../backend/backend';
+import { holdWindow } from '../backend/closing';
 import { namesText } from '../texts';
 
 let underWay = 0;
@@ -7,11 +8,13 @@ let underWay = 0;
 export const isAtWork = (): boolean => underWay > 0;
 
 export async function atWork<T>(work: Promise<T>): Promise<T> {
+  const release = holdWindow();
   underWay++;
   try {
     return await work;
   } finally {
     underWay--;
+    release();
   }
 }
 
@@ -30,6 +33,7 @@ export function oneByOne<T>(
 ): () => Promise<void> {
   let left = items;
   return async () => {
+    const release = holdWindow();
     underWay++;
     const failed: T[] = [];
     const refused = new Map<string, string[]>(); // who, by the reason
@@ -43,6 +47,7 @@ export function oneByOne<T>(
       }
     }
     underWay--;
+    release();
     left = failed;
     const [only] = refused.keys();
     if (only === undefined) return;

@@ -16,5 +16,7 @@ export interface WindowCommands {
   'plugin:window|minimize': null;
   'plugin:window|toggle_maximize': null;
   'plugin:window|close': null;
+  'plugin:window|unminimize': null;
+  'plugin:window|set_focus': null;
   'plugin:window|start_dragging': null;
 }

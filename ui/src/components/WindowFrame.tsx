@@ -2,6 +2,7 @@ import { Minus, Square, X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect } from 'react';
 import { finishWork, isAtWork } from '../actions/oneByOne';
 import { tellWindow } from '../backend/backend';
+import { closeHeldBy } from '../backend/closing';
 import { Dialogs } from './Dialogs';
 import { Guarded } from './Guarded';
 import { dialogs, openDialog } from '../stores/dialogs';
@@ -16,22 +17,43 @@ interface WindowButtonsProps {
 const usualWork = 500; // milliseconds
 const closeNow = () => tellWindow('plugin:window|close');
 
+let isAsked = () => false; // whether the question below is open
+
 // What somebody has written does not vanish unasked, whichever way he closes the window.
 async function closeAsking(): Promise<void> {
   if (isAtWork()) await finishWork(usualWork);
-  if (dialogs.get().length > 0) return;
+  if (dialogs.get().length === 0) askOrClose();
+}
+
+function askOrClose(): void {
   if (isAtWork())
-    return void openDialog({
+    isAsked = openDialog({
       title: t('unsaved.workTitle'),
       text: t('unsaved.workText'),
       buttons: [{ label: t('common.cancel') }, { label: t('common.close'), kind: 'danger', run: closeNow }],
     });
-  if (!hasUnsaved()) return closeNow();
-  openDialog({
-    title: t('unsaved.title'),
-    text: t('unsaved.closing'),
-    buttons: [{ label: t('unsaved.keep') }, { label: t('unsaved.discard'), kind: 'danger', run: closeNow }],
-  });
+  else if (hasUnsaved())
+    isAsked = openDialog({
+      title: t('unsaved.title'),
+      text: t('unsaved.closing'),
+      buttons: [{ label: t('unsaved.keep') }, { label: t('unsaved.discard'), kind: 'danger', run: closeNow }],
+    });
+  else closeNow();
+}
+
+// Some fields store what was written when they are left.
+function leaveField(): void {
+  if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
+}
+
+// The window may be minimised, and a dialog in it may be at work without end: the question lies above it.
+async function closeForDesktop(): Promise<void> {
+  leaveField();
+  if (isAtWork()) await finishWork(usualWork);
+  if (!isAsked()) askOrClose();
+  if (!isAsked()) return;
+  tellWindow('plugin:window|unminimize');
+  tellWindow('plugin:window|set_focus');
 }
 
 export function WindowButtons({ onlyClose = false, close = closeAsking }: WindowButtonsProps) {
@@ -81,11 +103,11 @@ interface WindowFrameProps extends WindowButtonsProps {
 
 // Every window but the main one: title bar and a body that scrolls. Escape closes it unless something is unsaved.
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
+  useEffect(() => closeHeldBy(() => void closeForDesktop()), []);
   useEffect(() => {
     const close = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;
-      // Some fields store what was written when they are left.
-      if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
+      leaveField();
       void closeAsking();
     };
     window.addEventListener('keydown', close);

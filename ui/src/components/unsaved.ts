@@ -1,14 +1,19 @@
 import { useEffect } from 'react';
+import { holdWindow } from '../backend/closing';
 
 const unsaved = new Set<object>();
 
-// While `isUnsaved` holds, the Escape key does not close the window.
+// While `isUnsaved` holds, nobody closes the window without being asked.
 export function useUnsaved(isUnsaved: boolean): void {
   useEffect(() => {
     if (!isUnsaved) return;
     const mark = {};
     unsaved.add(mark);
-    return () => void unsaved.delete(mark);
+    const release = holdWindow();
+    return () => {
+      unsaved.delete(mark);
+      release();
+    };
   }, [isUnsaved]);
 }
 

@@ -4,6 +4,7 @@ import { openDialog } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
+import { atWork } from '../oneByOne';
 import { channelPassword, withPassword } from './channelPassword';
 import type { FileEntry } from '../../backend/files';
 import { droppedPaths } from './droppedPaths';
@@ -123,12 +124,11 @@ export class FileBrowser {
           label: t('common.delete'),
           kind: 'danger',
           run: async () => {
-            try {
+            const removeAll = async () => {
               for (const { name } of entries)
                 await request('connection:delete-channel-file', { ...this.in(), name });
-            } finally {
-              void this.read();
-            }
+            };
+            await atWork(removeAll()).finally(() => void this.read());
           },
         },
       ],

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { quietly, request } from '../../backend/backend';
+import { holdWindow } from '../../backend/closing';
 import type { Autostart } from '../../backend/app';
 import { Choice } from '../../components/Choice';
 import { Setting, Switch } from '../../components/Setting';
@@ -100,9 +101,11 @@ function AutostartCard() {
 
 function QuitMessageCard() {
   const [message, setMessage] = useState('');
+  const [isTouched, setTouched] = useState(false);
   useEffect(() => {
     quietly(request('connection:get-quit-message').then((stored) => setMessage(stored ?? '')));
   }, []);
+  useEffect(() => (isTouched ? holdWindow() : undefined), [isTouched]);
   return (
     <section className="kq-card spacious">
       <label className="field">
@@ -111,8 +114,14 @@ function QuitMessageCard() {
           type="text"
           maxLength={80}
           value={message}
-          onChange={({ target }) => setMessage(target.value)}
-          onBlur={() => run(request('connection:set-quit-message', { message }))}
+          onChange={({ target }) => {
+            setMessage(target.value);
+            setTouched(true);
+          }}
+          onBlur={() => {
+            setTouched(false);
+            run(request('connection:set-quit-message', { message }));
+          }}
         />
       </label>
     </section>
