@@ -80,8 +80,10 @@ test('a window whose page died twice has it again when it is wanted', async (t) 
   const program = await startProgram(t, english);
   const main = await program.page('main');
   const open = () => ipc(main, 'app:open-settings-window');
+  const click = async () =>
+    execFileSync('xdotool', ['mousemove', '--window', (await program.window('Settings')).id, '300', '300', 'click', '1']);
   await open();
-  for (const [deaths, want] of [[1], [2, open], ]) {
+  for (const [deaths, want] of [[1], [2, open], [3, click]]) {
     const settings = await program.page('settings');
     await settings.waitForSelector('.kq-window');
     crash(settings).catch(() => {});

@@ -564,6 +564,7 @@ class QtDesktop : public Desktop {
     void report(WindowEvent event) {
         if (event.kind == WindowEvent::Kind::destroyed) {
             windows.erase(event.window);
+            revived.erase(event.window);
         }
         // Some are closed before their page counts as loaded.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
@@ -582,7 +583,7 @@ class QtDesktop : public Desktop {
         if (!dead || !dead->comes_back()) return;
         Time now = Clock::now();
         Time& last = revived[label];
-        if (now - last < seconds(30)) return;
+        if (now - last < seconds(30)) return dead->wait_for_click();
         last = now;
         QTimer::singleShot(500, qApp, [this, label] {
             if (Window* window = find(label)) window->load_again();

@@ -340,7 +340,11 @@ void Window::become(WindowOptions options) {
             .position = wanted.position,
             .background = wanted.background});
     page_watch = new PageWatch(this, is_ours(wanted.world),
-                               {.there = [this] { tell(WindowEvent::Kind::page_loaded); },
+                               {.there =
+                                    [this] {
+                                        delete way_back;
+                                        tell(WindowEvent::Kind::page_loaded);
+                                    },
                                 .gone = [this] { tell(WindowEvent::Kind::page_died); },
                                 .held_up = [this] { tell(WindowEvent::Kind::page_held_up); }});
     if (!page_bridge) return;
@@ -390,6 +394,18 @@ void Window::load_page() {
 
 void Window::load_again() {
     page_watch->load_again();
+}
+
+void Window::wait_for_click() {
+    if (way_back) return;
+    way_back = new QPushButton(text(lookup_translation("lostPage.again")), this);
+    way_back->setFlat(true);
+    way_back->resize(size());
+    way_back->show();
+    connect(way_back, &QPushButton::clicked, this, [this] {
+        way_back->deleteLater();
+        load_again();
+    });
 }
 
 void Window::belong_to(Window* owner) {
@@ -652,6 +668,7 @@ bool Window::event(QEvent* event) {
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);
             break;
         case QEvent::Resize:
+            if (way_back) way_back->resize(size());
             tell(WindowEvent::Kind::resized);
             break;
         case QEvent::Move:

@@ -2,6 +2,7 @@
 
 #include <QDialog>
 #include <QPointer>
+#include <QPushButton>
 #include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineView>
@@ -27,6 +28,7 @@ class Window : public QWebEngineView {
     void connect_page(Runtime& runtime);  // gives it the door of its world
     void load_page();
     void load_again();      // also a page that is gone
+    void wait_for_click();  // to load it again: it does not come back for long
     void belong_to(Window* owner);
     void open();
     void open_when_drawn();  // so that nobody sees it empty
@@ -88,6 +90,7 @@ class Window : public QWebEngineView {
     bool page_agrees = false;
     QTimer until_page_hears;                // that the user closes the window
     int looks = 0;                          // for that, so far
+    QPointer<QPushButton> way_back;         // in the place of a page that is gone
     bool page_fills_screen = false;         // by its own wish
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
 };
