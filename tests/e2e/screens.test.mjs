@@ -143,8 +143,8 @@ test('a screen is shown, watched and stopped', async (t) => {
     assert.equal(await mira.evaluate(() => document.querySelector('.sharing')), null);
   });
 
+  await openLetters(t, mira);
   await t.test('text moves while it is scrolled, and is sharp when it stands', async (t) => {
-    await openLetters(t, mira);
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button[title="Letters"]').click();
     await until('a picture', async () => (await framesOn(ana)) > 0); // she has watched Mira until a moment ago
@@ -158,6 +158,7 @@ test('a screen is shown, watched and stopped', async (t) => {
     await sleep(3000);
     const rate = ((await framesOn(ana)) - before) / 3;
     scrolling.kill();
+    execFileSync('xdotool', ['keyup', 'ctrl+z']); // or it goes on by itself
     assert.ok(rate >= 4, `${rate} pictures a second`); // of 12
     await until('sharp letters', async () => (await sharpness(ana)) > 33, 5000);
   });

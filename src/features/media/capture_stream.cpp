@@ -81,6 +81,8 @@ void CaptureStream::end(std::string_view reason) {
 }
 
 void CaptureStream::add_sound(std::span<const float> block, Time begin) {
+    is_heard = is_heard || std::ranges::any_of(block, [](float each) { return each != 0; });
+    if (!is_heard) return;
     if (sounds_under_way >= most_sounds) return;
     auto message = sound_message(block, begin);
     set_message_number(message, ++sound_number);

@@ -32,7 +32,9 @@ class CaptureStream {
     ~CaptureStream();
 
     void confirmed(MessageKind kind);
-    // Pairs of left and right, 960 of them. Dropped when the page is late.
+    // Pairs of left and right, 960 of them. Dropped when the page is late, and until something is heard:
+    // silence costs more than all else of a picture that stands. Later it goes along, or the words after it
+    // would be heard stretched.
     void add_sound(std::span<const float> block, std::chrono::steady_clock::time_point begin);
 
   private:
@@ -49,6 +51,7 @@ class CaptureStream {
     Newest<std::string> newest;
 
     int pictures_under_way = 0, sounds_under_way = 0;
+    bool is_heard = false;  // something since the beginning
     std::uint32_t picture_number = 0, sound_number = 0;
     std::optional<Time> blocked_since;
 

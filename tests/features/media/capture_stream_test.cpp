@@ -139,5 +139,10 @@ TEST_F(CaptureStreamTest, DropsSoundThatIsLate) {
     EXPECT_EQ(last.content.size(), 7680u);
 }
 
+TEST_F(CaptureStreamTest, SendsSoundFromTheFirstThatIsHeard) {
+    for (float sample : {0.0f, 0.001f, 0.0f}) stream->add_sound(std::vector{0.0f, sample}, Time());
+    EXPECT_EQ(sent.size(), 2u);
+}
+
 }  // namespace
 }  // namespace kq

@@ -9,7 +9,11 @@ interface PictureProps {
 export function Picture({ stream, label, isMirrored }: PictureProps) {
   const video = useRef<HTMLVideoElement>(null);
   useEffect(() => {
-    video.current!.srcObject = stream;
+    const shown = video.current!;
+    shown.srcObject = stream;
+    return () => {
+      shown.srcObject = null; // or the engine goes on drawing it, unseen
+    };
   }, [stream]);
   return (
     <video
