@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { tellWindow } from '../backend/backend';
 import { t } from '../texts';
 import { Failure } from './Failure';
+import { Thanks } from './Thanks';
 import { useUnsaved } from './unsaved';
 import { useWork } from './useWork';
 import { WindowFrame } from './WindowFrame';
@@ -39,17 +40,10 @@ export function FormWindow({
   const goesOn = useRef(false);
   useUnsaved(!isDone && ((isChanged ?? isTouched) || isWrong));
   const close = () => tellWindow('plugin:window|close');
-  if (isDone)
+  if (isDone && thanks)
     return (
       <WindowFrame title={title} onlyClose>
-        <div className="small-form">
-          <p role="status">{thanks}</p>
-          <div className="button-row">
-            <button className="kq-btn kq-btn-primary" autoFocus onClick={close}>
-              {t('common.close')}
-            </button>
-          </div>
-        </div>
+        <Thanks>{thanks}</Thanks>
       </WindowFrame>
     );
   return (

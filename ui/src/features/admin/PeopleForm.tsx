@@ -3,6 +3,7 @@ import { oneByOne } from '../../actions/oneByOne';
 import { openAdmin, type Person } from './open';
 import { tellWindow } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
+import { Thanks } from '../../components/Thanks';
 import { useUnsaved } from '../../components/unsaved';
 import { useWork } from '../../components/useWork';
 import type { Server } from '../../stores/servers';
@@ -36,18 +37,7 @@ export function PeopleForm(props: PeopleFormProps) {
   );
   useUnsaved(isTouched && !isDone);
   const close = () => tellWindow('plugin:window|close');
-  if (isDone) {
-    return (
-      <div className="small-form">
-        <p role="status">{thanks}</p>
-        <div className="button-row">
-          <button className="kq-btn kq-btn-primary" autoFocus onClick={close}>
-            {t('common.close')}
-          </button>
-        </div>
-      </div>
-    );
-  }
+  if (isDone && thanks) return <Thanks>{thanks}</Thanks>;
   if (people.length === 0) {
     return (
       <div className="admin-view">

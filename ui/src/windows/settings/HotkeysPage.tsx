@@ -6,9 +6,10 @@ import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
+import { PushToTalkKey } from './PushToTalkKey';
 
 export function HotkeysPage() {
-  const { hotkeys, pushToTalkKey } = useStore(settings);
+  const { hotkeys } = useStore(settings);
   const keysEverywhere = useStore(voice)?.keysEverywhere;
 
   function bind(action: HotkeyAction, binding: string): void {
@@ -22,16 +23,7 @@ export function HotkeysPage() {
     <>
       {keysEverywhere && <p className="hint settings-intro">{t('hotkeys.intro')}</p>}
       <section className="kq-card">
-        <Setting title={t('microphone.key')} hint={t('hotkeys.talkHint')}>
-          <KeyCapture
-            label={t('microphone.key')}
-            binding={pushToTalkKey}
-            onChange={(key) => {
-              changeSettings({ pushToTalkKey: key });
-              sendHotkeys();
-            }}
-          />
-        </Setting>
+        <PushToTalkKey hint={t('hotkeys.talkHint')} />
         {(Object.keys(hotkeyActions) as HotkeyAction[]).map((action) => (
           <Setting key={action} title={t(`hotkeys.${action}`)}>
             <KeyCapture

@@ -1,16 +1,14 @@
-import { sendHotkeys } from '../../actions/hotkeys';
 import { request } from '../../backend/backend';
 import type { VoiceActivationMode } from '../../backend/voice';
 import { Choice } from '../../components/Choice';
-import { KeyCapture } from '../../components/KeyCapture';
 import { Setting, Slider, Switch } from '../../components/Setting';
 import { DeviceSelect, LevelMeter } from '../../components/voice/MicrophoneTest';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
-import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
 import { say, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
+import { PushToTalkKey } from './PushToTalkKey';
 
 type Way = 'activation' | 'push-to-talk' | 'always';
 const ways: Way[] = ['activation', 'push-to-talk', 'always'];
@@ -18,7 +16,6 @@ const modes: VoiceActivationMode[] = ['volume-gate', 'hybrid', 'automatic'];
 
 export function MicrophonePage() {
   const { preferences, change } = useAudioPreferences();
-  const { pushToTalkKey } = useStore(settings);
   const { audioErrorWords, keysEverywhere = true } = useStore(voice) ?? {};
   if (!preferences) return null;
 
@@ -59,18 +56,7 @@ export function MicrophonePage() {
             </label>
           ))}
         </div>
-        {way === 'push-to-talk' && (
-          <Setting title={t('microphone.key')}>
-            <KeyCapture
-              label={t('microphone.key')}
-              binding={pushToTalkKey}
-              onChange={(key) => {
-                changeSettings({ pushToTalkKey: key });
-                sendHotkeys();
-              }}
-            />
-          </Setting>
-        )}
+        {way === 'push-to-talk' && <PushToTalkKey />}
         {way === 'activation' && (
           <Setting title={t('microphone.mode')}>
             <Choice

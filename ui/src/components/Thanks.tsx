@@ -1,0 +1,20 @@
+import { tellWindow } from '../backend/backend';
+import { t } from '../texts';
+
+// In place of a form whose work is done, where nothing else shows that.
+export function Thanks({ children }: { children: string }) {
+  return (
+    <div className="small-form">
+      <p role="status">{children}</p>
+      <div className="button-row">
+        <button
+          className="kq-btn kq-btn-primary"
+          autoFocus
+          onClick={() => tellWindow('plugin:window|close')}
+        >
+          {t('common.close')}
+        </button>
+      </div>
+    </div>
+  );
+}
