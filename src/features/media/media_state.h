@@ -4,6 +4,7 @@
 #include <set>
 
 #include "runtime/one_for_all.h"
+#include "runtime/shared_answers.h"
 #include "session/session.h"
 
 namespace kq {
@@ -65,6 +66,7 @@ struct MediaState {
         std::optional<std::int64_t> kbps;
     } limit;
     std::uint64_t own_moves = 0;
+    SharedAnswers<> questions;  // about all of these
 
     std::optional<std::int64_t> permission(const std::string& name) const;
     std::optional<std::int64_t> max_kbps() const;  // negative = unlimited

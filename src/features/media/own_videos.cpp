@@ -16,7 +16,7 @@ constexpr std::int64_t lowest_second_try = 100'000;
 constexpr const char* permissions[] = {"b_video_screen", "b_video_camera", "i_video_max_kbps"};
 
 // Once for each login.
-Task<> learn_permission_ids(std::shared_ptr<Tab> tab) {
+Task<> ask_for_permission_ids(std::shared_ptr<Tab> tab) {
     if (std::exchange(tab->of_login<MediaState>().asked_for_ids, true)) co_return Result<>();
     Parameters all;
     for (auto name : permissions) {
@@ -47,7 +47,7 @@ std::optional<std::int64_t> limit_in(const std::vector<PropertyMap>& rows) {
 }
 
 // Once for each channel, and only when the server has not told it by itself.
-Task<> learn_limit(std::shared_ptr<Tab> tab) {
+Task<> ask_for_limit(std::shared_ptr<Tab> tab) {
     auto& media = tab->of_login<MediaState>();
     if (media.max_kbps() || std::exchange(media.limit.asked, true)) co_return Result<>();
     auto channel = media.own_moves;
@@ -55,6 +55,17 @@ Task<> learn_limit(std::shared_ptr<Tab> tab) {
     if (!rows) log_info("[rtc] permget i_video_max_kbps failed: " + rows.error().text);
     if (rows && channel == media.own_moves) media.limit.kbps = limit_in(*rows);
     co_return Result<>();
+}
+
+// Whoever comes while the server is asked waits for the same answer.
+Task<> learn_permission_ids(std::shared_ptr<Tab> tab) {
+    auto& questions = tab->of_login<MediaState>().questions;
+    return questions.get(tab->registry.runtime, "ids", [tab] { return ask_for_permission_ids(tab); });
+}
+Task<> learn_limit(std::shared_ptr<Tab> tab) {
+    auto& media = tab->of_login<MediaState>();
+    return media.questions.get(tab->registry.runtime, "limit " + std::to_string(media.own_moves),
+                               [tab] { return ask_for_limit(tab); });
 }
 
 // Announces the video; when the server refuses so high a bitrate, once more with a lower one. `is_wanted`

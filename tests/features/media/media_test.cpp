@@ -185,6 +185,33 @@ TEST_F(MediaTest, WhatWasStoppedMeanwhileIsNotAnnounced) {
     for (auto& command : sent()) EXPECT_FALSE(command.starts_with("broadcastvideo")) << command;
 }
 
+TEST_F(MediaTest, WhoeverAsksWhatIsAllowedWaitsForTheServer) {
+    tab->outgoing.set_reader([&](Outgoing item) {
+        auto request = std::make_shared<Request>(std::get<Request>(std::move(item)));
+        program.runtime.spawn([&, request]() -> Task<> {
+            co_await program.runtime.sleep_for(milliseconds(50));
+            auto is_limit = request->command == "permget";
+            request->reply.send(std::vector<PropertyMap>{
+                is_limit ? PropertyMap{{"permvalue", "1200"}}
+                         : PropertyMap{{"permsid", "b_video_screen"}, {"permid", "3"}}});
+            co_return Result<>();
+        });
+    });
+    hear("notifyclientneededpermissions permid=3 permvalue=0");
+    std::vector<Json> answers;
+    for (int wait : {0, 20, 70})
+        program.runtime.spawn([&, wait]() -> Task<> {
+            co_await program.runtime.sleep_for(milliseconds(wait));
+            answers.push_back(
+                CO_TRY(co_await program.router.dispatch("media:get-video-permissions", nullptr, "main")));
+            co_return Result<>();
+        });
+    program.runtime.run_for(seconds(1));
+    EXPECT_THAT(answers,
+                testing::AllOf(testing::SizeIs(3),
+                               testing::Each(Json{{"screen", false}, {"camera", true}, {"maxKbps", 1200}})));
+}
+
 TEST_F(MediaTest, GoesAlongWithWhoLeavesTheChannelWhileItBegins) {
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
     program.server = [&](const Request& request) {
