@@ -26,13 +26,19 @@ bool says_broadcast_has_gone(const Error& error) {
     return ascii_lower(error.text).contains("broadcast does not exist");
 }
 
+// The server ends them by itself. The sign for them in the panel goes at once.
+void forget_own_videos(Tab& tab) {
+    for (auto& own : tab.of_login<MediaState>().own) own.end();
+    tab.registry.changes.tell();
+}
+
 void release_rtc_session(Tab& tab, const std::string& window) {
     auto& media = tab.of_login<MediaState>();
     if (media.owner != window) return;
     log_info("[rtc] window " + window + " gone — leaving " + std::to_string(media.watched.size()) +
              " broadcast(s)");
     media.owner.clear();
-    for (auto& own : media.own) own.end();
+    forget_own_videos(tab);
     auto watched = std::exchange(media.watched, {});
     if (!tab.session.is_connected()) return;
     for (auto [id, type] : watched) send_command(tab, "broadcastvideoleave", parameters_of({id, type}));
@@ -87,7 +93,7 @@ Task<> reset_rtc_session(std::shared_ptr<Tab> tab, RtcPage page) {
     CO_TRY(check_rtc_owner(*tab, page.window, "rtcsessionreset"));
     log_info("[rtc] → reset session");
     auto& media = tab->of_login<MediaState>();
-    for (auto& own : media.own) own.end();
+    forget_own_videos(*tab);
     media.owner.clear();
     media.watched.clear();
     CO_TRY(co_await send_request(tab, "rtcsessionreset"));

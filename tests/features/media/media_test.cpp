@@ -235,6 +235,22 @@ TEST_F(MediaTest, EndsEverywhereWithoutItsPage) {
     EXPECT_EQ(std::ranges::count(sent(), "broadcastvideo type=1 ssrc=0"), 2);
 }
 
+TEST_F(MediaTest, EndsWithItsPageAndWithItsWay) {
+    bool is_shown = false;  // as whoever follows the changes knows it
+    program.registry.changes.follow(program.runtime.scope, [&] {
+        is_shown = tab->of_login<MediaState>().of(Video::screen).running.has_value();
+    });
+    ask("start-screen-share", {{"ssrc", 5}});
+    EXPECT_TRUE(is_shown);
+    ask("rtc-session-reset");
+    EXPECT_FALSE(is_shown);
+    ask("start-screen-share", {{"ssrc", 5}});
+    EXPECT_TRUE(is_shown);
+    handle_window_event(program.windows, {WindowEvent::Kind::page_died, "main", ""});
+    program.runtime.run_for(milliseconds(100));
+    EXPECT_FALSE(is_shown);
+}
+
 TEST_F(MediaTest, EndsWhenTheConnectionIsLost) {
     hear("notifybroadcastvideo sclid=2 bt=1 bid=7");
     ask("start-screen-share", {{"ssrc", 5}});
