@@ -21,6 +21,12 @@ constexpr int deepest = 24;
 // None for what no message may hold.
 using Cleaner = std::optional<Json> (*)(const Json& value);
 
+// Also one that is null, which no message may hold.
+const Json* named(const Json& object, const char* key) {
+    auto found = object.find(key);
+    return found == object.end() ? nullptr : &*found;
+}
+
 template <std::size_t longest>
 std::optional<Json> clean_text_value(const Json& value) {
     if (!value.is_string()) return {};
@@ -41,7 +47,7 @@ std::optional<Json> clean_status(const Json& value) {
     auto status = text_at(value, "status");
     if (status != "paused" && status != "playing") return {};
     Json clean{{"status", status}};
-    if (auto time = member(value, "time")) {
+    if (auto time = named(value, "time")) {
         if (!time->is_number() || !std::isfinite(time->get<double>()) || time->get<double>() < 0) return {};
         clean["time"] = time->get<double>();
     }
@@ -114,7 +120,7 @@ std::optional<Json> clean_watch_message(const Json& message) {
     if (auto payload = member(message, "payload"); payload && !payload->is_null()) {
         if (!payload->is_object()) return {};
         for (auto& [key, cleaner] : allowed)
-            if (auto value = member(*payload, key)) {
+            if (auto value = named(*payload, key)) {
                 auto cleaned = cleaner(*value);
                 if (!cleaned) return {};
                 clean[key] = std::move(*cleaned);

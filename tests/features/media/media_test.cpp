@@ -304,6 +304,8 @@ TEST(WatchTogether, CarriesNothingButWhatBelongsToIt) {
                       R"({"type": "control", "payload": {"followingId": 2.5}})",
                       R"({"type": "control", "payload": {"followingId": -1}})",
                       R"({"type": "control", "payload": {"videoUrl": 1}})",
+                      R"({"type": "control", "payload": {"videoUrl": null}})",
+                      R"({"type": "control", "payload": {"status": {"status": "paused", "time": null}}})",
                       R"({"type": "control", "payload": {"guestControl": "yes"}})",
                       R"({"type": "control", "payload": {"status": "paused"}})",
                       R"({"type": "control", "payload": {"status": {"status": "paused", "time": -1}}})"})
