@@ -89,10 +89,17 @@ test("a plugin's page gets no window with a way to the program, and could not us
     assert.deepEqual(site.visits, []);
   });
 
-  // Only a debugger gets a page of another origin this far.
+  // Only a debugger gets a page of another origin this far, and it has to bring the way to the program along.
   await t.test('in such a window it is not answered and hears nothing', async () => {
+    const bridge = await main.evaluate(() => {
+      const file = new XMLHttpRequest();
+      file.open('GET', '/bridge.js');
+      file.send();
+      return new Promise((read) => (file.onload = () => read(file.responseText)));
+    });
     await page.goto('about:blank');
-    assert.equal(await page.evaluate(() => origin), 'null');
+    assert.deepEqual(await page.evaluate(() => [origin, typeof window.kq]), ['null', 'undefined']);
+    await page.evaluate(bridge);
     const channel = 'app:on-view-preferences-changed';
     const [stranger, ours] = [await hear(page, channel), await hear(main, channel)];
     const refused = { error: 'Not allowed' };
