@@ -28,6 +28,16 @@ constexpr std::uint32_t longest_list = 4096, longest_title = 1024, largest_icon 
 constexpr auto time_to_draw = 100ms;  // for a program that has to show what was covered
 constexpr int wanted_icon = 32;
 
+// A byte for each letter, as older programs write.
+std::string latin_text(std::string_view text) {
+    std::string result;
+    for (unsigned char letter : text) {
+        if (letter >= 0x80) result += char(0xc0 | letter >> 6);
+        result += char(letter < 0x80 ? letter : 0x80 | (letter & 0x3f));
+    }
+    return result;
+}
+
 // A window with its frame, alone.
 //
 // Where nothing composes the desktop, the server keeps only what can be seen of a window. From the moment it
@@ -416,7 +426,7 @@ class WindowList {
         std::vector<CaptureSource> found;
         for (auto window : all())
             if (auto title = title_of(window); !trim(title).empty() && is_for_people(window))
-                found.push_back({{CaptureTarget::window, window}, title, {}, icon(window)});
+                found.push_back({{CaptureTarget::window, window}, title, {}, icon_of(window)});
         return found;
     }
 
@@ -450,8 +460,10 @@ class WindowList {
     std::string title_of(xcb_window_t window) {
         for (auto name : {"_NET_WM_NAME", "WM_NAME"}) {
             auto reply = property(window, name, longest_title);
-            if (auto title = items<char>(reply.get()); !title.empty())
-                return valid_text({title.begin(), title.end()});
+            auto found = items<char>(reply.get());
+            if (found.empty()) continue;
+            std::string title(found.begin(), found.end());
+            return valid_text(title) == title ? title : latin_text(title);
         }
         return "";
     }
@@ -482,8 +494,13 @@ class WindowList {
                geometry->width > 1 && geometry->height > 1;
     }
 
+    Image icon_of(xcb_window_t window) {
+        auto icon = coloured_icon(window);
+        return icon.width > 0 ? icon : plain_icon(window);
+    }
+
     // The smallest that need not be enlarged, else the largest.
-    Image icon(xcb_window_t window) {
+    Image coloured_icon(xcb_window_t window) {
         auto reply = property(window, "_NET_WM_ICON", largest_icon);
         auto rest = items<std::uint32_t>(reply.get());
         Image best;
@@ -501,6 +518,44 @@ class WindowList {
             rest = rest.subspan(width * height);
         }
         return best;
+    }
+
+    // The older way, as of terminals: a picture, and another one that says which of its points are seen.
+    Image plain_icon(xcb_window_t window) {
+        constexpr std::uint32_t has_picture = 1 << 2, has_mask = 1 << 5, white = 0xffffff, black = 0;
+        auto reply = property(window, "WM_HINTS", 9);
+        auto hints = items<std::uint32_t>(reply.get());
+        if (hints.size() < 8 || !(hints[0] & has_picture)) return {};
+        Image icon = drawn(hints[3], black, white);
+        Image mask = hints[0] & has_mask ? drawn(hints[7], white, black) : Image();
+        bool is_masked = mask.bytes.size() == icon.bytes.size();
+        for (std::size_t i = 0; i < icon.bytes.size(); i += 4)
+            icon.bytes[i + 3] = is_masked ? mask.bytes[i] : 255;
+        return icon;
+    }
+
+    // One whose points are only set or not gets these colours.
+    Image drawn(xcb_pixmap_t pixmap, std::uint32_t set, std::uint32_t unset) {
+        constexpr int longest_side = 1024;
+        auto size = owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, pixmap), nullptr));
+        auto all =
+            owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, screen.root()), nullptr));
+        if (!size || !all || size->width > longest_side || size->height > longest_side) return {};
+        if (size->depth != 1 && size->depth != all->depth) return {};
+        auto copy = xcb_generate_id(connection), pen = xcb_generate_id(connection);
+        xcb_create_pixmap(connection, all->depth, copy, screen.root(), size->width, size->height);
+        std::uint32_t colours[] = {set, unset};
+        xcb_create_gc(connection, pen, copy, XCB_GC_FOREGROUND | XCB_GC_BACKGROUND, colours);
+        if (size->depth == 1)
+            xcb_copy_plane(connection, pixmap, copy, pen, 0, 0, 0, 0, size->width, size->height, 1);
+        else
+            xcb_copy_area(connection, pixmap, copy, pen, 0, 0, 0, 0, size->width, size->height);
+        auto picture = screen.read(copy, {0, 0, size->width, size->height});
+        xcb_free_gc(connection, pen);
+        xcb_free_pixmap(connection, copy);
+        if (!picture) return {};
+        auto bytes = std::size_t(picture->stride) * std::size_t(picture->height);
+        return {picture->width, picture->height, {picture->first, picture->first + bytes}};
     }
 
     X11Pictures& screen;

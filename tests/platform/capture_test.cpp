@@ -288,5 +288,30 @@ TEST_F(CaptureTest, ListsWhatThereIs) {
     EXPECT_EQ(system->sources({}).at(1).picture.width, 0);
 }
 
+TEST_F(CaptureTest, ListsOlderPrograms) {
+    auto window = painter.open(0, 0, 40, 30, red);
+    painter.set(window, "WM_NAME", XCB_ATOM_STRING, "M\xfcller");
+    auto draw = [&](std::uint8_t depth, std::uint32_t left, std::uint32_t right) {
+        auto picture = xcb_generate_id(painter.connection), pen = xcb_generate_id(painter.connection);
+        xcb_create_pixmap(painter.connection, depth, picture, painter.root, 2, 1);
+        xcb_create_gc(painter.connection, pen, picture, 0, nullptr);
+        for (std::int16_t x : {0, 1}) {
+            xcb_change_gc(painter.connection, pen, XCB_GC_FOREGROUND, x == 0 ? &left : &right);
+            xcb_rectangle_t point{x, 0, 1, 1};
+            xcb_poly_fill_rectangle(painter.connection, picture, pen, 1, &point);
+        }
+        return picture;
+    };
+    constexpr std::uint32_t has_picture = 4, has_mask = 32;
+    auto icon = [&](std::uint32_t flags, std::uint8_t depth, std::uint32_t left, std::uint32_t right) {
+        painter.set(window, "WM_HINTS", XCB_ATOM_WM_HINTS,
+                    {flags, 0, 0, draw(depth, left, right), 0, 0, 0, draw(1, 0, 1), 0});
+        return system->sources({}).at(1).icon.bytes;
+    };
+    EXPECT_EQ(system->sources({}).at(1).title, "Müller");
+    EXPECT_THAT(icon(has_picture | has_mask, 24, red, green), ElementsAre(0, 0, 255, 0, 0, 255, 0, 255));
+    EXPECT_THAT(icon(has_picture, 1, 0, 1), ElementsAre(255, 255, 255, 255, 0, 0, 0, 255));
+}
+
 }  // namespace
 }  // namespace kq
