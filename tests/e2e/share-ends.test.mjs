@@ -30,13 +30,16 @@ test('a share ends', async (t) => {
 
   const number = async () => Number((await ana.$eval(row('Mira'), ({ id }) => id)).replace('row-u-', ''));
   let other;
-  const share = async () => {
-    const window = spawn('xmessage', ['-title', 'Letters', '-geometry', '640x360', 'Hello']);
+  const open = async (title) => {
+    const window = spawn('xmessage', ['-title', title, '-geometry', '640x360', 'Hello']);
     t.after(() => window.kill());
     other = window;
     await until('the window', async () =>
-      (await ipc(mira, 'media:list-sources', { thumbnails: false })).some(({ label }) => label === 'Letters'),
+      (await ipc(mira, 'media:list-sources', { thumbnails: false })).some(({ label }) => label === title),
     );
+  };
+  const share = async () => {
+    await open('Letters');
     await press(mira, 'Show your screen or camera');
     await mira.locator('.pick-source li button[title="Letters"]').click();
     await shows(ana, '.stage', 'Mira: screen');
@@ -64,6 +67,19 @@ test('a share ends', async (t) => {
     await ipc(mira, 'connection:join-channel', { channelId: '2' });
   };
   const kick = async () => ipc(ana, 'connection:kick-client', { clientId: await number(), reasonId: 5 });
+
+  await t.test('and does not begin again with a window that has taken the place of the old one', async () => {
+    await share();
+    await reload();
+    await shows(mira, '.notices', 'Show again');
+    other.kill();
+    await open('Diary');
+    await press(mira, 'Show again');
+    await mira.waitForSelector('.pick-source button[title="Diary"]');
+    assert.ok(!capturing(program.child));
+    other.kill();
+    await comeBack();
+  });
 
   for (const [how, end, why] of [
     ['by a click', () => mira.click('.sharing button')],

@@ -103,10 +103,21 @@ export async function shareCamera(
   await show(share, cancelled);
 }
 
-const shareAgain = async (server: Server, origin: Origin): Promise<void> =>
-  'screen' in origin
-    ? shareScreen(server, origin.screen)
-    : shareCamera(server, await navigator.mediaDevices.getUserMedia({ video: { deviceId: origin.camera } }));
+let ask: (server: Server) => void = () => {}; // what he wants to show
+
+// Only what is still there is shown without asking him: the desktop gives the number of a closed window to the next one,
+// and the engine would take another camera for one that is gone.
+async function shareAgain(server: Server, origin: Origin): Promise<void> {
+  if ('screen' in origin) {
+    const { id, label } = origin.screen;
+    const sources = await request('media:list-sources', { thumbnails: false });
+    const isThere = sources.some((each) => each.id === id && each.label === label);
+    return isThere ? shareScreen(server, origin.screen) : ask(server);
+  }
+  const video = { deviceId: { exact: origin.camera } };
+  const picture = await navigator.mediaDevices.getUserMedia({ video }).catch(() => null);
+  return picture ? shareCamera(server, picture) : ask(server);
+}
 
 async function show(share: Share, cancelled?: AbortSignal): Promise<void> {
   const before = find(share.server, share.video);
@@ -215,7 +226,8 @@ const captureEnds: Record<string, TextKey> = {
 };
 
 // A lost connection is told by its own state, which also says why: endShares().
-export function startShares(): void {
+export function startShares(askWhatToShow: typeof ask): void {
+  ask = askWhatToShow;
   tellWhatEndedWithThePage();
   onEvent('media:on-native-capture-ended', ({ id, reason }) => {
     const share = ofCapture(id);

@@ -1,4 +1,5 @@
 import { quietly } from '../../backend/backend';
+import { askWhatToShow } from './PickSource';
 import { startSessions } from './sessions';
 import { endShares, renewShares, startShares } from './shares';
 import { startTogether } from './together';
@@ -6,7 +7,7 @@ import { renewWatched, startWatching, stopWatching } from './watched';
 
 export { broadcastsOf, watch } from './watched';
 
-startShares();
+startShares(askWhatToShow);
 startWatching();
 startTogether();
 startSessions(
