@@ -118,12 +118,12 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
 // along what came before his gate opened has sent all of that as soon as the first of it is there.
 void Mixer::expect(Talker& talker, const VoicePacket& packet, Time now) {
     if (talker.beginning && !packet.starts_spurt) {
-        auto between = distance(talker.beginning->sequence, packet.sequence) * milliseconds(20);
-        talker.begins_at_once = now - talker.beginning->at < between * 4 / 5;
+        // The next one leaves 20 ms after them, or 100 ms after the first.
+        talker.begins_at_once = now - *talker.beginning < (first_packets - 1) * milliseconds(20);
         talker.beginning.reset();
     }
     if (!talker.buffering) return;
-    if (packet.starts_spurt && !talker.due) talker.beginning = {now, packet.sequence};
+    if (packet.starts_spurt && !talker.due) talker.beginning = now;
     // What is lost for good with a long gap is not waited for, and would never be in store.
     auto first = talker.waiting.front().sequence;
     bool goes_on = talker.last_sequence && distance(*talker.last_sequence, first) <= longest_made_up;
@@ -277,7 +277,7 @@ void Mixer::catch_up(Client& client) {
         return;
     std::size_t period =
         repeated_period(ahead, std::min(longest_period, surplus),
-                        std::min(0.1f + 0.1f * float(surplus) / float(chunk), begins ? 0.7f : 0.5f));
+                        std::min(0.05f + 0.1f * float(surplus) / float(chunk), begins ? 0.7f : 0.5f));
     if (!period) return;
     for (std::size_t i = 0; i < period; ++i)
         ahead[i] += (ahead[i + period] - ahead[i]) * float(i) / float(period);

@@ -79,7 +79,8 @@ class Mixer {
     struct Arrivals {
         float usual = 0;   // in this spurt
         float uneven = 0;  // how far from it, on average; remembered from spurt to spurt
-        int count = 0;
+        // Packets that count, in this spurt and in all: the first ones already tell what the way is like.
+        int count = 0, known = 0;
 
         void begin(float ahead) {
             usual = ahead;
@@ -88,7 +89,8 @@ class Mixer {
         void add(float ahead) {
             count = std::min(count + 1, 25);
             usual += (ahead - usual) / float(count);
-            uneven += (std::abs(ahead - usual) - uneven) / 50;
+            known = std::min(known + 1, 50);
+            uneven += (std::abs(ahead - usual) - uneven) / float(known);
         }
         // What is wanted in store is there when the quickest packets have come: the others are later, and use
         // it up. Only when they are later still, more is needed. On a way with even jitter the quickest are
@@ -97,11 +99,6 @@ class Mixer {
         std::size_t surplus(float wanted) const {
             return std::size_t(std::max(usual + 3.6f * uneven - needed(wanted), 0.0f));
         }
-    };
-    // The first packet of a spurt that arrives.
-    struct Beginning {
-        Time at;
-        std::uint16_t sequence;
     };
     struct Talker {
         Talker();
@@ -114,8 +111,8 @@ class Mixer {
         bool buffering = true;  // not heard until enough is in store
         bool begun = false;     // enough has come by now, even if a part of it is still missing
         float due = 0;          // samples that would be in store by now, had all come as soon as the quickest
-        std::optional<Beginning> beginning;
-        bool begins_at_once = false;  // the first packets of his spurts leave together
+        std::optional<Time> beginning;  // when the first packet of the spurt was there
+        bool begins_at_once = false;    // the first packets of his spurts leave together
         bool talking = false;
         bool whispering = false;
         bool ended = false;          // the spurt's last packet was there

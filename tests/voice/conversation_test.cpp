@@ -23,6 +23,7 @@ struct Network {
     int jitter_ms = 0;
     int gone_from_ms = 0, gone_until_ms = 0;
     int held_from_ms = 0, held_until_ms = 0;  // what is sent in this time arrives at its end
+    unsigned seed = 5;
 };
 
 // What a listener hears of a speaker, 10 ms at a time, with a server between them.
@@ -30,7 +31,7 @@ std::vector<float> converse(std::span<const float> speech, const Network& networ
     Microphone microphone;
     VoiceSettings settings;
     Mixer mixer;
-    std::mt19937 random(5);
+    std::mt19937 random(network.seed);
     std::multimap<int, VoicePacket> under_way;  // by the time of arrival
     std::vector<float> heard;
     std::uint16_t sequence = 0, in_spurt = 0;
@@ -174,6 +175,19 @@ TEST(Conversation, TheTimeThatLatePacketsCostIsMadeGood) {
         network.held_until_ms = 4300;
         EXPECT_LE(delay(network), usual + 20) << network.jitter_ms;
     }
+}
+
+TEST(Conversation, SomebodysFirstWordIsHeardSoonOnABadNetworkToo) {
+    std::vector<float> speech(24000);
+    auto word = babble(0.4);
+    speech.insert(speech.end(), word.begin(), word.end());
+    int sum = 0, times = 20;
+    for (int i = 0; i < times; ++i) {
+        auto heard = converse(speech, {.loss = 0.05, .jitter_ms = 30, .seed = unsigned(i)}, 2);
+        std::ranges::reverse(heard);
+        sum += 1100 - first_sound(heard);  // from its end to the end of what is heard
+    }
+    EXPECT_LT(sum / times, 130);
 }
 
 TEST(Conversation, AQuietSpeakersWordsStayWhole) {

@@ -124,6 +124,22 @@ TEST(Mixer, AWordIsHeardInTimeAndWholeThoughSomeOfItsFirstPacketsAreLost) {
     EXPECT_EQ(other.store(), 12);
 }
 
+TEST(Mixer, WhoseWordsBeginAtOnceIsHeardInTimeThoughTheirFirstPacketsOvertakeEachOther) {
+    Listener listener;
+    auto speech = packets(6);
+    for (int index : {4, 0, 1, 2, 3}) listener.receive(speech[std::size_t(index)]);
+    listener.now += 25ms;
+    listener.receive(speech[5]);
+    listener.end_spurt(6);
+    listener.hear(30);
+    // Two of the next word's five are late: they are waited for as long as they last.
+    for (auto& packet : packets(3, 7, 7)) listener.receive(packet);
+    listener.hear(4);
+    EXPECT_EQ(listener.left, 0);
+    listener.hear();
+    EXPECT_GT(listener.left, 0.02f);
+}
+
 TEST(Mixer, WhoIsHeardAgainAfterAnOutageHasAStoreAsBefore) {
     struct Case {
         const char* what;
