@@ -113,6 +113,13 @@ test('a screen is shown, watched and stopped', async (t) => {
     await moves(ana);
   });
 
+  await t.test('it has the name that its owner has now', async () => {
+    for (const nickname of ['Mia', 'Mira']) {
+      await ipc(mira, 'connection:set-own-nickname', { nickname });
+      await shows(ana, '.stage', `${nickname}: screen`);
+    }
+  });
+
   await t.test('the way for pictures is made anew where it has failed', async () => {
     const picture = () => ana.evaluate(() => document.querySelector('.stage-large video')?.srcObject?.id);
     for (const page of [ana, mira]) {

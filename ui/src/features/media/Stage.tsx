@@ -2,7 +2,9 @@ import './media.css';
 import { Camera, ExternalLink, Maximize, MonitorUp, Volume2, X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { VolumeSlider } from '../../components/voice/VolumeSlider';
+import { isClient, useNode } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { percent, t } from '../../texts';
 import type { Places } from '../feature';
@@ -28,40 +30,9 @@ export function Stage({ server }: Places['aboveChat']) {
       <ul>
         {others.map((broadcast) => {
           const one = open.find((each) => keyOf(each.broadcast) === keyOf(broadcast));
-          const Icon = broadcast.type === 1 ? MonitorUp : Camera;
-          const text = t(broadcast.type === 1 ? 'media.showsScreen' : 'media.showsCamera', {
-            name: broadcast.nickname ?? '',
-          });
+          const enlarge = () => setChosen(keyOf(broadcast));
           return (
-            <li key={keyOf(broadcast)}>
-              {one?.picture && one !== large && (
-                <button className="stage-small" title={text} onClick={() => setChosen(keyOf(broadcast))}>
-                  <Picture stream={one.picture} label={text} />
-                </button>
-              )}
-              <Icon size={15} aria-hidden />
-              <span title={text}>{text}</span>
-              {one ? (
-                <button
-                  className="icon-btn"
-                  title={t('media.leave')}
-                  aria-label={t('media.leave')}
-                  onClick={() => run(leave(server, broadcast))}
-                >
-                  <X size={15} />
-                </button>
-              ) : (
-                <button
-                  className="kq-btn"
-                  onClick={() => {
-                    setChosen(keyOf(broadcast));
-                    run(watch(server, broadcast));
-                  }}
-                >
-                  {t('media.watch')}
-                </button>
-              )}
-            </li>
+            <Line key={keyOf(broadcast)} {...{ server, broadcast, one, enlarge }} isLarge={one === large} />
           );
         })}
       </ul>
@@ -69,10 +40,61 @@ export function Stage({ server }: Places['aboveChat']) {
   );
 }
 
+// As the tree has it at this moment.
+function useNameOf(server: Server, { clientId, nickname = '' }: Broadcast): string {
+  const node = useNode(server.tree, `u-${clientId}`);
+  return node && isClient(node) ? node.meta.nickname : nickname;
+}
+
+interface LineProps {
+  server: Server;
+  broadcast: Broadcast;
+  one: Watched | undefined; // as the user watches it
+  isLarge: boolean;
+  enlarge: () => void;
+}
+
+function Line({ server, broadcast, one, isLarge, enlarge }: LineProps) {
+  const name = useNameOf(server, broadcast);
+  const Icon = broadcast.type === 1 ? MonitorUp : Camera;
+  const text = t(broadcast.type === 1 ? 'media.showsScreen' : 'media.showsCamera', { name });
+  return (
+    <li>
+      {one?.picture && !isLarge && (
+        <button className="stage-small" title={text} onClick={enlarge}>
+          <Picture stream={one.picture} label={text} />
+        </button>
+      )}
+      <Icon size={15} aria-hidden />
+      <span title={text}>{text}</span>
+      {one ? (
+        <button
+          className="icon-btn"
+          title={t('media.leave')}
+          aria-label={t('media.leave')}
+          onClick={() => run(leave(server, broadcast))}
+        >
+          <X size={15} />
+        </button>
+      ) : (
+        <button
+          className="kq-btn"
+          onClick={() => {
+            enlarge();
+            run(watch(server, broadcast));
+          }}
+        >
+          {t('media.watch')}
+        </button>
+      )}
+    </li>
+  );
+}
+
 function Large({ watched: one }: { watched: Watched }) {
-  const { broadcast, picture, volume } = one;
+  const { server, broadcast, picture, volume } = one;
   const frame = useRef<HTMLElement>(null);
-  const name = broadcast.nickname ?? '';
+  const name = useNameOf(server, broadcast);
   return (
     <figure ref={frame} className="stage-large" onDoubleClick={() => void toggleFullScreen(frame.current!)}>
       {picture ? (
