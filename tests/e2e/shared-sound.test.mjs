@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
-import { findSaying, listen, play, plugInLoudspeaker, sayings, speech, startOtherSound, startSoundAgain } from './sound.mjs';
+import { findSaying, listen, play, plugInLoudspeaker, sayings, signalSound, speech, startOtherSound, startSoundAgain } from './sound.mjs';
 
 const words = 'hello garden tomorrow yes winter coffee listen apple'.split(' ');
 
@@ -52,6 +52,14 @@ test('the sound of what is shown', async (t) => {
   await t.test('has no voice of the call in it, and the call loses no word', async () => {
     const { echo } = await say({ said: ['micwire', elsewhere], silent: elsewhere });
     assert.deepEqual(echo, [], 'she hears herself');
+  });
+
+  await t.test('leaves the page its time while the sound server hangs', async () => {
+    signalSound(elsewhere, 'SIGSTOP');
+    await sleep(4000);
+    const answer = await Promise.race([ana.evaluate(() => 'here'), sleep(3000)]);
+    signalSound(elsewhere, 'SIGCONT');
+    assert.equal(answer, 'here');
   });
 
   await t.test('is there again once the sound server has been started anew', async () => {

@@ -13,8 +13,9 @@ const rate = 48; // samples per millisecond
 // Loads a module into the sound server, and gives its number.
 export const plugIn = (...module) => execFileSync('pactl', ['load-module', ...module], { encoding: 'utf8' }).trim();
 
-const restarts = new Map(); // of other sound servers, by their address
-export const startSoundAgain = (server) => restarts.get(server)();
+const others = new Map(); // sound servers, by their address
+export const startSoundAgain = (server) => others.get(server).startAgain();
+export const signalSound = (server, signal) => others.get(server).send(signal);
 
 // The sound of another computer, with devices as on this one: a value for PULSE_SERVER.
 export async function startOtherSound(test) {
@@ -46,10 +47,11 @@ export async function startOtherSound(test) {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   await start();
-  restarts.set(server, async () => {
+  const startAgain = async () => {
     await stop();
     await start();
-  });
+  };
+  others.set(server, { startAgain, send: (signal) => process.kill(-child.pid, signal) });
   return server;
 }
 

@@ -23,7 +23,16 @@ export function playSound(server: Server, track: MediaStreamTrack): PlayedSound 
   listenTo();
 
   const worker = new Worker(new URL('./soundWorker.ts', import.meta.url), { type: 'module' });
-  worker.onmessage = listenTo; // it has come to a halt, as when the sound server was started anew
+  // It has come to a halt, as when the sound server was started anew. While one hangs, to listen would hold up this page,
+  // and asking for its devices does not.
+  let isAsking = false;
+  worker.onmessage = async () => {
+    if (isAsking) return;
+    isAsking = true;
+    await navigator.mediaDevices.enumerateDevices().catch(() => {});
+    isAsking = false;
+    if (listener.srcObject) listenTo();
+  };
   request('media:play-video-sound', onServer(server)).then(
     ({ address }) => {
       const sound = new MediaStreamTrackProcessor({ track }).readable;
