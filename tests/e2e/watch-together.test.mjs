@@ -169,6 +169,12 @@ test("people watch a video together", async (t) => {
     );
   });
 
+  await t.test("the player cannot lead the window elsewhere", () =>
+    assert.rejects(
+      inPlayer(mira, "top.location = 'kq://app/index.html'"),
+      /permission to navigate/,
+    ));
+
   await t.test("who hears nothing does not hear the player", async () => {
     await ipc(tom, "voice:set-deafened", true);
     await until("silence", () => inPlayer(tom, "now.isMuted"));

@@ -68,6 +68,7 @@ function Player({ server, video }: { server: Server; video: string }) {
       aria-label={t('together.title')}
       allow="autoplay; encrypted-media; fullscreen"
       allowFullScreen
+      sandbox="allow-scripts allow-same-origin allow-popups allow-forms allow-presentation" // not to lead this page elsewhere
     />
   );
 }
