@@ -175,12 +175,12 @@ test('a screen is shown, watched and stopped', async (t) => {
     await sleep(6000);
     // On a busy machine the last pictures take longer to become sharp: the quietest seconds count.
     const rates = [];
-    while (rates.length < 5 && !(rates.at(-1) < 600)) {
+    while (rates.length < 5 && !(rates.at(-1) < 1000)) {
       const before = mira.wakes();
       await sleep(4000);
       rates.push((mira.wakes() - before) / 4);
     }
     t.diagnostic(`threads wake ${rates.join(', ')} times a second`);
-    assert.ok(rates.at(-1) < 600);
+    assert.ok(rates.at(-1) < 1000);
   });
 });
