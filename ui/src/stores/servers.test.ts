@@ -93,3 +93,15 @@ test('each login asks for the history once, and so does a channel that the user 
     tree.patch({ changed: [{ ...tree.self.get()!, parentId }], removed: [] });
   expect(asked().slice(5)).toEqual(['ch-4', 'ch-2']);
 });
+
+test('who was looked at is forgotten with the line: his number is that of somebody else then', async () => {
+  const { treeView } = (await start()).serverById('c1')!;
+  const lookedAt = (current: string) => {
+    treeView.change({ current, selected: new Set([current]) });
+    for (const state of ['reconnecting', 'connected'] as const)
+      backend.emit('connection:on-state-changed', { connectionId: 'c1', state });
+    return treeView.get().current;
+  };
+  expect(lookedAt('u-3')).toBe(null);
+  expect(lookedAt('ch-2')).toBe('ch-2');
+});

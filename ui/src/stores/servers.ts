@@ -43,6 +43,14 @@ export class Server {
     state: ConnectionState,
   ) {
     this.status = new Store<ServerStatus>({ state, error: '', info: null });
+    this.status.subscribe(() => this.forgetPeople());
+  }
+
+  // With the next login their numbers are those of others.
+  private forgetPeople(): void {
+    const { current } = this.treeView.get();
+    if (this.status.get().state !== 'connected' && current?.startsWith('u-'))
+      this.treeView.change({ current: null, selected: new Set() });
   }
 
   // Leads the user to a row of the tree: what hides it is opened.
