@@ -7,7 +7,6 @@ export function startTips(): void {
   const tip = document.createElement('div');
   tip.className = 'tip';
   tip.hidden = true;
-  document.body.append(tip);
   let owner: HTMLElement | null = null;
   let text = '';
   let timer = 0;
@@ -28,6 +27,7 @@ export function startTips(): void {
   function show(x: number, y: number): void {
     if (!owner?.isConnected || (isShown(owner) && !owner.dataset.face)) return;
     tip.textContent = text;
+    (document.fullscreenElement ?? document.body).append(tip); // nothing else is seen then
     hideFace = showFace(owner, tip);
     tip.hidden = false;
     const { width, height } = tip.getBoundingClientRect();
