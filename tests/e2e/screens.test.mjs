@@ -98,8 +98,9 @@ test('a screen is shown, watched and stopped', async (t) => {
 
   await t.test('who watches gets moving pictures in full size', async () => {
     await shows(ana, '.stage', 'Mira: screen');
-    await press(ana, 'Watch');
+    await ana.locator('.stage .kq-btn').click({ count: 2 }); // the second click meets the picture
     await moves(ana);
+    assert.equal(await ana.evaluate(() => document.fullscreenElement), null);
     await until('the full size', async () => (await watching(ana)).width >= 1400);
     const bottomOf = (selector) => ana.$eval(selector, (element) => element.getBoundingClientRect().bottom);
     assert.ok((await bottomOf('.stage-large video')) <= (await bottomOf('.stage-large')), 'the picture is cut off');

@@ -4,9 +4,10 @@ interface PictureProps {
   stream: MediaStream;
   label: string;
   isMirrored?: boolean;
+  arrived?: () => void; // its first picture
 }
 
-export function Picture({ stream, label, isMirrored }: PictureProps) {
+export function Picture({ stream, label, isMirrored, arrived }: PictureProps) {
   const video = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     const shown = video.current!;
@@ -20,6 +21,7 @@ export function Picture({ stream, label, isMirrored }: PictureProps) {
       ref={video}
       className={isMirrored ? 'picture mirrored' : 'picture'}
       aria-label={label}
+      onLoadedData={arrived}
       autoPlay
       muted
     />

@@ -1,6 +1,6 @@
 import './media.css';
 import { Camera, ExternalLink, Maximize, MonitorUp, Volume2, X } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { VolumeSlider } from '../../components/voice/VolumeSlider';
 import { isClient, useNode } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
@@ -13,6 +13,8 @@ import { Picture } from './Picture';
 import { broadcastsOf, leave, setVolume, watch, type Watched, watched } from './watched';
 
 const keyOf = ({ broadcastId, type }: Broadcast) => `${type} ${broadcastId}`;
+// The same when somebody shows it again.
+const sourceOf = ({ clientId, type }: Broadcast) => `${type} ${clientId}`;
 
 // What others in the channel show: a line for each, and the pictures of those that the user watches, one of them large.
 export function Stage({ server }: Places['aboveChat']) {
@@ -22,7 +24,7 @@ export function Stage({ server }: Places['aboveChat']) {
   const own = useStore(server.tree.self, (self) => self?.id);
   const others = all.filter(({ clientId }) => `u-${clientId}` !== own);
   if (others.length === 0) return null;
-  const large = open.find(({ broadcast }) => keyOf(broadcast) === chosen) ?? open[0];
+  const large = open.find(({ broadcast }) => sourceOf(broadcast) === chosen) ?? open[0];
 
   return (
     <section className={large ? 'stage open' : 'stage'} aria-label={t('media.stage')}>
@@ -30,7 +32,7 @@ export function Stage({ server }: Places['aboveChat']) {
       <ul>
         {others.map((broadcast) => {
           const one = open.find((each) => keyOf(each.broadcast) === keyOf(broadcast));
-          const enlarge = () => setChosen(keyOf(broadcast));
+          const enlarge = () => setChosen(sourceOf(broadcast));
           return (
             <Line key={keyOf(broadcast)} {...{ server, broadcast, one, enlarge }} isLarge={one === large} />
           );
@@ -94,18 +96,31 @@ function Line({ server, broadcast, one, isLarge, enlarge }: LineProps) {
 function Large({ watched: one }: { watched: Watched }) {
   const { server, broadcast, picture, volume } = one;
   const frame = useRef<HTMLElement>(null);
+  const [isSeen, setSeen] = useState(false);
+  const isPressed = useRef(false); // or the second of two clicks on "Watch" would already count
+  const wake = useRestingControls(frame);
   const name = useNameOf(server, broadcast);
   return (
-    <figure ref={frame} className="stage-large" onDoubleClick={() => void toggleFullScreen(frame.current!)}>
-      {picture ? (
-        <Picture stream={picture} label={t('media.pictureOf', { name })} />
-      ) : (
+    <figure
+      ref={frame}
+      className="stage-large"
+      onMouseMove={wake}
+      onKeyDown={wake}
+      onMouseDown={({ detail }) => {
+        if (detail === 1) isPressed.current = true;
+      }}
+      onDoubleClick={() => isPressed.current && void toggleFullScreen(frame.current!)}
+    >
+      {picture && (
+        <Picture stream={picture} label={t('media.pictureOf', { name })} arrived={() => setSeen(true)} />
+      )}
+      {!isSeen && (
         <p className="hint" role="status">
           {t('media.coming')}
         </p>
       )}
       {picture && (
-        <figcaption>
+        <figcaption onDoubleClick={(event) => event.stopPropagation()}>
           {volume !== null && (
             <>
               <Volume2 size={16} aria-hidden />
@@ -128,7 +143,7 @@ function Large({ watched: one }: { watched: Watched }) {
             className="icon-btn"
             title={t('media.fullScreen')}
             aria-label={t('media.fullScreen')}
-            onClick={() => void toggleFullScreen(frame.current!)}
+            onClick={({ detail }) => detail < 2 && void toggleFullScreen(frame.current!)}
           >
             <Maximize size={16} />
           </button>
@@ -136,6 +151,21 @@ function Large({ watched: one }: { watched: Watched }) {
       )}
     </figure>
   );
+}
+
+// They lie on the picture, and leave it free once the mouse rests.
+function useRestingControls(frame: RefObject<HTMLElement | null>): () => void {
+  const timer = useRef(0);
+  const wake = () => {
+    frame.current!.classList.remove('resting');
+    clearTimeout(timer.current);
+    timer.current = window.setTimeout(() => frame.current?.classList.add('resting'), 3000);
+  };
+  useEffect(() => {
+    wake();
+    return () => clearTimeout(timer.current);
+  }, []);
+  return wake;
 }
 
 const toggleFullScreen = (frame: HTMLElement) =>

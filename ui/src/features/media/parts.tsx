@@ -1,13 +1,21 @@
+import { useStore } from '../../stores/store';
 import type { Parts, Places } from '../feature';
 import { ShareButton, Sharing } from './Sharing';
 import { Stage } from './Stage';
+import { together } from './together';
+import { watched } from './watched';
 import { TogetherPart } from './WatchTogether';
 
-const AboveChat = (place: Places['aboveChat']) => (
-  <>
-    <Stage {...place} />
-    <TogetherPart {...place} />
-  </>
-);
+function AboveChat({ server }: Places['aboveChat']) {
+  const isWatching = useStore(watched, (all) => all.some((each) => each.server === server));
+  const hasJoined = useStore(together, (all) => all.some((each) => each.server === server && each.hasJoined));
+  const open = isWatching && hasJoined ? ' open both' : isWatching || hasJoined ? ' open' : '';
+  return (
+    <div className={`stages${open}`}>
+      <Stage server={server} />
+      <TogetherPart server={server} />
+    </div>
+  );
+}
 
 export default { aboveChat: AboveChat, voiceButton: ShareButton, voiceNote: Sharing } satisfies Parts;
