@@ -169,11 +169,13 @@ test("people watch a video together", async (t) => {
     );
   });
 
-  await t.test("the player cannot lead the window elsewhere", () =>
-    assert.rejects(
+  await t.test("the player cannot lead the window elsewhere, nor open others", async () => {
+    await assert.rejects(
       inPlayer(mira, "top.location = 'kq://app/index.html'"),
       /permission to navigate/,
-    ));
+    );
+    assert.equal(await inPlayer(mira, "open('about:blank')"), null);
+  });
 
   await t.test("who hears nothing does not hear the player", async () => {
     await ipc(tom, "voice:set-deafened", true);

@@ -68,7 +68,8 @@ function Player({ server, video }: { server: Server; video: string }) {
       aria-label={t('together.title')}
       allow="autoplay; encrypted-media; fullscreen"
       allowFullScreen
-      sandbox="allow-scripts allow-same-origin allow-popups allow-forms allow-presentation" // not to lead this page elsewhere
+      // It may not lead this page elsewhere, nor open windows: the engine ends the program over an empty one of its.
+      sandbox="allow-scripts allow-same-origin allow-forms allow-presentation"
     />
   );
 }
