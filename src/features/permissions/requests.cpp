@@ -270,10 +270,9 @@ Task<Json> list_values(TabRegistry& tabs, IpcRequest& request) {
     if (rows) co_return build_permission_values(*rows);
     const Error& error = rows.error();
     if (!target.is_group() || refusal_kind(error) != refusal::group_unknown) co_return std::unexpected(error);
-    std::string group =
-        target.kind == PermissionTarget::server_group ? "Server-Gruppe #" : "Channel-Gruppe #";
-    co_return std::unexpected(reworded(error, "failure.groupGone",
-                                       {{"group", group + std::to_string(target.id)}, {"reason", error}}));
+    auto key = target.kind == PermissionTarget::server_group ? "failure.serverGroupGone"
+                                                             : "failure.channelGroupGone";
+    co_return std::unexpected(reworded(error, key, {{"id", std::to_string(target.id)}, {"reason", error}}));
 }
 
 Task<Json> set_value(TabRegistry& tabs, IpcRequest& request) {
