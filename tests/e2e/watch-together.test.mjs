@@ -1,14 +1,14 @@
 // Three people watch the same video: each in the player of a service outside, which a page of this test stands in for.
-import assert from "node:assert/strict";
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
-import { ipc, startProgram, until } from "./program.mjs";
-import { english, press, shows } from "./reading.mjs";
-import { startServer } from "./server.mjs";
-import { startServices } from "./services.mjs";
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+import { startServices } from './services.mjs';
 
 // Plays nothing, but tells and obeys as the player does. `touch` is the user's hand in it.
 const player = `<!doctype html><script>
@@ -29,71 +29,60 @@ const player = `<!doctype html><script>
   };
 </script>`;
 
-const [first, second] = ["abcdefghi-_", "ABCDEFGHI-_"];
+const [first, second] = ['abcdefghi-_', 'ABCDEFGHI-_'];
 const found = {
   contents: [
     {
       videoRenderer: {
         videoId: first,
-        title: { simpleText: "A long walk" },
-        lengthText: { simpleText: "9:59" },
+        title: { simpleText: 'A long walk' },
+        lengthText: { simpleText: '9:59' },
       },
     },
   ],
 };
 
-test("people watch a video together", async (t) => {
+test('people watch a video together', async (t) => {
   const server = await startServer(t);
   const callers = [];
   const show = ({ headers }, response) => {
     callers.push(headers.referer);
-    response.setHeader("Content-Type", "text/html").end(player);
+    response.setHeader('Content-Type', 'text/html').end(player);
   };
   const { address: videos, asked } = await startServices(t, {
-    "/youtubei/v1/search": found,
+    '/youtubei/v1/search': found,
     [`/embed/${first}`]: show,
     [`/embed/${second}`]: show,
   });
   const people = await Promise.all(
-    ["Ana", "Mira", "Tom"].map(async (nickname) => {
-      const home = mkdtempSync(join(tmpdir(), "kq-e2e-"));
-      mkdirSync(join(home, "kq"));
+    ['Ana', 'Mira', 'Tom'].map(async (nickname) => {
+      const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+      mkdirSync(join(home, 'kq'));
       writeFileSync(
-        join(home, "kq/settings.json"),
+        join(home, 'kq/settings.json'),
         JSON.stringify({ services: { videos }, view: { eventSounds: false } }),
       );
-      const page = await (
-        await startProgram(t, { ...english, home })
-      ).page("main");
-      await ipc(page, "connection:connect", {
+      const page = await (await startProgram(t, { ...english, home })).page('main');
+      await ipc(page, 'connection:connect', {
         address: server.address,
         nickname,
       });
-      await shows(page, ".voice-dock", `${nickname} · Lobby`);
+      await shows(page, '.voice-dock', `${nickname} · Lobby`);
       return page;
     }),
   );
   const [ana, mira, tom] = people;
   const inPlayer = async (page, work) => {
-    const frame = await until("the player", async () => {
-      const there = page
-        .frames()
-        .find((each) => each.url().startsWith(`${videos}/embed/`));
-      return (
-        there && (await there.evaluate("typeof touch")) === "object" && there
-      );
+    const frame = await until('the player', async () => {
+      const there = page.frames().find((each) => each.url().startsWith(`${videos}/embed/`));
+      return there && (await there.evaluate('typeof touch')) === 'object' && there;
     });
     return frame.evaluate(work);
   };
   // Where each player is at the same moment.
   const times = () =>
     Promise.all(
-      people.map((page) =>
-        inPlayer(
-          page,
-          "({ isPlaying: now.isPlaying, now: time(), at: Date.now() })",
-        ),
-      ),
+      people.map((page) => inPlayer(page, '({ isPlaying: now.isPlaying, now: time(), at: Date.now() })')),
     );
   const distances = async () => {
     const [leader, ...others] = (await times()).map(({ at, now, isPlaying }) =>
@@ -102,119 +91,85 @@ test("people watch a video together", async (t) => {
     return others.map((each) => Math.abs(each - leader));
   };
   const areTogether = () =>
-    until(
-      "all at the same place",
-      async () => (await distances()).every((each) => each < 0.2),
-      20_000,
-    );
+    until('all at the same place', async () => (await distances()).every((each) => each < 0.2), 20_000);
 
-  await t.test("one finds it, the others join", async () => {
-    await press(ana, "Show your screen or camera");
-    await press(ana, "Watch a video together");
-    await ana.locator(".pick-video input").fill("walk");
-    await ana.keyboard.press("Enter");
-    await ana.locator(".pick-video li button").click();
-    await inPlayer(ana, "touch.seekTo(60)");
-    for (const page of [mira, tom])
-      await shows(page, ".stage", "Ana is watching a video with the channel");
-    assert.equal(asked.filter((each) => each.includes("/embed/")).length, 1); // nothing is loaded before they want it
-    await press(mira, "Join");
-    await (await tom.$(".stage .kq-btn")).focus();
-    await tom.keyboard.press("Enter");
-    await tom.waitForSelector(".stage.open button:focus");
+  await t.test('one finds it, the others join', async () => {
+    await press(ana, 'Show your screen or camera');
+    await press(ana, 'Watch a video together');
+    await ana.locator('.pick-video input').fill('walk');
+    await ana.keyboard.press('Enter');
+    await ana.locator('.pick-video li button').click();
+    await inPlayer(ana, 'touch.seekTo(60)');
+    for (const page of [mira, tom]) await shows(page, '.stage', 'Ana is watching a video with the channel');
+    assert.equal(asked.filter((each) => each.includes('/embed/')).length, 1); // nothing is loaded before they want it
+    await press(mira, 'Join');
+    await (await tom.$('.stage .kq-btn')).focus();
+    await tom.keyboard.press('Enter');
+    await tom.waitForSelector('.stage.open button:focus');
     await areTogether();
     assert.match(callers.at(-1), /^http:\/\/127\.0\.0\.1:\d+\/$/);
   });
 
-  await t.test("who leads pauses for all, a guest for nobody", async () => {
-    await inPlayer(mira, "touch.pauseVideo()");
+  await t.test('who leads pauses for all, a guest for nobody', async () => {
+    await inPlayer(mira, 'touch.pauseVideo()');
     await sleep(3000);
     assert.deepEqual(
       (await times()).map(({ isPlaying }) => isPlaying),
       [true, true, true],
     );
-    await inPlayer(ana, "touch.pauseVideo()");
-    await until("the pause", async () =>
-      (await times()).every(({ isPlaying }) => !isPlaying),
-    );
+    await inPlayer(ana, 'touch.pauseVideo()');
+    await until('the pause', async () => (await times()).every(({ isPlaying }) => !isPlaying));
     await areTogether();
-    await inPlayer(ana, "touch.playVideo()");
-    await until("the video", async () =>
-      (await times()).every(({ isPlaying }) => isPlaying),
-    );
+    await inPlayer(ana, 'touch.playVideo()');
+    await until('the video', async () => (await times()).every(({ isPlaying }) => isPlaying));
   });
 
-  await t.test("guests may, when they are allowed to", async () => {
-    await ana
-      .locator(".stage [role=switch], .stage input[type=checkbox]")
-      .click();
-    await mira.waitForSelector(
-      '::-p-aria([name="Another video"][role="button"])',
-    );
+  await t.test('guests may, when they are allowed to', async () => {
+    await ana.locator('.stage [role=switch], .stage input[type=checkbox]').click();
+    await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
     await sleep(2000);
-    await inPlayer(mira, "touch.seekTo(300)");
-    await until("the new place", async () =>
-      (await times()).every(({ now }) => now > 290),
-    );
+    await inPlayer(mira, 'touch.seekTo(300)');
+    await until('the new place', async () => (await times()).every(({ now }) => now > 290));
     await areTogether();
-    await press(mira, "Another video");
-    await mira
-      .locator(".pick-video input")
-      .fill(`https://videos.example.org/watch?v=${second}`);
-    await mira.keyboard.press("Enter");
-    await until("the other video", () =>
-      people.every((page) =>
-        page.frames().some((each) => each.url().includes(second)),
-      ),
+    await press(mira, 'Another video');
+    await mira.locator('.pick-video input').fill(`https://videos.example.org/watch?v=${second}`);
+    await mira.keyboard.press('Enter');
+    await until('the other video', () =>
+      people.every((page) => page.frames().some((each) => each.url().includes(second))),
     );
   });
 
-  await t.test("the player cannot lead the window elsewhere, nor open others", async () => {
-    await assert.rejects(
-      inPlayer(mira, "top.location = 'kq://app/index.html'"),
-      /permission to navigate/,
-    );
+  await t.test('the player cannot lead the window elsewhere, nor open others', async () => {
+    await assert.rejects(inPlayer(mira, "top.location = 'kq://app/index.html'"), /permission to navigate/);
     assert.equal(await inPlayer(mira, "open('about:blank')"), null);
   });
 
-  await t.test("who hears nothing does not hear the player", async () => {
-    await ipc(tom, "voice:set-deafened", true);
-    await until("silence", () => inPlayer(tom, "now.isMuted"));
+  await t.test('who hears nothing does not hear the player', async () => {
+    await ipc(tom, 'voice:set-deafened', true);
+    await until('silence', () => inPlayer(tom, 'now.isMuted'));
   });
 
   const ends = async () => {
     for (const page of people)
-      await until("the end", () =>
-        page.evaluate(() => !document.querySelector(".stage")),
-      );
-    await shows(tom, ".notices", "Ana has stopped watching the video");
+      await until('the end', () => page.evaluate(() => !document.querySelector('.stage')));
+    await shows(tom, '.notices', 'Ana has stopped watching the video');
   };
 
-  await t.test(
-    "it goes on when pages are loaded again and the line is lost",
-    async () => {
-      await Promise.all([ana.reload(), mira.reload()]);
-      await areTogether();
-      await server.stop();
-      await shows(ana, ".notices", "server is shutting down");
-      await server.startAgain();
-      for (const page of people)
-        await until(
-          "the line",
-          async () =>
-            (await ipc(page, "connection:get-state")) === "connected",
-          40_000,
-        );
-      await inPlayer(ana, "touch.seekTo(600)");
-      await until("the new place", async () =>
-        (await times()).every(({ now }) => now > 590),
-      );
-      await areTogether();
-    },
-  );
+  await t.test('it goes on when pages are loaded again and the line is lost', async () => {
+    await Promise.all([ana.reload(), mira.reload()]);
+    await areTogether();
+    await server.stop();
+    await shows(ana, '.notices', 'server is shutting down');
+    await server.startAgain();
+    for (const page of people)
+      await until('the line', async () => (await ipc(page, 'connection:get-state')) === 'connected', 40_000);
+    await inPlayer(ana, 'touch.seekTo(600)');
+    await until('the new place', async () => (await times()).every(({ now }) => now > 590));
+    await areTogether();
+  });
 
-  await t.test("it ends for all with a click", async () => {
-    await press(ana, "End it for everybody");
+  await t.test('it ends for all with a click', async () => {
+    await press(ana, 'End it for everybody');
     await ends();
   });
 });
