@@ -11,14 +11,14 @@ export const media: Feature = {
   menus: {
     people(server, [person, ...others]) {
       if (!watching || !person || others.length > 0) return [];
+      const { broadcastsOf, isWatched, watch } = watching;
       const id = numberOf(server, person);
-      return watching
-        .broadcastsOf(server)
+      return broadcastsOf(server)
         .get()
-        .filter(({ clientId }) => clientId === id)
+        .filter((broadcast) => broadcast.clientId === id && !isWatched(server, broadcast))
         .map((broadcast) => ({
           label: t(broadcast.type === 1 ? 'media.watchScreen' : 'media.watchCamera'),
-          run: () => run(watching!.watch(server, broadcast)),
+          run: () => run(watch(server, broadcast)),
         }));
     },
   },

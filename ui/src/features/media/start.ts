@@ -5,7 +5,7 @@ import { endShares, renewShares, startShares } from './shares';
 import { startTogether } from './together';
 import { renewWatched, startWatching, stopWatching } from './watched';
 
-export { broadcastsOf, watch } from './watched';
+export { broadcastsOf, isWatched, watch } from './watched';
 
 startShares(askWhatToShow);
 startWatching();

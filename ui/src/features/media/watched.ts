@@ -37,8 +37,10 @@ const keyOf = (server: Server, stream: string) => `${server.id} ${stream}`;
 const find = (server: Server, stream: string) =>
   watched.get().find((each) => each.server === server && String(each.broadcast.broadcastId) === stream);
 
+export const isWatched = (server: Server, { broadcastId }: Broadcast) => !!find(server, String(broadcastId));
+
 export async function watch(server: Server, broadcast: Broadcast): Promise<void> {
-  if (find(server, String(broadcast.broadcastId))) return;
+  if (isWatched(server, broadcast)) return;
   watched.set([...watched.get(), { server, broadcast, picture: null, volume: null }]);
   await receive(server, broadcast);
 }
