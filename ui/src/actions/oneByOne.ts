@@ -7,11 +7,11 @@ let underWay = 0;
 // The rest ends with the page.
 export const isAtWork = (): boolean => underWay > 0;
 
-export async function atWork<T>(work: Promise<T>): Promise<T> {
+export async function atWork<T>(work: () => Promise<T>): Promise<T> {
   const release = holdWindow();
   underWay++;
   try {
-    return await work;
+    return await work();
   } finally {
     underWay--;
     release();
@@ -32,9 +32,7 @@ export function oneByOne<T>(
   work: (item: T) => Promise<unknown>,
 ): () => Promise<void> {
   let left = items;
-  return async () => {
-    const release = holdWindow();
-    underWay++;
+  const workThrough = async () => {
     const failed: T[] = [];
     const refused = new Map<string, string[]>(); // who, by the reason
     for (const item of left) {
@@ -46,8 +44,6 @@ export function oneByOne<T>(
         refused.set(text, [...(refused.get(text) ?? []), nameOf(item)]);
       }
     }
-    underWay--;
-    release();
     left = failed;
     const [only] = refused.keys();
     if (only === undefined) return;
@@ -57,4 +53,5 @@ export function oneByOne<T>(
         : [...refused].map(([text, names]) => `${namesText(names)}: ${text}`).join('\n'),
     );
   };
+  return () => atWork(workThrough);
 }

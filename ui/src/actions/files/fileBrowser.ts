@@ -128,7 +128,7 @@ export class FileBrowser {
               for (const { name } of entries)
                 await request('connection:delete-channel-file', { ...this.in(), name });
             };
-            await atWork(removeAll()).finally(() => void this.read());
+            await atWork(removeAll).finally(() => void this.read());
           },
         },
       ],

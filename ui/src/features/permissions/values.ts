@@ -160,7 +160,7 @@ export class Values {
 
   async change(change: Change): Promise<void> {
     const answer = this.mayChange([change]);
-    if (answer !== true && !(await atWork(answer))) return;
+    if (answer !== true && !(await atWork(() => answer))) return;
     this.preview(change);
     await this.inTurn(async () => {
       const [now] = (await this.onTop([change])) ?? [];
@@ -210,7 +210,7 @@ export class Values {
       void this.read();
     });
     this.turn = done.catch(() => {});
-    return atWork(done); // a number is often written right before its window closes
+    return atWork(() => done); // a number is often written right before its window closes
   }
 
   // Others change things, too, and servers do not tell. Null when the user leaves it as they have it.
