@@ -123,7 +123,7 @@ test('strangers', async (t) => {
     await sleep(1_000);
     assert.deepEqual(await previews(), []);
     await press(mira, 'Show preview');
-    await shows(mira, '.dialog', 'learns your internet address');
+    await shows(mira, '.dialog', 'learns your IP address');
     await press(mira, 'Load this one');
     await until('the question about one link', async () => (await previews()).length === 1);
   });

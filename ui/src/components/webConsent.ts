@@ -3,7 +3,7 @@ import { changeSettings, settings } from '../stores/settings';
 import { Store, useStore } from '../stores/store';
 import { t } from '../texts';
 
-// Whoever is asked for a page or a picture learns the reader's internet address, and when he reads. In what others have
+// Whoever is asked for a page or a picture learns the reader's IP address, and when he reads. In what others have
 // written he may be the writer. So nothing of it is loaded before the reader has asked for it.
 const asked = new Store<ReadonlySet<string>>(new Set());
 
