@@ -9,10 +9,12 @@ interface ChoiceProps<T extends string> {
   options: { value: T; label: string; language?: string }[];
   onChange: (value: T) => void;
   onOpen?: () => void;
+  autoFocus?: boolean;
 }
 
 // One of several. Its list looks like the menus, which the engine's own cannot.
-export function Choice<T extends string>({ label, value, options, onChange, onOpen }: ChoiceProps<T>) {
+export function Choice<T extends string>(props: ChoiceProps<T>) {
+  const { label, value, options, onChange, onOpen, autoFocus } = props;
   const shown = options.find((option) => option.value === value);
   const listed = useStore(isFirstPicture) && shown ? [shown] : options;
   return (
@@ -23,7 +25,7 @@ export function Choice<T extends string>({ label, value, options, onChange, onOp
       onSelectionChange={(key) => key !== null && onChange(String(key).slice(1) as T)}
       onOpenChange={(open) => open && onOpen?.()}
     >
-      <Button>
+      <Button autoFocus={autoFocus}>
         <SelectValue>{shown?.label}</SelectValue>
       </Button>
       <Popover className="menu-popover" offset={4}>

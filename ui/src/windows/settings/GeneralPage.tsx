@@ -10,11 +10,17 @@ import { useStore } from '../../stores/store';
 import { theme } from '../../stores/theme';
 import { currentLanguage, languages, t } from '../../texts';
 
+// The page begins afresh in the language that is chosen, and whoever uses keys goes on from there.
+let choosesLanguage = false;
+
 export function GeneralPage() {
   const { colorScheme, loadsPreviews, closing } = useStore(settings);
   const hasTheme = useStore(theme, ({ id }) => id !== '');
 
+  useEffect(() => void (choosesLanguage = false), []);
+
   function chooseLanguage(language: string): void {
+    choosesLanguage = language !== currentLanguage();
     changeSettings({ language });
     run(request('app:sync-application-language', { language }));
   }
@@ -28,6 +34,7 @@ export function GeneralPage() {
             value={currentLanguage()}
             options={languages.map(({ code, name }) => ({ value: code, label: name, language: code }))}
             onChange={chooseLanguage}
+            autoFocus={choosesLanguage}
           />
         </Setting>
         <Setting
