@@ -16,9 +16,11 @@ namespace {
 
 constexpr std::size_t chunk = 480;
 constexpr int frame = 960;
-constexpr int first_packets = 5;      // of a spurt, which are marked
-constexpr int longest_made_up = 5;    // packets from the last one before a gap to the first behind it
-constexpr std::size_t spare = 14400;  // 300 ms beyond what is wanted in store, then the oldest goes
+constexpr int first_packets = 5;              // of a spurt, which are marked
+constexpr int longest_made_up = 5;            // packets from the last one before a gap to the first behind it
+constexpr int latest = 100;                   // packets behind the last one
+constexpr milliseconds longest_silence(400);  // within a spurt
+constexpr std::size_t spare = 14400;          // 300 ms beyond what is wanted in store, then the oldest goes
 constexpr std::size_t most_sounds = 16;
 constexpr std::size_t longest_word = 120'000;  // 2.5 s; whatever is longer is a tune, and others may begin
 constexpr std::size_t longest_wait = 144'000;  // 3 s
@@ -92,6 +94,10 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
 
     // A new spurt may count from anywhere.
     if (packet.starts_spurt && (!talker.talking || talker.ended)) talker.last_sequence.reset();
+    if (counts_anew(talker, packet, now)) {
+        settle(client, true);
+        talker.last_sequence.reset();
+    }
     if (talker.last_sequence && distance(*talker.last_sequence, packet.sequence) <= 0) return {};  // too late
     auto place = std::ranges::find_if(talker.waiting, [&](const VoicePacket& other) {
         return distance(packet.sequence, other.sequence) >= 0;
@@ -112,6 +118,13 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     talker.whispering = packet.whisper;
     if (known) return {};
     return TalkUpdate{connection_id, packet.client_id, true, packet.whisper};
+}
+
+// Some programs begin to count anew without a word, in the middle of a spurt too. What is this far behind, or
+// comes after such a silence, is not late.
+bool Mixer::counts_anew(const Talker& talker, const VoicePacket& packet, Time now) {
+    int behind = talker.last_sequence ? distance(packet.sequence, *talker.last_sequence) : 0;
+    return behind > latest || (behind > 0 && now - talker.last_packet > longest_silence);
 }
 
 // When a word is heard depends on when it was said, and not on which of its packets are late: whoever sends
@@ -163,7 +176,8 @@ void Mixer::settle(Client& client, bool all) {
         // The first packets of a spurt leave together, and one that is late or lost holds up none of them.
         bool begins = talker.buffering && done == 0 &&
                       talker.queue.size() + std::size_t(left) * frame >= client.wanted_store();
-        if (!all && !has_turn && !complete && !begins) break;
+        bool too_many = (waiting.size() - done) * frame > client.wanted_store() + spare;
+        if (!all && !has_turn && !complete && !begins && !too_many) break;
         take(client, waiting[done]);
         talker.begun |= begins;
     }
@@ -361,7 +375,7 @@ std::vector<TalkUpdate> Mixer::find_silent(Time now) {
             auto silence = now - talker.last_packet;
             if (silence > milliseconds(60)) settle(client, true);
             bool finished = talker.ended && talker.queue.empty() && talker.waiting.empty();
-            if (talker.talking && (silence > milliseconds(400) || finished)) {
+            if (talker.talking && (silence > longest_silence || finished)) {
                 talker.talking = false;
                 talker.ended = true;  // a short word without its last packet is still heard
                 updates.push_back({id, client_id, false, false});

@@ -151,6 +151,7 @@ class Mixer {
     void cut_words_short();
     bool make_room();
     void forget_unused();
+    static bool counts_anew(const Talker& talker, const VoicePacket& packet, Time now);
     static void expect(Talker& talker, const VoicePacket& packet, Time now);
     void settle(Client& client, bool all = false);
     void take(Client& client, const VoicePacket& packet);

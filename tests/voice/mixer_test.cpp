@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "voice/microphone.h"
 #include "voice/sound.h"
 
@@ -12,11 +14,10 @@ namespace {
 using namespace std::chrono_literals;
 using testing::Contains, testing::ElementsAre, testing::Not;
 
-// Somebody who talks without a pause, packet by packet.
-std::vector<VoicePacket> packets(int count, std::uint16_t client = 7, std::uint16_t first = 0) {
+std::vector<VoicePacket> packets_of(std::span<const float> sound, std::uint16_t client = 7,
+                                    std::uint16_t first = 0) {
     Microphone microphone;
     VoiceSettings settings{.voice_activation = false};
-    auto sound = tone(count * 0.02, 0.3f);
     std::vector<VoicePacket> result;
     for (std::size_t at = 0; at + chunk_samples <= sound.size(); at += chunk_samples)
         if (microphone.add(std::span(sound).subspan(at).first<chunk_samples>(), settings))
@@ -26,6 +27,11 @@ std::vector<VoicePacket> packets(int count, std::uint16_t client = 7, std::uint1
                                   .starts_spurt = result.size() < 5,
                                   .payload = packet.payload});
     return result;
+}
+
+// Somebody who talks without a pause, packet by packet.
+std::vector<VoicePacket> packets(int count, std::uint16_t client = 7, std::uint16_t first = 0) {
+    return packets_of(tone(count * 0.02, 0.3f), client, first);
 }
 
 struct Listener {
@@ -193,6 +199,37 @@ TEST(Mixer, BridgesAShortSilenceOfTheNetworkAndNeverGrowsStale) {
     for (auto& packet : speech) flooded.receive(packet);
     flooded.end_spurt(60);
     EXPECT_EQ(flooded.store(), 40);  // 100 ms and 300 more
+}
+
+TEST(Mixer, WhoCountsHisPacketsInHisOwnWayIsHeardAllTheSame) {
+    struct Case {
+        const char* what;
+        std::function<int(int)> sequence;
+        int longest_silence;  // chunks
+    };
+    auto speech = packets(200);
+    for (auto& [what, sequence, longest_silence] : std::vector<Case>{
+             {"from 0 again", [](int i) { return i < 100 ? 5000 + i : i - 100; }, 0},
+             {"from 0 again, soon", [](int i) { return i % 60; }, 50},
+             {"far ahead", [](int i) { return i < 100 ? i : i + 30'000; }, 0},
+             {"every second number", [](int i) { return 2 * i; }, 1},
+         }) {
+        Listener listener;
+        int silent = 0, longest = 0;
+        for (int i = 0; i < 200; ++i) {
+            auto packet = speech[std::size_t(i)];
+            packet.sequence = std::uint16_t(sequence(i));
+            packet.starts_spurt = false;
+            listener.receive(packet);
+            for (int chunk = 0; chunk < 2; ++chunk, listener.now += 10ms) {
+                listener.hear();
+                silent = listener.left > 0.02f || i < 5 ? 0 : silent + 1;
+                longest = std::max(longest, silent);
+            }
+        }
+        EXPECT_LE(longest, longest_silence) << what;
+        EXPECT_LE(listener.store(), 130) << what;  // what is heard never falls behind without end
+    }
 }
 
 TEST(Mixer, EveryClientHasHisVolumeAndHisPlace) {
