@@ -285,13 +285,16 @@ void Mixer::catch_up(Client& client) {
         talker.arrivals.usual -= float(left_out);
         return;
     }
-    // A word is short: its first moments are the time to do it.
-    bool begins = talker.chunks <= chunks_of_a_beginning;
+    // A word is short: its first moments are the time to do it. In music nearly all would be missed, and
+    // nobody waits for an answer.
+    bool is_music = talker.codec == Codec::opus_music;
+    bool begins = !is_music && talker.chunks <= chunks_of_a_beginning;
     if (surplus < shortest_period || talker.chunks - talker.last_cut < (begins ? 1 : chunks_between_cuts))
         return;
+    float late = float(surplus) / float(chunk);
+    float difference = is_music ? 0.005f + 0.00002f * late * late * late : 0.05f + 0.1f * late;
     std::size_t period =
-        repeated_period(ahead, std::min(longest_period, surplus),
-                        std::min(0.05f + 0.1f * float(surplus) / float(chunk), begins ? 0.7f : 0.5f));
+        repeated_period(ahead, std::min(longest_period, surplus), std::min(difference, begins ? 0.7f : 0.5f));
     if (!period) return;
     for (std::size_t i = 0; i < period; ++i)
         ahead[i] += (ahead[i + period] - ahead[i]) * float(i) / float(period);

@@ -232,6 +232,29 @@ TEST(Mixer, WhoCountsHisPacketsInHisOwnWayIsHeardAllTheSame) {
     }
 }
 
+TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
+    auto melody = tone(2, 0.3f), rustling = melody;
+    std::mt19937 random(1);
+    for (float& sample : rustling) sample += std::uniform_real_distribution(-0.15f, 0.15f)(random);
+    auto heard = [](std::span<const float> sound, Codec codec) {
+        Listener listener;
+        auto sent = packets_of(sound);
+        int chunks = 0;
+        for (std::size_t i = 0; i < sent.size(); ++i) {
+            sent[i].codec = codec;
+            listener.receive(sent[i]);
+            if (i < 5 || (i > 30 && i < 34)) continue;  // from then on 60 ms more are in store
+            listener.hear(2);
+            chunks += 2;
+        }
+        listener.end_spurt(std::uint16_t(sent.size()));
+        return chunks + listener.store();
+    };
+    EXPECT_LE(heard(melody, Codec::opus_music), 196);
+    EXPECT_LE(heard(rustling, Codec::opus_voice), 196);
+    EXPECT_EQ(heard(rustling, Codec::opus_music), 200);
+}
+
 TEST(Mixer, EveryClientHasHisVolumeAndHisPlace) {
     auto heard = [](auto prepare, float gain = 1) {
         Listener listener;
