@@ -76,21 +76,23 @@ test('the desktop asks until the user has left an engine that cannot begin pages
   assert.equal(await program.exit, 0);
 });
 
-test('a window whose page died twice has it again when it is wanted', async (t) => {
+test('a window whose page died twice has it again when it is wanted, and shows what was asked for last', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');
-  const open = () => ipc(main, 'app:open-settings-window');
+  const open = (page) => ipc(main, 'app:open-settings-window', { page });
   const click = async () =>
     execFileSync('xdotool', ['mousemove', '--window', (await program.window('Settings')).id, '300', '300', 'click', '1']);
   await open();
-  for (const [deaths, want] of [[1], [2, open], [3, click]]) {
+  for (const [deaths, want] of [[1], [2, () => open('hotkeys')], [3, click]]) {
     const settings = await program.page('settings');
     await settings.waitForSelector('.kq-window');
     crash(settings).catch(() => {});
     await until('its end', () => program.output.split('the page has died in window settings').length > deaths);
     await want?.();
   }
-  await (await program.page('settings')).waitForSelector('.kq-window');
+  const settings = await program.page('settings');
+  await settings.waitForSelector('.kq-window');
+  assert.equal(await settings.evaluate(() => location.hash), '#settings?page=hotkeys');
 });
 
 test('whatever is not saved in it, a window whose page cannot ask closes, and the program ends when it has to', async (t) => {

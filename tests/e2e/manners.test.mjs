@@ -86,6 +86,9 @@ test('a page in the preview cannot stop the program, start others or fill the sc
   assert.deepEqual(answers, [false, null, false]);
   await ipc(main, 'app:open-url-preview', { url: `${site.address}two` });
   await program.window('elsewhere.example: Page two');
+  page.evaluate(() => { for (;;); }).catch(() => {});
+  await ipc(main, 'app:open-url-preview', { url: `${site.address}three` });
+  await program.window('elsewhere.example: Page three');
 });
 
 test('where the desktop minimises nothing, the window does not go blank', async (t) => {

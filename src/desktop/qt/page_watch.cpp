@@ -29,13 +29,15 @@ PageWatch::PageWatch(QWebEngineView* window, bool is_ours, Report report)
     : QObject(window), window(window), is_ours(is_ours), report(std::move(report)) {
     timer.setSingleShot(true);
     connect(&timer, &QTimer::timeout, this, &PageWatch::look);
+    connect(window->page(), &QWebEnginePage::urlChanged, this, [this] { coming.clear(); });
     connect(window->page(), &QWebEnginePage::loadFinished, this, [this](bool succeeded) {
+        coming.clear();
         if (succeeded || !this->is_ours) begin();  // others bring pages that say what has failed
     });
     connect(window->page(), &QWebEnginePage::renderProcessTerminated, this, [this](auto status, int) {
         reacts = true;  // what is loaded next does
         if (std::exchange(loads_at_end, false))
-            this->window->reload();
+            load_now();
         else if (status != QWebEnginePage::NormalTerminationStatus)
             set_state(State::gone);
     });
@@ -84,9 +86,27 @@ void PageWatch::expect_answer() {
     look();
 }
 
+void PageWatch::load(const QUrl& address) {
+    coming = address;
+    if (is_ours) return window->load(address);
+    load_now();
+    // Else a page that hangs stays: the engine waits for its consent, without end.
+    reacts = false;
+    window->page()->runJavaScript("0", [self = QPointer(this)](const QVariant&) {
+        if (self) self->reacts = true;
+    });
+    QTimer::singleShot(patience_of_user, this, [this, address] {
+        if (!reacts && coming == address) load_again();
+    });
+}
+
+void PageWatch::load_now() {
+    coming.isEmpty() || coming == window->url() ? window->reload() : window->load(coming);
+}
+
 void PageWatch::load_again() {
     qint64 process = window->page()->renderProcessPid();
-    if (reacts || process <= 0) return window->reload();
+    if (reacts || process <= 0) return load_now();
     loads_at_end = true;  // a page that hangs would never hear of it
     ::kill(pid_t(process), SIGKILL);
 }

@@ -21,12 +21,14 @@ class PageWatch : public QObject {
     void begin();  // a page is loaded, and may have been for long
 
     bool is_gone() const { return state == State::gone; }
-    void expect_answer();  // the user waits for the page: it has less time to react
+    void expect_answer();            // the user waits for the page: it has less time to react
+    void load(const QUrl& address);  // in the place of the page, whatever has become of it
     void load_again();
 
   private:
     enum class State { loading, there, gone };
     void look();
+    void load_now();
     void set_state(State next);
 
     QWebEngineView* window;
@@ -39,6 +41,7 @@ class PageWatch : public QObject {
     bool has_shown = false;                  // something, at least once
     bool reacts = true;
     bool loads_at_end = false;  // of its process
+    QUrl coming;                // that is to take the place of the page
 };
 
 }  // namespace kq

@@ -478,11 +478,9 @@ void Window::change(const WindowChange& change) {
         if (isVisible()) page()->setBackgroundColor(background);
     }
     // Not by a script: a page that is still loading would miss it.
-    if (change.route) load(address_of(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
-    if (change.address) {
-        QUrl address(text(*change.address));
-        address == url() ? reload() : load(address);
-    }
+    if (change.route)
+        page_watch->load(address_of(wanted.page.substr(0, wanted.page.find('#')) + "#" + *change.route));
+    if (change.address) page_watch->load(QUrl(text(*change.address)));
     if (change.keep_on_close) keep_on_close = *change.keep_on_close;
     if (change.always_on_top) {
         // Through the native window: the widget would hide itself to take the flag.
