@@ -18,6 +18,7 @@ constexpr std::size_t chunk = 480;
 constexpr int frame = 960;
 constexpr int first_packets = 5;              // of a spurt, which are marked
 constexpr int longest_made_up = 5;            // packets from the last one before a gap to the first behind it
+constexpr int most_concealed = 5;             // packets in a row
 constexpr int latest = 100;                   // packets behind the last one
 constexpr milliseconds longest_silence(400);  // within a spurt
 constexpr std::size_t spare = 14400;          // 300 ms beyond what is wanted in store, then the oldest goes
@@ -262,7 +263,7 @@ bool Mixer::has_chunk(Client& client) {
         talker.waiting.erase(talker.waiting.begin());
     }
     if (talker.queue.size() >= chunk || talker.ended) return true;
-    if (talker.talking && talker.concealed <= 4 && talker.decoder && decode(talker, "", true))
+    if (talker.talking && talker.concealed < most_concealed && talker.decoder && decode(talker, "", true))
         ++talker.concealed;
     talker.buffering = talker.queue.size() < chunk;
     return !talker.buffering;
@@ -321,12 +322,16 @@ void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<flo
     std::size_t count = talker.queue.pop(samples);
     talker.silent_chunks =
         std::ranges::all_of(std::span(samples).first(count), is_quiet) ? talker.silent_chunks + 1 : 0;
-    bool ends = talker.ended && talker.queue.empty();
+    // A rest that is shorter than the fade would end with a click, and so would what is made up.
+    bool ends = talker.ended ? talker.queue.size() < fade
+                             : talker.concealed >= most_concealed && talker.waiting.empty() &&
+                                   talker.queue.size() < chunk;
+    if (ends) talker.queue.clear();
     talker.buffering = ends;  // the next spurt begins with a store of its own
     if (starts)
         for (std::size_t i = 0; i < std::min(fade, count); ++i) samples[i] *= float(i) / fade;
-    if (ends)
-        for (std::size_t i = 0; i < std::min(fade, count); ++i) samples[count - 1 - i] *= float(i) / fade;
+    if (std::size_t end = std::min(fade, count); ends)
+        for (std::size_t i = 0; i < end; ++i) samples[count - 1 - i] *= float(i) / float(end);
     for (std::size_t i = 0; i < count; ++i) {
         left[i] += samples[i] * client.position.left * gain;
         right[i] += samples[i] * client.position.right * gain;

@@ -404,17 +404,26 @@ TEST(Mixer, WhatTheUserHasSetOutlastsALongSilence) {
 }
 
 TEST(Mixer, SpeechBeginsAndEndsWithoutAClick) {
-    Listener listener;
-    for (auto& packet : packets(10)) listener.receive(packet);
-    listener.end_spurt(10);
-    float last = 0, steepest = 0;
-    for (int i = 0; i < 25; ++i) {
-        std::array<float, 480> left, right;
-        listener.mixer.mix(left, right, 1);
-        for (float sample : left)
-            steepest = std::max(steepest, std::abs(sample - std::exchange(last, sample)));
-    }
-    EXPECT_LT(steepest, 0.03f);  // a tone of 440 Hz at 0.3 rises by 0.017 a sample
+    // Some of what comes at once is left out; not every program says when a spurt ends.
+    for (int at_once : {5, 7, 8, 9, 10, 11, 12})
+        for (bool ends : {true, false}) {
+            Listener listener;
+            auto speech = packets(20);
+            float last = 0, steepest = 0;
+            for (int i = 0; i < 40; ++i) {
+                if (i == at_once - 1)
+                    for (int early = 0; early < i; ++early) listener.receive(speech[std::size_t(early)]);
+                if (i >= at_once - 1 && i < 20) listener.receive(speech[std::size_t(i)]);
+                if (i == 20 && ends) listener.end_spurt(20);
+                for (int chunk = 0; chunk < 2; ++chunk) {
+                    std::array<float, 480> left, right;
+                    listener.mixer.mix(left, right, 1);
+                    for (float sample : left)
+                        steepest = std::max(steepest, std::abs(sample - std::exchange(last, sample)));
+                }
+            }
+            EXPECT_LT(steepest, 0.03f) << at_once << ends;  // a tone of 440 Hz at 0.3 rises by 0.017 a sample
+        }
 }
 
 }  // namespace
