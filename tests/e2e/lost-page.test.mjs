@@ -95,6 +95,21 @@ test('a window whose page died twice has it again when it is wanted, and shows w
   assert.equal(await settings.evaluate(() => location.hash), '#settings?page=hotkeys');
 });
 
+test('a poke is shown also after the page for it died twice', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  const poke = (message) => ipc(main, 'app:open-poke-received-window', { message });
+  await poke('One');
+  for (const deaths of [1, 2]) {
+    const page = await program.page('poke-received');
+    await page.waitForSelector('.kq-window');
+    crash(page).catch(() => {});
+    await until('its end', () => program.output.split('the page has died in window poke-received').length > deaths);
+  }
+  await poke('Two');
+  await shows(await program.page('poke-received'), '.kq-window', 'Two');
+});
+
 test('whatever is not saved in it, a window whose page cannot ask closes, and the program ends when it has to', async (t) => {
   const program = await startProgram(t, english);
   const main = await program.page('main');

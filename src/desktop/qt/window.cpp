@@ -507,8 +507,8 @@ void Window::change(const WindowChange& change) {
             windowHandle()->setPosition(geometry().topLeft());
         setVisible(*change.visible);
     }
+    if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
     if (change.focus) {
-        if (page_watch->is_gone()) page_watch->load_again();
         raise();
         activateWindow();
         // GNOME leaves a minimised window where it is, and only points to it; asked once more it obeys.
