@@ -311,8 +311,10 @@ void Mixer::mix_talker(Client& client, std::span<float, 480> left, std::span<flo
     if (!has_chunk(client)) return;
     if (starts) {
         std::size_t store = talker.queue.size();
-        if (talker.last_sequence && !talker.waiting.empty())
-            store += std::size_t(distance(*talker.last_sequence, talker.waiting.back().sequence)) * frame;
+        if (talker.last_sequence && !talker.waiting.empty()) {
+            int waiting = distance(*talker.last_sequence, talker.waiting.back().sequence);
+            store += std::size_t(std::max(waiting, 0)) * frame;  // numbers without order may go back
+        }
         talker.arrivals.begin(std::max(float(store), std::exchange(talker.due, 0.0f)));
         talker.silent_chunks = chunks_of_a_pause;
         talker.chunks = talker.last_cut = 0;

@@ -232,6 +232,30 @@ TEST(Mixer, WhoCountsHisPacketsInHisOwnWayIsHeardAllTheSame) {
     }
 }
 
+TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
+    Listener listener;
+    auto speech = packets(100);
+    auto receive = [&](int sequence, bool ends = false) {
+        auto packet = speech[std::size_t(sequence % 100)];
+        packet.sequence = std::uint16_t(sequence);
+        packet.starts_spurt = false;
+        if (ends) packet.payload.clear();
+        listener.receive(packet);
+    };
+    receive(44'000);
+    receive(11'000, true);
+    listener.hear();
+    receive(1);
+    receive(22'001);
+    listener.hear();
+    for (int i = 33'001; i < 33'101; ++i) {
+        receive(i);
+        listener.hear(i < 33'006 ? 1 : 2);
+    }
+    listener.end_spurt(33'101);
+    EXPECT_GE(listener.store(), 4);  // something is kept in store as ever
+}
+
 TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
     auto melody = tone(2, 0.3f), rustling = melody;
     std::mt19937 random(1);
