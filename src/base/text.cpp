@@ -147,6 +147,10 @@ std::string valid_text(std::string text) {
     return QString::fromUtf8(text.data(), qsizetype(text.size())).toStdString();
 }
 
+std::string latin_text(std::string_view text) {
+    return QString::fromLatin1(text.data(), qsizetype(text.size())).toStdString();
+}
+
 std::string decode_text(std::string_view file) {
     QByteArrayView bytes(file.data(), qsizetype(file.size()));
     auto encoding = QStringConverter::encodingForData(bytes);

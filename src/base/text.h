@@ -21,6 +21,7 @@ std::string percent_encode(std::string_view text);  // as part of an address, as
 std::string percent_decode(std::string_view text);  // of an address; what is no UTF-8 then becomes U+FFFD
 std::string base64(std::string_view bytes);
 std::string valid_text(std::string text);        // what is no UTF-8 becomes U+FFFD
+std::string latin_text(std::string_view text);   // a byte for each letter, as older programs write
 std::string decode_text(std::string_view file);  // UTF-8 or, with a byte-order mark, UTF-16; the mark goes
 std::string random_hex(std::size_t digits);      // hard to guess
 std::optional<std::string> from_base64(std::string_view text);  // none when anything in it is no Base64

@@ -28,16 +28,6 @@ constexpr std::uint32_t longest_list = 4096, longest_title = 1024, largest_icon 
 constexpr auto time_to_draw = 100ms;  // for a program that has to show what was covered
 constexpr int wanted_icon = 32;
 
-// A byte for each letter, as older programs write.
-std::string latin_text(std::string_view text) {
-    std::string result;
-    for (unsigned char letter : text) {
-        if (letter >= 0x80) result += char(0xc0 | letter >> 6);
-        result += char(letter < 0x80 ? letter : 0x80 | (letter & 0x3f));
-    }
-    return result;
-}
-
 // A window with its frame, alone.
 //
 // Where nothing composes the desktop, the server keeps only what can be seen of a window. From the moment it
