@@ -57,6 +57,10 @@ void Positions::put(Json& client, double x, double z) {
     remember(client);
 }
 
+void Positions::forget_numbers() {
+    current["clients"] = Json::array();
+}
+
 bool Positions::change(const Json& request, const std::string& connection_id) {
     auto before = remembered;
     Json& clients = current["clients"];

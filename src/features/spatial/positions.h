@@ -15,6 +15,7 @@ class Positions {
   public:
     explicit Positions(const Json& file);  // null = nothing remembered
 
+    void forget_numbers();  // people have new ones from now on; their names stay
     // Carries out a page's request; true when the file has changed.
     bool change(const Json& request, const std::string& connection_id);
 

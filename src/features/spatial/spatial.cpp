@@ -43,6 +43,10 @@ Json Spatial::state() const {
 Task<Json> Spatial::change(const IpcRequest& request) {
     if (scene.is_led()) co_return state();
     auto tab = find_current_tab(tabs, request);
+    if (tab && tab->login.token() != login.token()) {
+        login = tab->login;
+        positions.forget_numbers();
+    }
     bool file_changed = positions.change(request.payload, tab ? tab->session.id : "");
     show();
     auto changed = state();

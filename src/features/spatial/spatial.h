@@ -26,6 +26,7 @@ class Spatial {
     void show();
 
     TabRegistry& tabs;
+    Scope login;  // whose people the positions speak of
     Saver<Json> file;
     OneForAll news;
 };

@@ -60,6 +60,26 @@ TEST_F(SpatialTest, WhereTheUserPutsSomebodyIsHeardAndRemembered) {
               Json({{"enabled", true}, {"placements", {{{"nickname", "ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}}));
 }
 
+TEST_F(SpatialTest, WhoeverGetsANumberGetsNotThePlaceOfItsLastOwner) {
+    ask("voice:set-spatial-state",
+        {{"enabled", true},
+         {"clients", {{{"clientId", 7}, {"nickname", "Ada"}, {"uiX", 5.0}, {"uiZ", 0.0}}}}});
+    auto aside = heard(7);
+    auto look = [&] {  // as a page does when it sees who is there
+        Json clients = {{{"clientId", 7}, {"nickname", "Eve"}}, {{"clientId", 8}, {"nickname", "Ada"}}};
+        ask("voice:set-spatial-state", {{"seed", true}, {"prune", true}, {"clients", clients}});
+    };
+    auto elsewhere = open_tab("elsewhere");
+    tab->begin_login();
+    for (auto each : {elsewhere, tab}) {
+        registry.active = each->session.id;
+        for (auto [id, name] : {std::pair(7, "Eve"), {8, "Ada"}}) add_client(*each, id, name);
+        look();
+        EXPECT_EQ(heard(7, each->session.id), StereoGains());
+        EXPECT_EQ(heard(8, each->session.id), aside);
+    }
+}
+
 TEST_F(SpatialTest, WhatWasNotStoredIsNotAnsweredWithOk) {
     fs::create_directory(folder.path / "spatial-3d.json");
     EXPECT_FALSE(ask("voice:set-spatial-state", {{"enabled", true}}));
