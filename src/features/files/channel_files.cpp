@@ -125,6 +125,29 @@ class TransferProgress {
     static inline std::map<std::int64_t, TransferProgress*> under_way;  // by id
 };
 
+// The name as it looks: without characters that nobody sees.
+std::string seen_name(std::string name) {
+    for (auto unseen : {"\u200b", "\u200c", "\u200d", "\ufeff"}) replace_all(name, unseen, "");
+    return name;
+}
+
+// Null for what is no file of the channel. Each has its whole name, which servers know it by: Persian words
+// and some emoji need unseen characters.
+Json file_entry(const PropertyMap& row, const std::string& folder) {
+    auto name = limited_text(prop_text(row, "name"));
+    replace_all(name, "\a", "&");
+    auto seen = seen_name(name);
+    if (seen.empty() || seen == "." || seen == ".." || parse_icon_file_name(seen)) return nullptr;
+    auto type = prop_text(row, "type");
+    Json entry{{"name", name},
+               {"path", folder},
+               {"size", std::max<std::int64_t>(0, whole_number(row, "size"))},
+               {"type", type == "directory" || type == "0" ? "directory" : "file"}};
+    if (auto time = whole_number(row, row.contains("datetime") ? "datetime" : "mtime"); time > 0)
+        entry["datetime"] = time;
+    return entry;
+}
+
 Task<Json> list_channel_files(TabRegistry& tabs, SharedAnswers<Json>& lists, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     RemoteFile folder{.channel = CO_TRY(channel_id_arg(request.payload)),
@@ -136,8 +159,8 @@ Task<Json> list_channel_files(TabRegistry& tabs, SharedAnswers<Json>& lists, Ipc
         Json entries = Json::array();
         std::set<std::string> names;
         for (auto& row : rows)
-            if (auto entry = file_list_entry_to_json(row, folder.path);
-                entry.is_object() && names.insert(entry["name"]).second)
+            if (auto entry = file_entry(row, folder.path);
+                entry.is_object() && names.insert(seen_name(entry["name"])).second)
                 entries.push_back(std::move(entry));
         co_return entries;
     });
@@ -222,21 +245,6 @@ Result<std::int64_t> channel_id_arg(const Json& payload) {
     }
     if (id.value_or(-1) < 0) return fail("failure.channelInvalid");
     return *id;
-}
-
-Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) {
-    auto name = limited_text(prop_text(row, "name"));
-    for (auto invisible : {"\u200b", "\u200c", "\u200d", "\ufeff"}) replace_all(name, invisible, "");
-    replace_all(name, "\a", "&");
-    if (name.empty() || name == "." || name == ".." || parse_icon_file_name(name)) return nullptr;
-    auto type = prop_text(row, "type");
-    Json entry{{"name", name},
-               {"path", folder},
-               {"size", std::max<std::int64_t>(0, whole_number(row, "size"))},
-               {"type", type == "directory" || type == "0" ? "directory" : "file"}};
-    if (auto time = whole_number(row, row.contains("datetime") ? "datetime" : "mtime"); time > 0)
-        entry["datetime"] = time;
-    return entry;
 }
 
 // The files of the channels, as pages see and change them. Requests name the channel by "channelId", the

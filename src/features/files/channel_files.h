@@ -11,7 +11,4 @@ Task<Json> upload_channel_file(TabRegistry& tabs, IpcRequest& request);
 // The "channelId" of a request: a number, or a text like "7" or "ch-7".
 Result<std::int64_t> channel_id_arg(const Json& payload);
 
-// A row of a listing for the pages; null for what is no file to them.
-Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder);
-
 }  // namespace kq
