@@ -250,7 +250,7 @@ export const serverConnectionInfo = (at: number): ServerConnectionInfo => ({
   name: 'Harbour Lights',
   version: '3.2.1 [Build: 1766000000]',
   platform: 'Linux',
-  license: 'none',
+  license: 'NPG',
   uptime: '12 Tage 4 Stunden 17 Minuten 5 Sekunden',
   address: 'harbour.example:9987',
   pingMs: pingAt(at),

@@ -118,7 +118,7 @@ export const counterRows = (now: TrafficCounters, parts?: ReactNode) => (
   </>
 );
 
-export function Facts({ facts }: { facts: [string, string][] }) {
+export function Facts({ facts }: { facts: (readonly [string, string])[] }) {
   return (
     <dl className="connection-facts">
       {facts.map(([label, value]) => (

@@ -34,6 +34,7 @@ export default function ServerConnectionWindow({ params }: WindowProps) {
                 t('info.version'),
                 [shortVersion(figures.version), figures.platform].filter(Boolean).join(' · '),
               ],
+              ...(figures.license === 'none' ? [] : [[t('connInfo.license'), figures.license] as const]),
             ]}
           />
         </AllFigures>
