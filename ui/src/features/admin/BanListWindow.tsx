@@ -13,7 +13,7 @@ import { may, useMay } from '../../stores/rights';
 import { peopleBehind, stillBanned } from './addresses';
 import { askBanRule } from './askBan';
 import { askRemoval } from './askRemoval';
-import { banFacts, type Banning, bannings, banText, endOf } from './bans';
+import { banFacts, type Banning, bannings, banText, endOf, timeLeft } from './bans';
 import type { BanTrigger, KnownClient } from './channels';
 import { durationText } from './DurationField';
 import { Facts } from './Facts';
@@ -117,11 +117,14 @@ function BanList({ server }: { server: Server }) {
       action: t('common.save'),
       bans: banning.bans,
       save: async (bans) => {
+        const before = first(banning);
+        const isAsLong = bans[0]?.durationSeconds === before.durationSeconds;
+        const term = isAsLong && { durationSeconds: timeLeft(before) };
         let done = 0;
         try {
           for (const ban of bans) {
             const { banId } = banning.bans[done]!;
-            await request('connection:edit-ban', { ...onServer(server), ...ban, banId });
+            await request('connection:edit-ban', { ...onServer(server), ...ban, ...term, banId });
             done++;
           }
         } catch (error) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { stillBanned } from './addresses';
-import { bannings, patternText } from './bans';
+import { bannings, patternText, timeLeft } from './bans';
 import type { Ban } from './channels';
 
 const ban = (banId: number, by: Partial<Ban>): Ban => ({
@@ -41,6 +41,14 @@ test('what one banning made stands together, and what hits others does not', () 
 test('a rule for just one name reads like that name', () => {
   expect(patternText('^gast\\.7$')).toBe('gast.7');
   for (const pattern of ['gast', '^gast.7$', '^(a|b)$', '^gast']) expect(patternText(pattern)).toBe(pattern);
+});
+
+test('a ban whose reason is mended ends when it would have ended', () => {
+  const hour = ban(1, {}); // from 1000 on
+  expect(timeLeft(hour, 1610)).toBe(3000);
+  for (const wrongClock of [0, 9999]) expect(timeLeft(hour, wrongClock)).toBe(3600);
+  expect(timeLeft(ban(1, { durationSeconds: 0 }), 1610)).toBe(0);
+  expect(timeLeft(ban(1, { durationSeconds: 7 * 86_400 }), 1000 + 3600 * 5.5)).toBe(7 * 86_400 - 3600 * 5);
 });
 
 test('a lifted ban names those that still keep the person out', () => {

@@ -61,3 +61,12 @@ export const banText = (banning: { bans: BanForm[] }): string =>
 // 0 = never.
 export const endOf = ({ created = 0, durationSeconds }: Ban): number =>
   durationSeconds ? created + durationSeconds : 0;
+
+// What is left of it, in whole minutes, hours or days: servers know only new bans, and one that is mended must not last
+// longer for it. Where it is over by our clock, that clock is wrong.
+export function timeLeft(ban: Ban, now = Date.now() / 1000): number {
+  const left = endOf(ban) - now;
+  if (left <= 0) return ban.durationSeconds;
+  const unit = [86_400, 3600].find((each) => left > 48 * each) ?? 60;
+  return Math.min(Math.ceil(left / unit) * unit, ban.durationSeconds);
+}
