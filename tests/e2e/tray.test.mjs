@@ -79,9 +79,17 @@ test('the tray hides the window, shows it, mutes, and quits', async (t) => {
 test('a start at login stays in the tray, also when the panel comes later', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
   mkdirSync(join(home, 'kq'));
-  writeFileSync(join(home, 'kq/autostart.json'), '{"startHidden": true}');
   // Whoever starts it at login has been greeted before.
   writeFileSync(join(home, 'kq/settings.json'), '{"view": {"firstStartDone": true}}');
+  const earlier = await startProgram(t, { ...english, home });
+  await ipc(await earlier.page('main'), 'app:open-settings-window');
+  const settings = await earlier.page('settings');
+  for (const wish of ['Start when you log in', 'Start in the background'])
+    await settings.locator(`::-p-aria([name="${wish}"][role="switch"])`).click();
+  await settings.waitForSelector('[aria-label="Start in the background"]:checked');
+  ipc(settings, 'app:quit').catch(() => {});
+  assert.equal(await earlier.exit, 0);
+
   const program = await startProgram(t, { ...english, home, args: ['--autostart'] });
   const panel = startPanel(t);
   const main = await program.page('main');

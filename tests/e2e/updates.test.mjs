@@ -161,6 +161,9 @@ test('what is wrong with an update is said, nothing of it runs, and the program 
     assert.ok(!existsSync(ran), what);
     assert.deepEqual(updateFolders(), [], what);
   }
+  // A newer build of the same version is an update, too.
+  const [major, minor, patch] = (await ipc(main, 'app:get-version')).version.split('.').map(Number);
+  service.offered = offer(good, { version: { major, minor, patch, timestamp: 2_000_000_000_000 } });
   await ipc(main, 'app:open-updater-window');
   const window = await program.page('updater');
   await press(window, 'Install');

@@ -58,6 +58,7 @@ export function playBackend({
   let view = world.viewPreferences;
   let bookmarks = world.bookmarks;
   let identities = world.identities;
+  let autostart = { supported: true, enabled: false, startHidden: false };
   let level: ReturnType<typeof setInterval> | undefined;
   let asked = 0;
   const ok = () => ({ ok: true });
@@ -104,8 +105,8 @@ export function playBackend({
     'soundpack:list-imported': () => [
       { id: 'imported-harbour', name: 'Hafenklänge', author: 'Jonas Weidenfeller', files: {} },
     ],
-    'app:get-autostart': () => ({ supported: true, enabled: false, startHidden: false }),
-    'app:set-autostart': ({ enabled }) => ({ supported: true, enabled, startHidden: false }),
+    'app:get-autostart': () => autostart,
+    'app:set-autostart': (part) => (autostart = { ...autostart, ...part }),
     'app:get-about-info': () => ({
       productName: 'Talvori KQ',
       version: '4.3.4',

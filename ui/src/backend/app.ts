@@ -74,7 +74,7 @@ declare module './channels' {
     'context-menu:show': [{ items: ContextMenuItem[]; x: number; y: number }, string | null];
     'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
     'app:get-autostart': [null, Autostart | null];
-    'app:set-autostart': [{ enabled: boolean }, Autostart];
+    'app:set-autostart': [{ enabled?: boolean; startHidden?: boolean }, Autostart];
     'app:get-pending-connect-url': [null, ConnectLink | null];
     'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];
     'app:get-changelog': [string, string];

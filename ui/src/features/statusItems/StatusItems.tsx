@@ -19,7 +19,7 @@ export function StatusItems({ server }: { server: Server }) {
   return (
     <>
       {shown.nickname && self && <bdi>{self.name}</bdi>}
-      {shown.identity && <IdentityName />}
+      {shown.identity && self?.meta.uid && <IdentityName key={self.meta.uid} uid={self.meta.uid} />}
       {shown.serverAddress && <span>{info?.address || server.address}</span>}
       {(shown.ping || shown.connectionQuality) && state === 'connected' && self && (
         <Line
@@ -34,9 +34,16 @@ export function StatusItems({ server }: { server: Server }) {
   );
 }
 
-function IdentityName() {
+// The one that the server knows: a favourite may have another than the rest.
+function IdentityName({ uid }: { uid: string }) {
   const [name, setName] = useState('');
-  useOnFocus(() => quietly(request('identity:get-active').then((identity) => setName(identity.name))));
+  useOnFocus(() =>
+    quietly(
+      request('identity:list').then((all) =>
+        setName(all.find(({ uniqueId }) => uniqueId === uid)?.name ?? ''),
+      ),
+    ),
+  );
   return <bdi>{name}</bdi>;
 }
 

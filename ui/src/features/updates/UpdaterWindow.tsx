@@ -17,6 +17,12 @@ const channels = ['stable', 'beta'];
 const channelName = (channel: string) =>
   channel === 'stable' ? t('updater.stable') : channel === 'beta' ? t('updater.beta') : channel;
 
+// A newer build of the same version is worth installing, too: the news in the status bar offer it.
+const withNewBuild = (status: UpdateStatus): UpdateStatus =>
+  status.latestVersion === status.currentVersion && (status.latestTimestamp ?? 0) > status.currentTimestamp
+    ? { ...status, phase: 'available' }
+    : status;
+
 export default function UpdaterWindow() {
   const [status, setStatus] = useState<UpdateStatus | null>(null);
   const [log, setLog] = useState<string[]>([]);
@@ -29,7 +35,7 @@ export default function UpdaterWindow() {
 
   useEffect(() => {
     const ends = [
-      onEvent('updater:on-status', setStatus),
+      onEvent('updater:on-status', (now) => setStatus(withNewBuild(now))),
       onEvent('updater:on-log', ({ message }) => setLog((lines) => [...lines, message])),
     ];
     refresh();

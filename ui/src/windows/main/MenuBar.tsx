@@ -36,9 +36,10 @@ export function MenuBar() {
   const hasTheme = useStore(theme, ({ id }) => id !== '');
   const { colorScheme: chosenScheme } = useStore(settings);
 
-  const toggle = (label: string, part: Parameters<typeof toggleView>[0]): MenuEntry => ({
+  const toggle = (label: string, part: Parameters<typeof toggleView>[0], disabled = false): MenuEntry => ({
     label,
     checked: shown[part],
+    disabled,
     run: () => toggleView(part),
   });
 
@@ -130,8 +131,10 @@ export function MenuBar() {
         { label: t('menu.find'), keys: 'ctrl+f', disabled: !active, run: () => active?.chat.find() },
         '-',
         toggle(t('menu.toolbar'), 'showToolbar'),
+        toggle(t('toolbar.volume'), 'showMasterVolume', !shown.showToolbar),
         toggle(t('menu.serverTabs'), 'showServerTabs'),
         toggle(t('menu.infoPanel'), 'showInfoPanel'),
+        toggle(t('menu.hostBanner'), 'showHostBanner', !shown.showInfoPanel),
         toggle(t('menu.statusBar'), 'showStatusBar'),
         { label: t('menu.statusItems'), disabled: !shown.showStatusBar, run: chooseItems },
         '-',

@@ -95,12 +95,17 @@ function AutostartCard() {
   const [autostart, setAutostart] = useState<Autostart | null>(null);
   useEffect(() => quietly(request('app:get-autostart').then(setAutostart)), []);
   if (autostart?.supported === false) return null;
+  const isEnabled = autostart?.enabled === true;
+  const change = (part: { enabled?: boolean; startHidden?: boolean }) =>
+    run(request('app:set-autostart', part).then(setAutostart));
   return (
     <section className="kq-card">
+      <Switch title={t('settings.autostart')} isOn={isEnabled} onChange={(enabled) => change({ enabled })} />
       <Switch
-        title={t('settings.autostart')}
-        isOn={autostart?.enabled === true}
-        onChange={(enabled) => run(request('app:set-autostart', { enabled }).then(setAutostart))}
+        title={t('settings.startHidden')}
+        isOn={isEnabled && autostart.startHidden}
+        disabled={!isEnabled}
+        onChange={(startHidden) => change({ startHidden })}
       />
     </section>
   );
