@@ -35,7 +35,7 @@ void clear_silent_clients(TabRegistry& registry) {
         const Session& session = tab->session;
         if (session.talking.empty()) continue;
         auto heard = registry.voice.talking_clients(session.id);
-        bool speaks = registry.active == session.id && registry.voice.is_transmitting();
+        bool speaks = registry.transmit == session.id && registry.voice.is_transmitting();
         for (auto clid : std::vector(session.talking.begin(), session.talking.end()))
             if (clid == session.own_clid ? !speaks : !heard.contains(std::uint16_t(clid)))
                 update_talking_state(*tab, clid, false, false);
@@ -120,10 +120,17 @@ WhisperTargets find_audience(const Tab& tab, const Audience& audience) {
 }
 
 void apply_talk_update(TabRegistry& registry, const TalkUpdate& update) {
-    auto tab = update.connection_id ? registry.find(*update.connection_id) : registry.active_tab();
-    if (!tab) return;
-    auto clid = update.connection_id ? update.client_id : tab->session.own_clid;
-    if (clid >= 1) update_talking_state(*tab, clid, update.talking, update.whispering);
+    if (update.connection_id) {
+        auto tab = registry.find(*update.connection_id);
+        if (tab && update.client_id > 0)
+            update_talking_state(*tab, update.client_id, update.talking, update.whispering);
+        return;
+    }
+    // The user talks on the server that hears him, whichever one he looks at.
+    for (const auto& tab : std::vector(registry.tabs))
+        if (auto own = tab->session.own_clid; own > 0)
+            update_talking_state(*tab, own, update.talking && registry.transmit == tab->session.id,
+                                 update.whispering);
 }
 
 Task<> sweep_talking_clients(TabRegistry& registry) {

@@ -89,6 +89,26 @@ TEST_F(VoiceRoutingTest, AWhisperReachesWhoeverIsThereOfItsAudienceAndNeverMore)
     EXPECT_EQ(sent_to({"home", {"uid11"}, {}})->client_ids.size(), most_whisper_people);
 }
 
+TEST_F(VoiceRoutingTest, TheUserIsShownTalkingOnlyWhereHeIsHeard) {
+    connect("tab-2", true);
+    auto talks_on = [&](const char* active, const char* open) {
+        registry.active = active;
+        for (const auto& each : registry.tabs) each->session.input_muted = each->session.id != open;
+        sync_voice_routing(registry);
+        apply_talk_update(registry, {.talking = true});
+        std::string tabs;
+        for (const auto& each : registry.tabs)
+            if (each->session.talking.contains(10)) tabs += each->session.id;
+        return tabs;
+    };
+    EXPECT_EQ(talks_on("tab-2", "tab-2"), "tab-2");
+    EXPECT_EQ(talks_on("tab-2", "tab-1"), "tab-1");
+    registry.voice.is_transmitting = [] { return true; };
+    runtime.spawn(sweep_talking_clients(registry));
+    runtime.run_for(seconds(2));
+    EXPECT_TRUE(tab->session.talking.contains(10));
+}
+
 TEST_F(VoiceRoutingTest, WhoIsNoLongerHeardStopsTalking) {
     std::set<std::uint16_t> heard{11};
     bool speaks = true;
