@@ -183,8 +183,9 @@ void client_left(Tab& tab, const Command& entry) {
     auto clid = number(entry, "clid"), reason = number(entry, "reasonid");
     if (clid == session.own_clid && clid >= 1 && reason != Reason::kicked_from_channel) {
         // The wire ends in a moment; its task tells why.
-        session.leave_reason = {quoted_in_log(trimmed(entry, "reasonmsg")), trimmed(entry, "invokername"),
-                                reason, std::max<std::int64_t>(number(entry, "bantime"), 0)};
+        session.leave_reason = {quoted_in_log(trimmed(entry, "reasonmsg")),
+                                quoted_in_log(trimmed(entry, "invokername")), reason,
+                                std::max<std::int64_t>(number(entry, "bantime"), 0)};
         return;
     }
     if (session.is_connected() && clid != session.own_clid && is_logged(session, clid))

@@ -123,10 +123,11 @@ TEST_F(SessionTest, ChannelsWaitUntilTheConnectionIsComplete) {
 }
 
 TEST_F(SessionTest, TheOwnEndIsRememberedAndChangesNothingElse) {
-    EXPECT_THAT(after("notifyclientleftview clid=10 cfid=1 ctid=0 reasonid=6 bantime=-1 invokername=Bob "
-                      "reasonmsg=\\senough\\s"),
+    EXPECT_THAT(after("notifyclientleftview clid=10 cfid=1 ctid=0 reasonid=6 bantime=-1 "
+                      "invokername=[url=client:\\/\\/1\\/~]Bob reasonmsg=\\senough\\s"),
                 IsEmpty());
     ASSERT_TRUE(tab->session.leave_reason);
+    EXPECT_EQ(tab->session.leave_reason->invoker_name, "url=client://1/~]Bob");
     EXPECT_EQ(tab->session.leave_reason->reason_msg, "enough");
     EXPECT_EQ(tab->session.leave_reason->ban_time, 0);
     EXPECT_TRUE(tab->session.clients.find(10));
