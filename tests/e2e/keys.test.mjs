@@ -54,17 +54,20 @@ test('keys decide when others hear us', async (t) => {
   });
 });
 
-test('where no keyboard can be watched, the window in front passes on its talk key, and lets go when it leaves', async (t) => {
+test('where no keyboard can be watched, the window in front passes on its keys, and lets go when it leaves', async (t) => {
   // As on Wayland: the environment says so, though the window itself stands on X11.
   const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });
   const page = await program.page('main');
   await page.waitForSelector('.voice-dock');
-  await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f8' });
+  const hotkeys = [{ action: 'sound-toggle', binding: 'mouse4' }];
+  await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f8', hotkeys });
   const { backgroundCapable } = await ipc(page, 'voice:configure-ptt', { enabled: true, binding: 'f8' });
   assert.equal(backgroundCapable, false);
   const held = (wanted) =>
     until(`the key held: ${wanted}`, async () => (await ipc(page, 'voice:get-state')).pttHeld === wanted);
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
+  execFileSync('xdotool', ['getactivewindow', 'mousemove', '--window', '%1', '300', '300', 'click', '8']);
+  await until('silence', async () => (await ipc(page, 'voice:get-state')).deafened);
   key('down', 'F8');
   await held(true);
   key('up', 'F8');

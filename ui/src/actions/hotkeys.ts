@@ -1,6 +1,7 @@
 import { onEvent, request } from '../backend/backend';
 import { run } from '../stores/dialogs';
 import { settings } from '../stores/settings';
+import { voice } from '../stores/voice';
 import { t, type TextKey } from '../texts';
 
 // What a key can do, in whichever window it is pressed. The names are kept in the user's settings.
@@ -80,17 +81,21 @@ export function commandKey(event: KeyboardEvent): string | null {
 }
 
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
-// Chords with a mouse button always come from the backend.
+// Mouse buttons are the backend's business here, too, unless it sees none (on Wayland).
 export function startHotkeys(isMainWindow: boolean): void {
   const act = (action: string) => {
     if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction]());
   };
-  window.addEventListener('keydown', (event) => {
-    const pressed = commandKey(event);
+  const press = (event: Event, pressed: string | null) => {
     const match = settings.get().hotkeys.find(({ binding }) => binding === pressed);
     if (!match) return;
     event.preventDefault();
     act(match.action);
+  };
+  window.addEventListener('keydown', (event) => press(event, commandKey(event)));
+  window.addEventListener('mousedown', (event) => {
+    const isChosen = (event.target as Element).closest('[data-captures-keys]');
+    if (voice.get()?.keysEverywhere === false && !isChosen) press(event, mouseBinding(event.button));
   });
   if (!isMainWindow) return;
   onEvent('voice:on-hotkey-action', ({ action }) => act(action));
