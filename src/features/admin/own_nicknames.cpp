@@ -95,18 +95,17 @@ void add_nickname_requests(Router& router, OwnNicknames& own) {
     router.add("server-nicknames:list", [&own](IpcRequest&) { return list(own); });
     router.add("server-nicknames:create", [&own](IpcRequest& request) -> Task<Json> {
         auto question = CO_TRY(nickname_in(request, "create"));
-        co_return co_await changed(own, question, "Server-Nickname konnte nicht angelegt werden");
+        co_return co_await changed(own, question, "failure.nicknameNotCreated");
     });
     router.add("server-nicknames:update", [&own](IpcRequest& request) -> Task<Json> {
         auto id = CO_TRY(id_in(request));
         auto question = CO_TRY(nickname_in(request, "update"));
         question["id"] = id;
-        co_return co_await changed(own, question, "Server-Nickname konnte nicht aktualisiert werden");
+        co_return co_await changed(own, question, "failure.nicknameNotChanged");
     });
     router.add("server-nicknames:delete", [&own](IpcRequest& request) -> Task<Json> {
         auto id = CO_TRY(id_in(request));
-        co_return co_await changed(own, {{"action", "delete"}, {"id", id}},
-                                   "Server-Nickname konnte nicht gelöscht werden");
+        co_return co_await changed(own, {{"action", "delete"}, {"id", id}}, "failure.nicknameNotDeleted");
     });
 }
 

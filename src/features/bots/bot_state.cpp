@@ -21,10 +21,10 @@ boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::str
                                               Parameters params, const char* failure) {
     auto done = co_await request_rows(tab, std::move(command), std::move(params));
     if (!done && done.error().server_code)
-        log_event(
-            *tab,
-            make_error("failure.because", {{"failure", failure}, {"reason", quoted_words(done.error())}}),
-            "warn");
+        log_event(*tab,
+                  make_error("failure.because",
+                             {{"failure", make_error(failure)}, {"reason", quoted_words(done.error())}}),
+                  "warn");
     co_return done.has_value();
 }
 
@@ -42,7 +42,7 @@ boost::asio::awaitable<void> refresh_client_info(std::shared_ptr<Tab> tab, std::
 
 boost::asio::awaitable<bool> ask_player(std::shared_ptr<Tab> tab, std::int64_t database_id) {
     return send_bot_command(tab, "musicbotplayerinfo", {{"bot_id", std::to_string(database_id)}},
-                            "Bot-Informationen konnten nicht geladen werden");
+                            "failure.botNotLoaded");
 }
 
 void refresh_current_track(Tab& tab, std::int64_t database_id) {
@@ -72,7 +72,7 @@ boost::asio::awaitable<void> refresh_player(std::shared_ptr<Tab> tab, std::int64
 boost::asio::awaitable<void> subscribe_to_player(std::shared_ptr<Tab> tab, std::int64_t client_id,
                                                  std::int64_t database_id) {
     co_await send_bot_command(tab, "musicbotsetsubscription", {{"bot_id", std::to_string(database_id)}},
-                              "Bot-Abonnement fehlgeschlagen");
+                              "failure.botNews");
     co_await ask_player(tab, database_id);
     auto client = bot_client(*tab, client_id);
     auto& cache = tab->of_login<BotCache>();
@@ -103,11 +103,10 @@ boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std
     if (!tab->of_login<BotCache>().loading.try_emplace(playlist_id, songs).second) co_return;
     tab->of_login<BotCache>().current_playlist_id = playlist_id;
     auto id = std::to_string(playlist_id);
-    co_await send_bot_command(tab, "playlistsetsubscription", {{"playlist_id", id}},
-                              "Playlist-Abonnement fehlgeschlagen");
+    co_await send_bot_command(tab, "playlistsetsubscription", {{"playlist_id", id}}, "failure.playlistNews");
     bool is_told =
         co_await send_bot_command(tab, "playlistsonglist", {{"playlist_id", id}, {"extract-metadata", "1"}},
-                                  "Playlist konnte nicht geladen werden");
+                                  "failure.playlistNotLoaded");
     constexpr milliseconds stragglers{250};  // servers may go on listing songs after their answer
     co_await tab->registry.runtime.sleep_for(stragglers);
 
