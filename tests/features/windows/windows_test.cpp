@@ -229,8 +229,10 @@ TEST_F(WindowsTest, LanguageChangeRetitlesWhatHasAFixedTitle) {
 
 TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     auto poke = [&](std::int64_t time, std::string message, int invoker = 5) {
-        ask("app:open-poke-received-window",
-            {{"timestamp", time}, {"message", message}, {"invokerId", std::to_string(invoker)}});
+        ask("app:open-poke-received-window", {{"timestamp", time},
+                                              {"message", message},
+                                              {"invokerId", std::to_string(invoker)},
+                                              {"connectionId", "c7"}});
     };
     poke(1000, "hi");
     poke(2500, "hi");
@@ -238,7 +240,8 @@ TEST_F(WindowsTest, PokesAreListedNewestFirstAndWithoutRepeats) {
     poke(5000, "ho");
     Json list = *ask("app:get-poke-received-list");
     ASSERT_EQ(list.size(), 3u);
-    EXPECT_EQ(list[0], (Json{{"invokerId", 5},
+    EXPECT_EQ(list[0], (Json{{"connectionId", "c7"},
+                             {"invokerId", 5},
                              {"invokerName", "Unbekannt"},
                              {"message", "ho"},
                              {"serverName", "Server"},

@@ -6,7 +6,7 @@ import { visibleRows } from '../stores/channelTree';
 import { openDialog, run } from '../stores/dialogs';
 import { watchText } from '../stores/editing';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
-import { onServer, type Server, serverById } from '../stores/servers';
+import { activateServer, onServer, type Server, serverById } from '../stores/servers';
 import { namesText, t } from '../texts';
 import { oneByOne } from './oneByOne';
 
@@ -14,7 +14,8 @@ import { oneByOne } from './oneByOne';
 
 // The tree may stand in a window of its own; conversations and details are always the main window's.
 type Made = { made: string; below: string }; // a channel by its name
-type Wish = { connectionId: string } & ({ writeTo: string } | { show: string } | Made);
+type Answer = { writeTo: string; partner: string }; // a conversation, and with whom
+type Wish = { connectionId: string } & (Answer | { show: string } | Made);
 const mainWindow = new BroadcastChannel('main-window');
 const askMainWindow = (wish: Wish) => mainWindow.postMessage(wish);
 
@@ -24,8 +25,10 @@ export function serveTreeWindow(): void {
     if ('made' in wish) return server && revealMade(server, wish);
     if ('show' in wish)
       return server?.treeView.change({ current: wish.show, selected: new Set([wish.show]) });
-    const client = server?.tree.client(wish.writeTo);
-    if (server && client) openPrivateChat(server, client);
+    if (server) {
+      run(activateServer(server.id));
+      server.chat.writeTo(wish.writeTo, wish.partner);
+    }
     send('app:focus-main-window');
   };
 }
@@ -51,18 +54,18 @@ function revealMade(server: Server, { made, below }: Made): void {
 export const showMade = (connectionId: string, below: string, made: string): void =>
   askMainWindow({ connectionId, below, made });
 
-// From a window that has no tree of its own.
-export const writeFromElsewhere = (connectionId: string, clientId: number): void =>
-  askMainWindow({ connectionId, writeTo: `u-${clientId}` });
+export const writeFromElsewhere = (connectionId: string, writeTo: string, partner: string): void =>
+  askMainWindow({ connectionId, writeTo, partner });
 
 export function showDetails(server: Server, id: string): void {
   if (window.kq.label !== 'main') askMainWindow({ connectionId: server.id, show: id });
 }
 
-export function openPrivateChat(server: Server, { id, meta }: ClientNode): void {
+export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   if (meta.isSelf) return;
-  if (window.kq.label !== 'main') askMainWindow({ connectionId: server.id, writeTo: id });
-  else server.chat.writeTo(privateId(meta.uid, meta.clid), meta.nickname);
+  const conversation = privateId(meta.uid, meta.clid);
+  if (window.kq.label === 'main') server.chat.writeTo(conversation, meta.nickname);
+  else writeFromElsewhere(server.id, conversation, meta.nickname);
 }
 
 // With each login people get new numbers: whoever a dialog speaks of may have another one by now, and somebody else his.

@@ -6,6 +6,7 @@ import { onEvent, request, send } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { Markup } from '../../components/markup/Markup';
 import { WindowFrame } from '../../components/WindowFrame';
+import { privateId } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import { formatDate, t } from '../../texts';
 import type { Poke } from './channels';
@@ -45,7 +46,13 @@ export default function PokeWindow() {
               {poke.connectionId && (
                 <button
                   className="kq-btn"
-                  onClick={() => writeFromElsewhere(poke.connectionId!, poke.invokerId)}
+                  onClick={() =>
+                    writeFromElsewhere(
+                      poke.connectionId!,
+                      privateId(poke.invokerUid, poke.invokerId),
+                      poke.invokerName,
+                    )
+                  }
                 >
                   {t('poke.answer')}
                 </button>
