@@ -34,7 +34,17 @@ std::optional<Button> mouse_button(KeyCode code) {
 
 // The symbols on a key with this virtual-key code; the first that the keyboard has counts.
 std::vector<xkb_keysym_t> symbols_of(KeyCode code) {
-    if (code >= character_key) return {xkb_utf32_to_keysym(code - character_key)};
+    if (code >= character_key) {
+        // On many keyboards an accent waits for the letter below it.
+        static const std::map<KeyCode, xkb_keysym_t> waiting{{'^', XK_dead_circumflex},
+                                                             {'`', XK_dead_grave},
+                                                             {'~', XK_dead_tilde},
+                                                             {0xa8, XK_dead_diaeresis},
+                                                             {0xb4, XK_dead_acute}};
+        auto symbol = xkb_utf32_to_keysym(code -= character_key);
+        auto accent = waiting.find(code);
+        return accent == waiting.end() ? std::vector{symbol} : std::vector{accent->second, symbol};
+    }
     if (code >= '0' && code <= '9') return {code};
     if (code >= 'A' && code <= 'Z') return {code - 'A' + XK_a};
     if (code >= 0x60 && code <= 0x69) return {code - 0x60 + XK_KP_0};

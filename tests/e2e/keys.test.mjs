@@ -54,6 +54,28 @@ test('keys decide when others hear us', async (t) => {
   });
 });
 
+test('every key can be chosen to talk with, also one for accents and one that types no English letter', async (t) => {
+  execFileSync('setxkbmap', ['de']);
+  t.after(() => execFileSync('setxkbmap', ['us']));
+  const program = await startProgram(t);
+  await ipc(await program.page('main'), 'app:open-settings-window', { page: 'hotkeys' });
+  const page = await program.page('settings');
+  await until('the focus', () => page.evaluate(() => document.hasFocus()));
+  for (const [code, name] of [
+    ['49', '^'],
+    ['47', 'Ö'],
+  ]) {
+    const choice = await page.waitForSelector('.key-capture button');
+    await choice.click();
+    execFileSync('xdotool', ['key', code]);
+    await until(`${name} as the key`, () => choice.evaluate((each, text) => each.innerText === text, name));
+    key('down', code);
+    await until('an open microphone', async () => (await ipc(page, 'voice:get-state')).pttHeld);
+    key('up', code);
+    await until('a closed one', async () => !(await ipc(page, 'voice:get-state')).pttHeld);
+  }
+});
+
 test('where no keyboard can be watched, the window in front passes on its keys, and lets go when it leaves', async (t) => {
   // As on Wayland: the environment says so, though the window itself stands on X11.
   const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });

@@ -63,6 +63,15 @@ TEST_F(KeyboardTest, TellsPressedKeysAndButtons) {
     EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(KeyboardTest, KnowsAccentsThatWaitForALetter) {
+    ASSERT_EQ(std::system("setxkbmap de"), 0);
+    constexpr KeyCode accent = character_key + '^', umlaut = character_key + 0xf6;
+    watch({accent, umlaut});
+    next(1);
+    type("key 49 key 47");  // left of 1, right of L
+    EXPECT_EQ(next(4), (std::vector<Keys>{{accent}, {}, {umlaut}, {}}));
+}
+
 TEST_F(KeyboardTest, KnowsWhoseWindowIsInFront) {
     ScreenClient other;
     auto window = other.open_window();

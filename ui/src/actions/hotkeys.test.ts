@@ -22,6 +22,11 @@ test.each([
   [press('ArrowUp', 'ArrowUp', 'a'), 'alt+arrowup'],
   [press('Control', 'ControlRight', 'c'), 'controlright'],
   [press('AltGraph', 'AltRight'), 'altgraph'],
+  [press('Ö', 'Semicolon', 's'), 'shift+ö'],
+  [press('<', 'IntlBackslash'), '<'],
+  [press('ф', 'KeyA'), 'ф'],
+  [press('@', 'KeyQ'), null], // with AltGr
+  [press('*', 'BracketRight', 's'), null], // the numeric keypad has it
   [press('Dead', 'Equal'), null],
 ])('%j', (event, binding) => {
   expect(keyBinding(event)).toBe(binding);

@@ -66,7 +66,16 @@ function keyName(key: string, code: string): string | null {
   if (/^Numpad\d$/.test(code) || /^F\d+$/.test(key)) return (code || key).toLowerCase();
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   if (key === '+') return 'vk187';
-  return named.has(key.toLowerCase()) ? key.toLowerCase() : null;
+  const name = key.toLowerCase();
+  // What AltGr types is no name for a letter's key, and "*" is the one of another.
+  const isCharacter = /^\p{L}$/u.test(name) || (/^[^\s*]$/u.test(name) && !code.startsWith('Key'));
+  return isCharacter || named.has(name) ? name : null;
+}
+
+// An accent that waits for its letter: of its key the page hears only that it is let go.
+export async function accentBinding({ key, code }: KeyEvent): Promise<string | null> {
+  const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<Map<string, string>> } };
+  return key === 'Dead' ? ((await keyboard?.getLayoutMap())?.get(code) ?? null) : null;
 }
 
 export const mouseBinding = (button: number): string | null =>
@@ -77,7 +86,8 @@ export function commandKey(event: KeyboardEvent): string | null {
   const target = event.target as Element;
   if (event.repeat || target.closest('[data-captures-keys]')) return null;
   const pressed = keyBinding(event);
-  return target.matches('input, textarea') && pressed?.length === 1 ? null : pressed;
+  const isWritten = target.matches('input, textarea') && /^(shift\+)?.$/u.test(pressed ?? '');
+  return isWritten ? null : pressed;
 }
 
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useState } from 'react';
-import { bindingLabel, keyBinding, mouseBinding } from '../actions/hotkeys';
+import { accentBinding, bindingLabel, keyBinding, mouseBinding } from '../actions/hotkeys';
 import { t } from '../texts';
 
 interface KeyCaptureProps {
@@ -27,7 +27,9 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     else if (!isModifier(event.key)) take(keyBinding(event.nativeEvent));
   }
   function onKeyUp(event: KeyboardEvent): void {
-    if (isWaiting && isModifier(event.key)) take(keyBinding(event.nativeEvent));
+    if (!isWaiting) return;
+    if (isModifier(event.key)) take(keyBinding(event.nativeEvent));
+    else void accentBinding(event.nativeEvent).then(take);
   }
   function onMouseDown(event: MouseEvent): void {
     const button = isWaiting ? mouseBinding(event.button) : null;
