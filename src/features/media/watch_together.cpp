@@ -144,7 +144,8 @@ void receive_watch_together(Tab& tab, const Command& news) {
     auto message = parse_json(prop_text(news.params, "data"));
     auto clean = message ? clean_watch_message(*message) : std::nullopt;
     auto sender = prop_int(news.params, "invokerid");
-    if (!clean || sender < 1) return;
+    // Some servers send everybody's message back to him, too.
+    if (!clean || sender < 1 || sender == tab.session.own_clid) return;
     auto name = shown_name(tab, sender);
     if (name.empty()) name = clean_property("invokername", prop_text(news.params, "invokername"));
     emit_tab_event(tab, "media:on-watch-together",

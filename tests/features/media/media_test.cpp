@@ -332,6 +332,7 @@ TEST_F(MediaTest, PeopleWatchTogether) {
         "invokeruid=u");
     EXPECT_EQ(last("media:on-watch-together")["clientName"], "Bb");
     hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=0)");
+    hear(R"(notifyplugincmd name=ostrel-w2g data={"type":"control"} invokerid=1)");  // his own
     hear(R"(notifyplugincmd name=other data={"type":"control"} invokerid=2)");
     EXPECT_EQ(program.events_named("media:on-watch-together").size(), 2u);
 }
