@@ -70,4 +70,14 @@ test('the sound of what is shown', async (t) => {
       return sayings(await end()).length > 0;
     });
   });
+
+  await t.test('ends with a click, and the picture goes on', async () => {
+    await press(mira, 'Go on without the sound');
+    await sleep(1000);
+    const end = await listen('speaker', 'mono', elsewhere);
+    await play('radio', speech(['hello garden tomorrow']));
+    assert.deepEqual(sayings(await end()), []);
+    await shows(mira, '.sharing', 'Viewers: 1 · Ana');
+    assert.ok(await ana.$('.stage-large video'));
+  });
 });

@@ -1,11 +1,11 @@
-import { MonitorUp } from 'lucide-react';
+import { MonitorUp, VolumeX } from 'lucide-react';
 import { useNode } from '../../stores/channelTree';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
 import { askWhatToShow } from './PickSource';
 import { Picture } from './Picture';
-import { type Share, shares, stop, viewers } from './shares';
+import { type Share, shares, stop, stopSound, viewers } from './shares';
 
 export function ShareButton({ server }: Places['voiceButton']) {
   const { state } = useStore(server.status);
@@ -28,8 +28,11 @@ export function Sharing() {
 }
 
 function Sign({ share }: { share: Share }) {
-  const { server, name, video, picture, preview, isHidden } = share;
-  const count = useStore(viewers).find((each) => each.server === server)?.[video] ?? 0;
+  const { server, name, video, picture, preview, sound, isHidden } = share;
+  const watching = useStore(viewers).find((each) => each.server === server);
+  const count = watching?.[video] ?? 0;
+  // Some of them may only watch the user's other video.
+  const names = watching?.names.length === count ? watching.names.join(', ') : '';
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);
   const channel = useNode(server.tree, self?.parentId ?? '')?.name ?? '';
@@ -48,12 +51,24 @@ function Sign({ share }: { share: Share }) {
       <div>
         <strong title={name}>{t('media.youShow', { name })}</strong>
         <span>{[channel, info?.name].filter(Boolean).join(' · ')}</span>
-        <span>{t('media.viewers', { count })}</span>
+        <span title={names}>{[t('media.viewers', { count }), names].filter(Boolean).join(' · ')}</span>
         {isHidden && <p>{t('media.minimised')}</p>}
       </div>
-      <button className="kq-btn kq-btn-danger" onClick={() => stop(share)}>
-        {t('media.stop')}
-      </button>
+      <div className="ends">
+        <button className="kq-btn kq-btn-danger" onClick={() => stop(share)}>
+          {t('media.stop')}
+        </button>
+        {sound && (
+          <button
+            className="icon-btn"
+            title={t('media.stopSound')}
+            aria-label={t('media.stopSound')}
+            onClick={() => stopSound(share)}
+          >
+            <VolumeX size={16} />
+          </button>
+        )}
+      </div>
     </div>
   );
 }

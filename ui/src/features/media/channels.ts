@@ -65,7 +65,7 @@ declare module '../../backend/channels' {
       OnServer<{ sourceId: string; maxWidth: number; maxHeight: number; fps: number; audio: boolean }>,
       { id: number; width: number; height: number; audio: boolean; address: string },
     ];
-    'media:native-capture-stop': [{ id: number }, Ok];
+    'media:native-capture-stop': [{ id: number; audioOnly?: true }, Ok];
     'media:get-video-permissions': [
       OnServer,
       { screen: boolean; camera: boolean; maxKbps: number | null }, // null = unknown, -1 = as much as you like

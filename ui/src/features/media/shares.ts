@@ -29,7 +29,7 @@ export interface Share {
 }
 
 export const shares = new Store<Share[]>([]);
-export const viewers = new Store<({ server: Server } & Record<Video, number>)[]>([]);
+export const viewers = new Store<({ server: Server; names: string[] } & Record<Video, number>)[]>([]);
 
 const lines: Record<Video, Line[]> = { screen: ['screen', 'screen-sound'], camera: ['camera'] };
 // It may stand there anew: hidden, for instance.
@@ -184,6 +184,14 @@ export function stop(share: Share): void {
     quietly(request('media:stop-stream', { ...onServer(share.server), mode: share.video }));
 }
 
+// The picture goes on.
+export function stopSound(share: Share): void {
+  share.sound?.stop();
+  shares.set(shares.get().map((each) => (each === share ? { ...share, sound: null } : each)));
+  if (hasSession(share.server)) sessionOf(share.server).hide(['screen-sound']);
+  quietly(request('media:native-capture-stop', { id: share.capture!, audioOnly: true }));
+}
+
 // Not by the user: he reads why, and can begin again with one click.
 function stopFor(share: Share, reason: string): void {
   stop(share);
@@ -259,8 +267,9 @@ export function startShares(askWhatToShow: typeof ask): void {
   onEvent('connection:on-own-stream-viewers-changed', ({ connectionId, viewers: all, screen, camera }) => {
     const server = serverById(connectionId);
     if (!server) return;
-    const count = { server, screen: screen ?? all.length, camera: camera ?? all.length };
-    viewers.set([...viewers.get().filter((each) => each.server !== server), count]);
+    const names = all.map(({ nickname }) => nickname);
+    const watching = { server, names, screen: screen ?? all.length, camera: camera ?? all.length };
+    viewers.set([...viewers.get().filter((each) => each.server !== server), watching]);
     shares.get().forEach((share) => share.server === server && share.refresh?.());
   });
 }
