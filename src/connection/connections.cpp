@@ -101,10 +101,7 @@ Task<> Connection::run() {
             break;
         }
         if (failure.kind == refusal::forum_identity && options.with_forum_identity) {
-            log_event(*tab,
-                      "Die Forum-Identität wurde vom Server nicht angenommen – verbinde mit der normalen "
-                      "Identität …",
-                      "warn");
+            log_event(*tab, lookup_translation("log.forumIdentityRefused"), "warn");
             options.with_forum_identity = false;
             continue;
         }

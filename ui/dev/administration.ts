@@ -134,6 +134,10 @@ export function playAdministration(isEmpty: boolean): Answers {
         description: 'Wer den Vortrag am Dienstag hält',
       },
     ]),
+    'connection:get-privilege-key-actions': () => [
+      { actionId: 1, type: 1, id1: 6, id2: 0, text: '' },
+      { actionId: 2, type: 3, id1: 5, id2: 7, text: '' },
+    ],
     'connection:create-privilege-key': () => ({ token: 'Qx7LmV2cRb9TzKp4WnYh6JdGfSeUoIaA1X0kMtHp' }),
     'connection:list-complaints': list(complaints),
     'connection:list-offline-messages': () => inbox,

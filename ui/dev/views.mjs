@@ -135,6 +135,7 @@ const administration = [
   { ...lists[1], name: 'admin-clients-found', act: async (page) => page.type('[type=search]', 'guest 23') },
   { ...lists[1], name: 'admin-channel-group', act: inFirstRow(pressTool(3)) },
   { ...lists[2], name: 'admin-key-new', act: pressTool(1) },
+  { ...lists[2], name: 'admin-key-edit', act: inFirstRow(pressTool(3)) },
   { ...tool('inbox'), name: 'admin-letter', act: inFirstRow(pressTool(1)) },
   { ...tool('tempPasswords'), name: 'admin-password-new', act: pressTool(1) },
   tool('complaintForm', [620, 520]),

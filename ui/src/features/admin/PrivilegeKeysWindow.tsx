@@ -16,7 +16,7 @@ import { toldApart } from '../permissions/groups';
 import { channelNumber, channelPicks } from '../permissions/channelPicks';
 import { useMay } from '../../stores/rights';
 import { askRemoval } from './askRemoval';
-import type { PrivilegeKey } from './channels';
+import type { PrivilegeKey, PrivilegeKeyAction } from './channels';
 import { type Groups, useAllGroups } from './groups';
 import { ServerWindow } from '../../components/ServerWindow';
 import { useFreshList } from './useList';
@@ -69,23 +69,31 @@ function PrivilegeKeys({ server }: { server: Server }) {
 
   const copy = (token: string) =>
     run(navigator.clipboard.writeText(token).then(() => showNotice(t('privilegeKey.copied'))));
-  const edit = ({ token, description }: PrivilegeKey) =>
+  const edit = async ({ token, description }: PrivilegeKey) => {
+    const of = { ...onServer(server), token };
+    // Older servers have no such list: there a key does what its row says.
+    const actions = await request('connection:get-privilege-key-actions', of).catch(() => []);
+    const hasSeveral = actions.length > 1;
+    const gone = new Store<number[]>([]);
     openDialog({
-      title: t('privilegeKey.editTitle'),
+      title: t(hasSeveral ? 'common.edit' : 'privilegeKey.editTitle'),
       facts: [[t('privilegeKey.key'), token]],
       input: { label: t('client.description'), initial: description },
+      content: hasSeveral && <KeyActions server={server} groups={groups} actions={actions} gone={gone} />,
       buttons: [
         { label: t('common.cancel') },
         {
           label: t('common.save'),
           kind: 'primary',
           run: async (now) => {
-            await request('connection:edit-privilege-key', { ...onServer(server), token, description: now });
+            const changes = { description: now, deleteActionIds: gone.get() };
+            await request('connection:edit-privilege-key', { ...of, ...changes });
             quietly(reload());
           },
         },
       ],
     });
+  };
   const remove = (keys: PrivilegeKey[]) =>
     askRemoval({
       items: keys,
@@ -118,7 +126,7 @@ function PrivilegeKeys({ server }: { server: Server }) {
       Icon: Pencil,
       takes: 'one',
       needs: ['b_virtualserver_token_add'],
-      run: ([key]) => key && edit(key),
+      run: ([key]) => key && run(edit(key)),
     },
     {
       label: t('common.delete'),
@@ -141,6 +149,44 @@ function PrivilegeKeys({ server }: { server: Server }) {
       empty={t('privilegeKey.none')}
       may={may}
     />
+  );
+}
+
+interface KeyActionsProps {
+  server: Server;
+  groups: Groups;
+  actions: PrivilegeKeyAction[];
+  gone: Store<number[]>; // those that the key is to lose
+}
+
+// A key can do more than its row says.
+function KeyActions({ server, groups, actions, gone }: KeyActionsProps) {
+  const now = useStore(gone);
+  const group = (kind: keyof Groups, id: number) =>
+    groups[kind].find((each) => each.id === id)?.name ?? t('admin.number', { id });
+  const textOf = ({ actionId, type, id1, id2, text }: PrivilegeKeyAction) =>
+    type === 1
+      ? t('overview.serverGroup', { name: group('server', id1) })
+      : type === 3
+        ? t('overview.channelGroup', { name: group('channel', id1), channel: channelName(server, id2) })
+        : text || t('admin.number', { id: actionId });
+  return (
+    <fieldset className="checks">
+      <legend>{t('privilegeKey.gives')}</legend>
+      {actions.map((action) => (
+        <label key={action.actionId} className="check">
+          <input
+            type="checkbox"
+            checked={!now.includes(action.actionId)}
+            onChange={({ target }) => {
+              const others = now.filter((id) => id !== action.actionId);
+              gone.set(target.checked ? others : [...others, action.actionId]);
+            }}
+          />
+          {textOf(action)}
+        </label>
+      ))}
+    </fieldset>
   );
 }
 
