@@ -12,6 +12,8 @@
 namespace kq {
 namespace {
 
+constexpr std::string_view given_up = "given-up";  // the user no longer wants to go there
+
 struct Stored {
     ChosenIdentity identity;
     Json settings, bookmarks;
@@ -118,6 +120,7 @@ Task<Json> wait_until_connected(TabRegistry& tabs, std::shared_ptr<Tab> tab) {
         in_time = co_await change.wait(end);
     here.end();
     if (session.is_connected()) co_return "connected";
+    if (tab->is_closed()) co_return fail("failure.connect", given_up);
     if (!in_time) co_return fail("failure.connectTimeout");
     co_return session.error.text.empty() ? fail("failure.connect") : std::unexpected(session.error);
 }

@@ -23,6 +23,7 @@ struct ConnectRequest : testing::Test, TestProgram {
 
     ConnectRequest() {
         add_connect_request(router, connections, "4.3.4");
+        add_tab_requests(router, registry);
         for (std::string name : {"one", "two"})
             servers[name + ":9987"] = TestServer::start(runtime, {{"name", name}});
         connections.resolve = [this](std::string address) -> Task<std::string> {
@@ -80,6 +81,14 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     look_up_time = 30s;
     EXPECT_EQ(connect("two"), fail("Zeitüberschreitung beim Verbinden"));
     EXPECT_EQ(server_of(id), "two");
+
+    // Whoever closes the tab meanwhile is not told that it failed.
+    runtime.spawn([&]() -> Task<> {
+        co_await runtime.sleep_for(1s);
+        CO_TRY(co_await router.dispatch("connection:disconnect", nullptr, "main"));
+        co_return Result<>();
+    });
+    EXPECT_EQ(connect("one"), fail("Verbindung fehlgeschlagen", "given-up"));
 }
 
 TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {

@@ -56,7 +56,8 @@ export async function connectUnasked(payload: ConnectPayload): Promise<void> {
 }
 
 function askForMore(payload: ConnectPayload, error: unknown): void {
-  if (errorKind(error) === 'server-key') return; // see askAboutServerKey
+  // The user knows: see askAboutServerKey, or he has closed the tab himself.
+  if (['server-key', 'given-up'].includes(errorKind(error))) return;
   if (errorKind(error) !== 'password') throw error;
   openDialog({
     title: t('serverPassword.title', { name: payload.label || payload.address }),
