@@ -114,8 +114,7 @@ Result<Json> export_bookmarks_file(const fs::path& data_dir, const fs::path& fil
 
 Result<Json> import_old_bookmarks(const fs::path& data_dir, const fs::path& file, const Json& identity_ids) {
     Json document = parse_json(decode_text(read_file(file).value_or(""))).value_or(Json());
-    if (!listed(document).is_array())
-        return fail("Keine Favoriten von Talvori 2 gefunden (" + file.string() + ")");
+    if (!listed(document).is_array()) return fail("failure.oldFavoritesMissing", {{"file", file.string()}});
     int imported = 0, skipped = 0;
     TRY(change_bookmarks(data_dir, [&](Json& list) {
         for (const Json& old : listed(document)) {

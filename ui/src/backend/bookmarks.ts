@@ -1,3 +1,5 @@
+import type { ImportCounts } from './identity';
+
 // A saved server. It can be handed to `connection:connect` as it is.
 export interface Bookmark {
   id: string;
@@ -19,5 +21,6 @@ declare module './channels' {
     'bookmarks:delete': [{ id: string }, Bookmark[]];
     'bookmarks:export-file': [null, { count: number } | null];
     'bookmarks:import-file': [null, Bookmark[] | null];
+    'bookmarks:import-legacy': [null, ImportCounts];
   }
 }

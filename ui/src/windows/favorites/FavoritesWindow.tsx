@@ -10,7 +10,7 @@ import { EmptyState } from '../../components/EmptyState';
 import { useUnsaved } from '../../components/unsaved';
 import { WindowFrame } from '../../components/WindowFrame';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
-import { openDialog, run } from '../../stores/dialogs';
+import { openDialog, run, showNotice } from '../../stores/dialogs';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';
@@ -25,6 +25,13 @@ export default function FavoritesWindow() {
   async function importFile(): Promise<void> {
     const imported = await request('bookmarks:import-file');
     if (imported) bookmarks.set(imported);
+  }
+  async function importOld(): Promise<void> {
+    // First those with whom he goes there: a favorite keeps only an identity that is here.
+    await request('identity:import-legacy').catch(() => {});
+    const { imported, skipped } = await request('bookmarks:import-legacy');
+    showNotice(t('profiles.importedOld', { imported, skipped }));
+    bookmarks.set(await request('bookmarks:list'));
   }
   async function save(changed: Bookmark): Promise<void> {
     const now = await request('bookmarks:save', changed);
@@ -82,6 +89,9 @@ export default function FavoritesWindow() {
             <Upload size={16} />
           </button>
         </div>
+        <button className="kq-btn" onClick={() => run(importOld())}>
+          {t('profiles.importOld')}
+        </button>
       </div>
       {(bookmark || isNew || list.length === 0) && (
         <Editor
