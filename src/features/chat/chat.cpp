@@ -150,6 +150,8 @@ Task<> read_history(std::shared_ptr<Tab> tab, std::string conversation) {
         co_return std::unexpected(rows.error());  // the next one asks again
     read.insert(conversation);
     auto told = rows.value_or(std::vector<PropertyMap>());
+    if (auto until = chat.cleared.find(conversation); until != chat.cleared.end())
+        std::erase_if(told, [&](auto& row) { return prop_int(row, "timestamp") <= until->second; });
     // Some servers give more than was asked for, the newest first or last.
     if (told.size() > most_history) {
         if (prop_int(told.front(), "timestamp") < prop_int(told.back(), "timestamp"))
@@ -220,6 +222,17 @@ Task<Json> delete_message(TabRegistry& registry, IpcRequest& request) {
     });
     if (deleted != messages.end()) messages.erase(deleted);
     co_return nullptr;
+}
+
+// All of them when `conversation` is "". The server keeps what it has, but that does not come back.
+void clear_messages(ChatState& chat, const std::string& conversation) {
+    std::erase_if(chat.messages, [&](const Json& message) {
+        auto place = text_at(message, "channelId");
+        if (!conversation.empty() && place != conversation) return false;
+        auto& until = chat.cleared[place];
+        until = std::max(until, integer_at(message, "timestamp").value_or(0));
+        return true;
+    });
 }
 
 // The user writes to somebody, or has closed their conversation.
@@ -313,9 +326,7 @@ void add_chat(Program& program) {
     router.add("chat:clear-messages", [&](IpcRequest& request) -> Task<Json> {
         auto conversation = text_or_member(request.payload, "channelId");
         if (auto tab = find_current_tab(registry, request))
-            std::erase_if(tab->of<ChatState>().messages, [&](const Json& message) {
-                return conversation.empty() || text_at(message, "channelId") == conversation;
-            });
+            clear_messages(tab->of<ChatState>(), conversation);
         co_return nullptr;
     });
 }

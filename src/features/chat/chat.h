@@ -14,6 +14,7 @@ struct ChatState {
     std::deque<Json> messages;     // as the pages got them, the newest 10,000 and of those about 32 MiB
     std::size_t new_bytes = 0;     // since their sizes were added up
     std::set<std::string> closed;  // private ones, until somebody writes there again
+    std::map<std::string, std::int64_t> cleared;  // the time of the last message that the user has removed
     LookAlikes authors;
     std::map<std::string, std::string> drafts;  // what stands in the message field, by conversation
 };

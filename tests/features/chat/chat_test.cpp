@@ -112,6 +112,12 @@ TEST_F(ChatTest, TheServersHistoryIsReadOnceForEachLoginAndNothingIsDoubled) {
     handle(*tab, "notifyclientmoved clid=11 ctid=3");
     EXPECT_THAT(kept("ch-1"), ElementsAre("old", "hi", "hi", "missed"));
     EXPECT_EQ(commands.size(), 2u);
+
+    // What the user has removed does not come back with it.
+    ask("chat:clear-messages", "ch-1");
+    handle(*tab, "initserver aclid=10");
+    server = [](const Request&) { return rows("x msg=missed timestamp=7000|msg=new timestamp=7001"); };
+    EXPECT_THAT(kept("ch-1"), ElementsAre("new"));
 }
 
 TEST_F(ChatTest, APrivateConversationLastsLongerThanAClientId) {

@@ -24,6 +24,7 @@ declare module './channels' {
   interface Requests {
     'chat:send-message': [OnServer<{ channelId: string; text: string }>, null];
     'chat:get-messages': [OnServer<{ channelId: string }>, ChatMessage[]]; // with the server's, once it is connected
+    'chat:clear-messages': [OnServer<{ channelId: string }>, null]; // the server keeps its own
     'chat:get-open-conversations': [OnServer, { channelId: string; partner: string }[]]; // private ones
     'chat:keep-draft': [OnServer<{ channelId: string; text: string }>, null]; // in memory only
     'chat:get-drafts': [OnServer, Record<string, string>];

@@ -175,6 +175,10 @@ export class Chat {
     this.put({ ...known, lines: known.lines.filter((line) => idOf(line) !== messageId) });
   }
 
+  clear(id: string): void {
+    this.put({ ...this.conversation(id), lines: [], unread: 0, firstUnread: null });
+  }
+
   // Nobody says when he stops typing, so it ends by itself. Where there is no conversation yet, none begins.
   setTyping(id: string, isTyping: boolean): void {
     const known = this.state.get().privates.includes(id) ? this.conversation(id) : undefined;

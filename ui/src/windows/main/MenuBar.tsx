@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
 import { connect, disconnect } from '../../actions/connect';
 import { bindingLabel } from '../../actions/hotkeys';
+import { askClearConversation } from '../../actions/messages';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request, tellWindow } from '../../backend/backend';
@@ -129,6 +130,11 @@ export function MenuBar() {
       [
         { label: t('menu.jump'), keys: 'ctrl+k', disabled: !active, run: () => isJumping.set(true) },
         { label: t('menu.find'), keys: 'ctrl+f', disabled: !active, run: () => active?.chat.find() },
+        {
+          label: t('menu.clearChat'),
+          disabled: !active,
+          run: () => active && askClearConversation(active),
+        },
         '-',
         toggle(t('menu.toolbar'), 'showToolbar'),
         toggle(t('toolbar.volume'), 'showMasterVolume', !shown.showToolbar),
