@@ -230,7 +230,7 @@ TEST_F(ServerTest, CarriesVoiceToTheChannelAndWhispersToTheirTargets) {
 TEST_F(ServerTest, ShowsThePeopleOfSubscribedChannels) {
     auto server = TestServer::start(runtime);
     auto ann = join(*server, "Ann"), bob = join(*server, "Bob"),
-         cleo = join(*server, "Cleo", {{"client_default_channel", "/4"}});
+         cleo = join(*server, "Cleo", {{"client_default_channel", "4"}});
     auto go = [&](auto& client, const char* channel) {
         client->send("clientmove clid=" + std::to_string(client->id) + " cid=" + channel);
     };

@@ -231,7 +231,7 @@ ChannelId World::find_channel(std::string_view name) const {
         }
         if (step == steps.rend()) return id;
     }
-    return 0;
+    return steps.size() == 1 ? find_channel("/" + std::string(name)) : 0;
 }
 
 std::size_t World::clients_in(ChannelId id) const {

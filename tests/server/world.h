@@ -64,7 +64,8 @@ struct World {
     void move_channel(ChannelId id, ChannelId parent, ChannelId order);
     void remove_channel(ChannelId id);
     std::vector<ChannelId> subtree(ChannelId id) const;  // the channel itself first
-    // "/12" is an id, "Games/Chess" a way through the tree, "Chess" any channel of that name. 0 = none.
+    // "/12" is an id, "Games/Chess" a way through the tree, "Chess" any channel of that name. So is "12", or
+    // the id when there is none. 0 = none.
     ChannelId find_channel(std::string_view name) const;
     std::size_t clients_in(ChannelId id) const;
 
