@@ -74,7 +74,8 @@ async function finish(isFull: boolean): Promise<void> {
 }
 
 async function store(): Promise<void> {
-  const now = new Date().toISOString().slice(0, 16).replace(/[T:]/g, '-');
+  // "2026-12-28-15-04" by the clock on the wall: Swedes write it so.
+  const now = new Date().toLocaleString('sv').slice(0, 16).replace(/[ :]/g, '-');
   try {
     const path = await request('app:show-save-dialog', {
       title: t('recording.save'),
