@@ -28,7 +28,7 @@ export default function ClientConnectionWindow({ params }: WindowProps) {
       {figures === null && <p className="hint">{t('connInfo.none')}</p>}
       {figures && (
         <AllFigures>
-          <Curves {...samples} />
+          <Curves {...samples} deviation={figures.pingDeviationMs} />
           <Figures now={figures} />
         </AllFigures>
       )}

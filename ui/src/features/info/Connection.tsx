@@ -44,10 +44,17 @@ export const AllFigures = ({ children }: { children: ReactNode }) => (
   </div>
 );
 
-export function Curves({ ping, loss }: { ping: number[]; loss: number[] }) {
+interface CurvesProps {
+  ping: number[];
+  loss: number[];
+  deviation?: number; // of the ping, in milliseconds
+}
+
+export function Curves({ ping, loss, deviation = 0 }: CurvesProps) {
+  const pingText = (time: number) => (deviation >= 0.5 ? `${ms(time)} ± ${ms(deviation)}` : ms(time));
   return (
     <div className="curves">
-      <Curve label={t('connInfo.ping')} text={ms} samples={ping} least={50} />
+      <Curve label={t('connInfo.ping')} text={pingText} samples={ping} least={50} />
       <Curve label={t('connInfo.loss')} text={percent} samples={loss} least={5} />
     </div>
   );
