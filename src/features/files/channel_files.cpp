@@ -126,17 +126,17 @@ class TransferProgress {
 };
 
 // The name as it looks: without characters that nobody sees.
-std::string seen_name(std::string name) {
+std::string strip_invisible_chars(std::string name) {
     for (auto unseen : {"\u200b", "\u200c", "\u200d", "\ufeff"}) replace_all(name, unseen, "");
     return name;
 }
 
 // Null for what is no file of the channel. Each has its whole name, which servers know it by: Persian words
 // and some emoji need unseen characters.
-Json file_entry(const PropertyMap& row, const std::string& folder) {
+Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) {
     auto name = limited_text(prop_text(row, "name"));
     replace_all(name, "\a", "&");
-    auto seen = seen_name(name);
+    auto seen = strip_invisible_chars(name);
     if (seen.empty() || seen == "." || seen == ".." || parse_icon_file_name(seen)) return nullptr;
     auto type = prop_text(row, "type");
     Json entry{{"name", name},
@@ -159,8 +159,8 @@ Task<Json> list_channel_files(TabRegistry& tabs, SharedAnswers<Json>& lists, Ipc
         Json entries = Json::array();
         std::set<std::string> names;
         for (auto& row : rows)
-            if (auto entry = file_entry(row, folder.path);
-                entry.is_object() && names.insert(seen_name(entry["name"])).second)
+            if (auto entry = file_list_entry_to_json(row, folder.path);
+                entry.is_object() && names.insert(strip_invisible_chars(entry["name"])).second)
                 entries.push_back(std::move(entry));
         co_return entries;
     });
