@@ -54,7 +54,7 @@ test('keys decide when others hear us', async (t) => {
   });
 });
 
-test('every key can be chosen to talk with, also one for accents and one that types no English letter', async (t) => {
+test('every key can be chosen, also one for accents and one that types no English letter', async (t) => {
   execFileSync('setxkbmap', ['de']);
   t.after(() => execFileSync('setxkbmap', ['us']));
   const program = await startProgram(t);
@@ -74,6 +74,12 @@ test('every key can be chosen to talk with, also one for accents and one that ty
     key('up', code);
     await until('a closed one', async () => !(await ipc(page, 'voice:get-state')).pttHeld);
   }
+
+  const hotkeys = [{ action: 'sound-toggle', binding: '^' }];
+  await ipc(page, 'app:patch-view-preferences', { hotkeys });
+  await page.evaluate(() => document.activeElement.blur());
+  execFileSync('xdotool', ['key', '49']);
+  await until('silence', async () => (await ipc(page, 'voice:get-state')).deafened);
 });
 
 test('where no keyboard can be watched, the window in front passes on its keys, and lets go when it leaves', async (t) => {

@@ -103,6 +103,10 @@ export function startHotkeys(isMainWindow: boolean): void {
     act(match.action);
   };
   window.addEventListener('keydown', (event) => press(event, commandKey(event)));
+  window.addEventListener('keyup', (event) => {
+    if ((event.target as Element).closest('input, textarea, [data-captures-keys]')) return;
+    void accentBinding(event).then((pressed) => press(event, pressed));
+  });
   window.addEventListener('mousedown', (event) => {
     const isChosen = (event.target as Element).closest('[data-captures-keys]');
     if (voice.get()?.keysEverywhere === false && !isChosen) press(event, mouseBinding(event.button));
