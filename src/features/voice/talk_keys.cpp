@@ -147,7 +147,7 @@ void TalkKeys::choose_whisper_target(const Scope& owner, Json target) {
 }
 
 Json TalkKeys::whisper_target() const {
-    auto target = targets.last();
+    auto target = engine.is_whispering() ? &held_target : targets.last();
     return target ? target->shown : Json();
 }
 
@@ -158,15 +158,17 @@ void TalkKeys::hold_whisper() {
         return;
     }
     whisper_source = text_at(target->shown, "listId");
-    whisper_to(target->people, 0);
+    whisper_to(*target, 0);
 }
 
-void TalkKeys::whisper_to(std::shared_ptr<const Audience> people, std::uint64_t wanted) {
+void TalkKeys::whisper_to(const Target& target, std::uint64_t wanted) {
+    held_target = target;
+    const Audience& people = *held_target.people;
     auto tab = speaking_tab(tabs);
-    bool is_anybody_there = tab && find_audience(*tab, *people) != WhisperTargets{};
+    bool is_anybody_there = tab && find_audience(*tab, people) != WhisperTargets{};
     bool too_many =
-        people->unique_ids.size() > most_whisper_people || people->channel_ids.size() > most_whisper_channels;
-    engine.start_whisper(std::move(people));
+        people.unique_ids.size() > most_whisper_people || people.channel_ids.size() > most_whisper_channels;
+    engine.start_whisper(held_target.people);
     if ((is_anybody_there && !too_many) || tabs.runtime.now() < complain_at) return;
     complain_at = tabs.runtime.now() + milliseconds(2500);
     auto [code, key] = too_many ? std::pair("too_many_targets", too_many_targets)
@@ -326,9 +328,10 @@ void TalkKeys::press_hold(const std::string& id) {
     std::string first = found.client_ids.empty() ? "" : client_node_id(found.client_ids.front());
     Json shown{{"listId", id},    {"label", hold.label},           {"nickname", hold.label},
                {"userId", first}, {"clientIds", found.client_ids}, {"channelIds", found.channel_ids}};
-    targets.set(user, {std::move(shown), people});
+    const Target target{std::move(shown), std::move(people)};
+    targets.set(user, target);
     whisper_source = id;
-    whisper_to(people, hold.target_count);
+    whisper_to(target, hold.target_count);
 }
 
 void TalkKeys::release_hold(const std::string& id) {

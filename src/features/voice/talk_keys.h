@@ -54,7 +54,7 @@ class TalkKeys {
     // back. Numbers of people mean those who have them now, on the server that the target names
     // ("connectionId") or else on the one that hears the user.
     void choose_whisper_target(const Scope& owner, Json target);  // as the pages describe it; null = none
-    Json whisper_target() const;
+    Json whisper_target() const;  // during a whisper those whom it reaches, whoever chooses others meanwhile
     // What our pages begin is the user's: any of them may end it.
     void hold_whisper();  // to the chosen target
     void stop_whisper();
@@ -103,7 +103,7 @@ class TalkKeys {
                                                     std::vector<std::uint64_t> channel_ids,
                                                     const std::vector<std::uint16_t>& client_ids);
     // Whispers to whoever of the audience is there: to nobody, rather than to everybody, if nobody is.
-    void whisper_to(std::shared_ptr<const Audience> audience, std::uint64_t wanted);
+    void whisper_to(const Target& target, std::uint64_t wanted);
 
     TabRegistry& tabs;
     VoiceEngine& engine;
@@ -129,6 +129,8 @@ class TalkKeys {
     bool talk_pressed = false;
     std::set<std::string> pressed_holds, pressed_actions;
     Wishes<Target> targets{[this] { changed(); }};
+    // Of the present whisper, or the last one.
+    Target held_target;
     std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
     std::string whisper_source;  // the hold or list that started the present whisper; empty = neither
     Time complain_at;            // not before: one error is enough for an impatient user

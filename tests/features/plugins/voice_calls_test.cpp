@@ -68,12 +68,14 @@ TEST_F(PluginVoiceTest, AWhisperUnderWayOutlivesWhoeverHasChosenIt) {
     add_client(*tab, 5, "ann");
     Json people{5, "6", 5, 0, -1, 7.5, 9};
     EXPECT_EQ(call("setWhisperTargets", {{"clientIds", people}}), "null");
-    EXPECT_EQ(ask("get-state")["whisperTarget"],
-              Json({{"channelIds", Json::array()}, {"clientIds", {5, 9}}}));
+    const Json both{{"channelIds", Json::array()}, {"clientIds", {5, 9}}};
+    EXPECT_EQ(ask("get-state")["whisperTarget"], both);
     ask("set-whisper-held", true);
     EXPECT_EQ(call("clearWhisper"), "null");
-    EXPECT_EQ(ask("get-state")["whisperTarget"], nullptr);
     EXPECT_EQ(ask("get-state")["whisperHeld"], true) << "else everybody would hear the rest";
+    EXPECT_EQ(ask("get-state")["whisperTarget"], both);
+    ask("set-whisper-held", false);
+    EXPECT_EQ(ask("get-state")["whisperTarget"], nullptr);
 
     call("setWhisperTargets", {{"clientIds", {5}}});
     plugin->scope.end();

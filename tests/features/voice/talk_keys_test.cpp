@@ -126,6 +126,10 @@ TEST_F(TalkKeysTest, AHoldReachesWhomAPluginHasChosenLast) {
     voice.keys.choose_whisper_target(second, {{"clientIds", {6}}});
     EXPECT_EQ(reached(), Json({2, 6}));
     EXPECT_EQ(reached(), Json({2, 6})) << "though the user has whispered since";
+    press(f8);
+    voice.keys.choose_whisper_target(first, {{"clientIds", {5}}});
+    EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({2, 6})) << "who hears him now";
+    release(f8);
     second.end();
     EXPECT_EQ(reached(), Json({2, 5}));
     first.end();
