@@ -99,8 +99,12 @@ function drop(server: Server, broadcast: Broadcast): void {
 const replace = (one: Watched, part: Partial<Watched>) =>
   watched.set(watched.get().map((each) => (each === one ? { ...one, ...part } : each)));
 
+const sourceOf = (server: Server, { clientId, type }: Broadcast) => `${server.id} ${clientId} ${type}`;
+
+const volumes = new Map<string, number>(); // that the user has chosen, by source
 export function setVolume(one: Watched, volume: number): void {
   sounds.get(keyOf(one.server, String(one.broadcast.broadcastId)))?.setVolume(volume);
+  volumes.set(sourceOf(one.server, one.broadcast), volume);
   replace(one, { volume });
 }
 
@@ -113,7 +117,7 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
     sounds.get(key)?.end();
     const sound = playSound(server, track);
     sounds.set(key, sound);
-    const volume = one.volume ?? 100;
+    const volume = volumes.get(sourceOf(server, one.broadcast)) ?? 100;
     sound.setVolume(volume);
     replace(one, { volume });
   } else replace(one, { picture: new MediaStream([track]) });
@@ -121,20 +125,21 @@ function take(server: Server, stream: string, track: MediaStreamTrack): void {
 
 const looking = new WeakMap<Server, number>();
 
-// What has ended under the eyes of the user comes back when it is shown again at once: its way may have been renewed.
+// What has ended under the eyes of the user comes back when it is shown again at once: its way may have been renewed, or
+// his line was lost.
 const missed = new Map<string, number>(); // when it ended
 const patience = 30_000; // ms
-const sourceOf = (server: Server, { clientId, type }: Broadcast) => `${server.id} ${clientId} ${type}`;
+function miss(server: Server, broadcast: Broadcast): void {
+  drop(server, broadcast);
+  missed.set(sourceOf(server, broadcast), performance.now());
+}
 
 async function followList(server: Server): Promise<void> {
   const list = broadcastsOf(server).get();
   const ended = watched
     .get()
     .filter((one) => one.server === server && !list.some((each) => isSame(each, one.broadcast)));
-  for (const { broadcast } of ended) {
-    drop(server, broadcast);
-    missed.set(sourceOf(server, broadcast), performance.now());
-  }
+  for (const { broadcast } of ended) miss(server, broadcast);
   for (const { broadcast } of ended)
     if (hasSession(server)) await sessionOf(server).leave(String(broadcast.broadcastId));
   for (const broadcast of list) {
@@ -173,6 +178,7 @@ export async function renewWatched(server: Server, hasWorked: boolean): Promise<
 }
 
 export function stopWatching(server: Server): void {
-  for (const { server: of, broadcast } of watched.get()) if (of === server) drop(server, broadcast);
+  const end = server.status.get().state === 'reconnecting' ? miss : drop;
+  for (const { server: of, broadcast } of watched.get()) if (of === server) end(server, broadcast);
   broadcasts.get(server)?.set([]);
 }

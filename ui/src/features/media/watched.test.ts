@@ -1,0 +1,61 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Server } from '../../stores/servers';
+import { Store } from '../../stores/store';
+import { setVolume, startWatching, stopWatching, watch, watched } from './watched';
+
+const { listeners, ways, sound } = vi.hoisted(() => ({
+  listeners: new Map<string, (event: object) => void>(),
+  ways: { take: (() => {}) as (server: object, stream: string, track: object) => void },
+  sound: { setVolume: vi.fn(), end: () => {} },
+}));
+const status = new Store({ state: 'connected' });
+const server = { id: 'c1', status } as unknown as Server;
+vi.mock('../../backend/backend', () => ({
+  onEvent: (name: string, listener: (event: object) => void) => listeners.set(name, listener),
+  quietly: (work: Promise<unknown>) => void work.catch(() => {}),
+  request: () => Promise.resolve([]),
+}));
+vi.mock('../../stores/servers', () => ({ onServer: () => ({}), serverById: () => server }));
+vi.mock('./playSound', () => ({ playSound: () => sound }));
+vi.mock('./sessions', () => {
+  const session = { watch: (_: string[], join: () => Promise<unknown>) => join(), leave: async () => {} };
+  return {
+    hasSession: () => true,
+    onTrack: (take: typeof ways.take) => (ways.take = take),
+    sessionOf: () => session,
+  };
+});
+
+const screen = (broadcastId: number) => ({ clientId: 2, broadcastId, type: 1 }) as const;
+const list = async (...broadcasts: object[]) => {
+  listeners.get('media:on-broadcasts')!({ connectionId: 'c1', broadcasts });
+  await vi.advanceTimersByTimeAsync(200);
+};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('window', globalThis);
+  watched.set([]);
+  startWatching();
+});
+
+test('a picture comes back with the line, as loud as it was, and not to who has left', async () => {
+  for (const [state, count] of [
+    ['reconnecting', 1],
+    ['disconnected', 0],
+  ] as const) {
+    await list(screen(7));
+    await watch(server, screen(7));
+    ways.take(server, '7', { kind: 'audio' });
+    setVolume(watched.get()[0]!, 20);
+    status.set({ state });
+    stopWatching(server);
+    expect(watched.get()).toEqual([]);
+    status.set({ state: 'connected' });
+    await list(screen(8));
+    expect(watched.get(), state).toHaveLength(count);
+    ways.take(server, '8', { kind: 'audio' });
+    expect(sound.setVolume).toHaveBeenLastCalledWith(20);
+    watched.set([]);
+  }
+});
