@@ -55,10 +55,24 @@ Task<Json> server_connection_info(const Info& info, IpcRequest& request) {
     });
 }
 
+// A window may outlive a login, and everybody has another number after that. 0 = he is not there.
+std::int64_t number_now(const Session& session, std::int64_t clid, const std::string& unique_id) {
+    auto is_meant = [&](const PropertyMap& client) {
+        return unique_id.empty() || prop_text(client, "client_unique_identifier") == unique_id;
+    };
+    if (auto client = session.clients.find(clid); client && is_meant(*client)) return clid;
+    if (!unique_id.empty())
+        for (const auto& client : session.clients)
+            if (is_meant(client.properties)) return client.id;
+    return 0;
+}
+
 Task<Json> client_connection_info(const Info& info, IpcRequest& request) {
     auto tab = find_current_tab(info.tabs, request);
-    auto clid = lenient_integer_at(request.payload, "clientId").value_or(0);
-    if (!tab || !tab->session.is_connected() || !tab->session.clients.find(clid)) co_return nullptr;
+    if (!tab || !tab->session.is_connected()) co_return nullptr;
+    auto clid = number_now(tab->session, lenient_integer_at(request.payload, "clientId").value_or(0),
+                           request.text("uniqueId"));
+    if (clid < 1) co_return nullptr;
     auto& state = tab->of_login<InfoState>();
     auto& place = state.client_connections[clid];
     if (!place) place = std::make_shared<PolledView>();

@@ -247,6 +247,18 @@ TEST_F(InfoTest, ConnectionFiguresAreAskedForOnceForAll) {
     EXPECT_FALSE(ask("connection:get-server-connection-info")->is_null());
 }
 
+TEST_F(InfoTest, AWindowOfFiguresFollowsThePersonToHisNextNumber) {
+    for (auto [clid, unique_id] : {std::pair("2", "eve"), {"5", "bob"}})
+        tab->session.clients.merge({{"clid", clid}, {"client_unique_identifier", unique_id}});
+    auto figures_of = [&](const char* unique_id) {
+        return *ask("connection:get-client-connection-info", {{"clientId", 2}, {"uniqueId", unique_id}});
+    };
+    answer({{"getconnectioninfo", row({{"connection_ping", "42"}})}});
+    EXPECT_EQ(figures_of("bob")["clientId"], 5);
+    EXPECT_EQ(figures_of("eve")["clientId"], 2);
+    EXPECT_EQ(figures_of("who has left"), nullptr);
+}
+
 TEST_F(InfoTest, GoesAwayOnOneServerOrOnAll) {
     auto other = open_tab("b");
     ask("connection:set-away", {{"away", true}, {"message", "Tea"}});

@@ -174,7 +174,10 @@ declare module './channels' {
     'connection:get-editable-server-properties': [OnServer, ServerForm | null];
     'connection:edit-server': [OnServer<Partial<ServerForm>>, null];
     'connection:get-server-connection-info': [OnServer, ServerConnectionInfo];
-    'connection:get-client-connection-info': [OnServer<{ clientId: number }>, ClientConnectionInfo | null];
+    'connection:get-client-connection-info': [
+      OnServer<{ clientId: number; uniqueId?: string }>,
+      ClientConnectionInfo | null,
+    ];
 
     'connection:get-channel-info': [OnServer<{ channelId: string }>, ChannelInfo | null];
     'connection:refresh-channel-info': [OnServer<{ channelId: string }>, ChannelInfo | null];

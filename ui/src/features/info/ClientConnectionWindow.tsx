@@ -14,8 +14,9 @@ const kinds = ['speech', 'keepalive', 'control'] as const;
 export default function ClientConnectionWindow({ params }: WindowProps) {
   const connectionId = params.get('connectionId') ?? undefined;
   const clientId = Number(params.get('clientId'));
+  const uniqueId = params.get('uniqueId') ?? '';
   const { figures, failure, samples } = useFigures(
-    () => request('connection:get-client-connection-info', { connectionId, clientId }),
+    () => request('connection:get-client-connection-info', { connectionId, clientId, uniqueId }),
     2500,
     (now) => now && { ping: now.pingMs, loss: now.total.packetLossTotalPercent },
   );
