@@ -9,8 +9,7 @@
 #include "session/mute.h"
 #include "session/publication.h"
 #include "session/refusals.h"
-#include "session/registry.h"
-#include "session/voice_routing.h"
+#include "session/tabs.h"
 
 namespace kq {
 namespace {
@@ -100,7 +99,7 @@ void finish_disconnect(Tab& tab, TabState state, Error error) {
     restore_mute_after_away(tab, false);
     // Who was thrown out in the middle of a sentence is not heard elsewhere unasked.
     if (!tab.session.connected_once) give_microphone_back(tab);
-    sync_voice_routing(tab.registry);
+    publish_tabs(tab.registry);
 }
 
 bool report_removal(Tab& tab, const Session::LeaveReason& reason) {

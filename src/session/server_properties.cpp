@@ -6,7 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "session/publication.h"
-#include "session/registry.h"
+#include "session/tabs.h"
 
 namespace kq {
 
@@ -44,7 +44,7 @@ void apply_server_properties(Tab& tab, const PropertyMap& properties) {
     if (auto uptime = parse_integer(trim(prop_text(properties, "virtualserver_uptime")));
         uptime && *uptime >= 0)
         session.uptime = {*uptime, tab.registry.runtime.now()};
-    session.label = session.shown_name();
+    if (std::exchange(session.label, session.shown_name()) != session.label) publish_tabs(tab.registry);
     publish_session_state(tab);
 }
 

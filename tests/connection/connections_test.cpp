@@ -208,7 +208,6 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
               "Tea");
 }
 
-// The user's own talking is shown on the active tab, also while another tab carries his voice.
 // Icons and more go by the id that a server tells.
 TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
     auto honest = server;
@@ -231,10 +230,11 @@ TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
 
 TEST_F(ConnectionsTest, TalkingWhileATabLooksForItsServerMarksNobody) {
     auto tab = connect();
+    auto own = std::uint16_t(tab->session.own_clid);
     server->silent = true;
     runtime.run_for(20s);
     ASSERT_EQ(tab->session.state, TabState::reconnecting);
-    apply_talk_update(registry, {.talking = true});
+    apply_talk_update(registry, {.connection_id = tab->session.id, .client_id = own, .talking = true});
     runtime.run_for(1s);
     EXPECT_EQ(events_named("connection:on-talking-changed").size(), 0u);
 }
@@ -360,6 +360,7 @@ TEST_F(ConnectionsTest, WhoIsThrownOutStaysOutAndLearnsWhy) {
         SCOPED_TRACE(command);
         emitted.clear();
         auto tab = connect({}, "tab " + std::to_string(reason));
+        tab->session.away = true;
         std::string line = command;
         if (line.empty())
             server->shut_down();
@@ -373,6 +374,8 @@ TEST_F(ConnectionsTest, WhoIsThrownOutStaysOutAndLearnsWhy) {
         EXPECT_THAT(notices[0]["message"].get<std::string>(), HasSubstr(text));
         EXPECT_EQ(tab->session.state, back ? TabState::connected : TabState::disconnected);
         EXPECT_EQ(tab->session.channels.empty(), !back);
+        auto shown = events_named("connection:on-connections-changed").back()["connections"].back();
+        EXPECT_EQ(shown["away"], back);
         if (reason == 6) server = TestServer::start(runtime);
     }
 }

@@ -72,7 +72,7 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
 
         // The server itself.
         {"notifyserveredited virtualserver_name=Homely invokerid=11",
-         {"sound server.edited", "tree server-root", "server info"}},
+         {"sound server.edited", "connection:on-connections-changed", "tree server-root", "server info"}},
         {"notifyserverupdated virtualserver_maxclients=12a", {}},
         {"notifysomethingnew clid=11", {}},
 

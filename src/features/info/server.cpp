@@ -5,7 +5,6 @@
 #include "session/current_tab.h"
 #include "session/event_log.h"
 #include "session/server_properties.h"
-#include "session/tabs.h"
 
 // The server as a whole, and the connections to it.
 
@@ -42,7 +41,6 @@ Task<Json> edit_server(const Info& info, IpcRequest& request) {
     keep_server_properties(*tab, properties);
     apply_server_properties(*tab, properties);
     log_event(*tab, lookup_translation("log.serverEdited"), "info");
-    publish_tabs(info.tabs);
     co_return nullptr;
 }
 
