@@ -4,6 +4,13 @@
 #include "session/voice_routing.h"
 
 namespace kq {
+namespace {
+
+bool is_deafened_by_choice(const Session& session) {
+    return session.mute_before_away ? session.mute_before_away->output : session.output_muted;
+}
+
+}  // namespace
 
 std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::string& address,
                              const std::string& nickname, bool has_other_tabs) {
@@ -16,12 +23,12 @@ std::shared_ptr<Tab> add_tab(TabRegistry& registry, std::string id, const std::s
     if (!registry.active) registry.active = session.id;
 
     const MuteState& preferred = registry.preferred;
+    session.output_muted = preferred.output_muted;
+    session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
     if (has_other_tabs) {
-        session.output_muted = active ? active->session.output_muted : preferred.output_muted;
+        // Who is away from one server has come to the next.
+        if (active) session.output_muted = is_deafened_by_choice(active->session);
         session.mic_muted_before_deafen = session.output_muted;
-    } else {
-        session.output_muted = preferred.output_muted;
-        session.mic_muted_before_deafen = preferred.mic_muted_before_deafen;
     }
     // Whoever has muted himself is not heard on a new server either.
     session.input_muted = preferred.input_muted || session.output_muted;

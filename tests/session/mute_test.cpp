@@ -143,8 +143,7 @@ TEST_F(MuteTest, AClosedTabGivesBackTheMicrophoneThatItTook) {
 TEST_F(MuteTest, TheEndOfAConnectionTakesTheMicrophoneFromNobody) {
     press('a');
     auto second = connect("tab-2", true);
-    registry.active = "tab-2";
-    press('u');
+    EXPECT_EQ(flags(*second), '-') << "he is away from the first server only";
     press('x');  // the first tab
     EXPECT_EQ(flags(*tab), 'm');
     EXPECT_EQ(flags(*second), '-');
