@@ -1,15 +1,30 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
-import type { ConnectPayload, FavoriteTried, ServerKeyChange } from '../backend/connection';
+import type {
+  ConnectionSummary,
+  ConnectPayload,
+  FavoriteTried,
+  ServerKeyChange,
+} from '../backend/connection';
 import { openDialog, run } from '../stores/dialogs';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
 
+// The tab that an attempt has left which came to nothing.
+async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> {
+  const { connections } = await request('connection:list');
+  return connections.find(
+    ({ address, state }) => address === wanted && (state === 'error' || state === 'disconnected'),
+  );
+}
+
+export async function closeFailed(address: string): Promise<void> {
+  const failed = await failedAt(address);
+  if (failed) await request('connection:disconnect', { connectionId: failed.id });
+}
+
 // One try. An earlier one at the same address may have left its tab: this one takes its place.
 export async function attempt(payload: ConnectPayload): Promise<void> {
-  const { connections } = await request('connection:list');
-  const failed = connections.find(
-    ({ address, state }) => address === payload.address && (state === 'error' || state === 'disconnected'),
-  );
+  const failed = await failedAt(payload.address);
   if (failed && !payload.reconnect) await request('connection:set-active', { connectionId: failed.id });
   await request('connection:connect', failed ? { ...payload, newTab: false } : payload);
   // Only now: the next time nobody wants the address that was mistyped.

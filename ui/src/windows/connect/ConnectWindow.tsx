@@ -1,12 +1,22 @@
 import { useRef } from 'react';
-import { attempt } from '../../actions/connect';
+import { attempt, closeFailed } from '../../actions/connect';
 import { send, tellWindow } from '../../backend/backend';
+import type { ConnectPayload } from '../../backend/connection';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { WindowFrame } from '../../components/WindowFrame';
 import { t } from '../../texts';
 
 export default function ConnectWindow() {
   const content = useRef<HTMLDivElement>(null);
+  const tried = useRef('');
+
+  // Whoever corrects the address no longer needs the tab of the wrong one.
+  async function connect(payload: ConnectPayload): Promise<void> {
+    if (payload.address !== tried.current) await closeFailed(tried.current);
+    tried.current = payload.address;
+    await attempt(payload);
+    tellWindow('plugin:window|close');
+  }
 
   // The window is as tall as what it shows.
   function fit(): void {
@@ -18,10 +28,7 @@ export default function ConnectWindow() {
   return (
     <WindowFrame title={t('connect.title')} className="connect-window" onlyClose>
       <div ref={content}>
-        <ConnectForm
-          connect={(payload) => attempt(payload).then(() => tellWindow('plugin:window|close'))}
-          onResize={fit}
-        />
+        <ConnectForm connect={connect} onResize={fit} />
       </div>
     </WindowFrame>
   );
