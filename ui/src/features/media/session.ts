@@ -104,7 +104,7 @@ export class Session {
     const rest = () => {
       for (const name of names) {
         const line = this.sending.get(name);
-        if (!line) continue;
+        if (!line || this.connection.signalingState === 'closed') continue;
         void line.sender.replaceTrack(null);
         line.direction = 'inactive';
       }
