@@ -17,11 +17,9 @@ void adapt_tool_window(WindowRequest& opening, const IpcRequest& request) {
     bool is_form = mode == "complaintForm" || mode == "offlineMessageForm";
     if (is_form) opening.size_if_open = {620, 520};
     if (is_form || mode == "inbox" || mode == "serverLog" || mode == "complaints" ||
-        mode == "tempPasswords" || mode == "permissionOverview") {
+        mode == "tempPasswords" || mode == "permissionOverview")
         opening.title_key =
             mode == "offlineMessageForm" ? "adminTools.kq.offlineMessageForm" : "adminTools." + mode;
-        opening.retitle_if_open = true;
-    }
 }
 
 }  // namespace

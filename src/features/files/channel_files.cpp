@@ -265,7 +265,6 @@ void add_files(Program& program) {
                              opening.title = lookup_translation(
                                  picks ? "channelFiles.pickTitle" : "channelFiles.windowTitle",
                                  {{"channel", request.text("channelName")}});
-                             opening.retitle_if_open = true;
                          }});
     follow_transfers(tabs);
     router.add("connection:list-channel-files",

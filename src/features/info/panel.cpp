@@ -118,7 +118,6 @@ void add_info(Program& program) {
                              if (auto nickname = dialog_parameter(request, "nickname"); !nickname.empty())
                                  opening.title = lookup_translation("connInfo.client.titleWithNick",
                                                                     {{"nickname", nickname}});
-                             opening.retitle_if_open = true;
                          }});
     program.windows.add(
         {"dialog-server-connection-info", {560, 600}, {460, 360}, "window.serverConnectionInfo"});

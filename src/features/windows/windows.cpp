@@ -79,13 +79,10 @@ Task<> open_window(Windows& windows, WindowRequest request) {
         else
             windows.connections[label] = *request.connection;
     }
+    remember_title(windows, request);
     if (state) {
-        WindowChange change{.size = request.size_if_open};
+        WindowChange change{.title = title, .size = request.size_if_open};
         if (state->route != request.route) change.route = request.route;
-        if (request.retitle_if_open) {
-            change.title = title;
-            remember_title(windows, request);
-        }
         windows.desktop.change_window(label, std::move(change));
         if (!request.hidden) bring_to_front(windows, label);
         co_return Result<>();
@@ -104,7 +101,6 @@ Task<> open_window(Windows& windows, WindowRequest request) {
                           .minimizable = !request.only_closable};
     if (screen) options.position = centred(*screen, request.kind.size);
     if (request.owned_by_main && windows.open.contains("main")) options.owner = "main";
-    remember_title(windows, request);
     auto background = options.background;
     auto opened = co_await windows.desktop.open_window(std::move(options));
     if (!opened) {

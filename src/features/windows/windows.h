@@ -85,7 +85,6 @@ struct WindowRequest {
     std::string title = {};                      // one that names somebody or something; it stays
     std::optional<std::string> connection = {};  // binds the window to this tab, "" to none
     std::optional<Size> size_if_open = {};       // a new window takes the size of its kind
-    bool retitle_if_open = false;
     bool owned_by_main = false;
     bool hidden = false;
     bool takes_focus = true;            // when it comes up

@@ -164,6 +164,12 @@ TEST_F(WindowsTest, SecondRequestReusesTheWindow) {
     destroy("dialog-admin-tool");
     ask("app:open-dialog-window", {{"view", "admin-tool"}, {"params", {{"mode", "complaintForm"}}}});
     EXPECT_EQ(desktop.states["dialog-admin-tool"].size, (Size{900, 640}));
+
+    // The title names what it shows now.
+    for (auto name : {"Hall", "Bar"})
+        ask("app:open-channel-edit-window", {{"channelId", name}, {"name", name}});
+    EXPECT_EQ(desktop.states["channel-edit"].title,
+              lookup_translation("channelEdit.editTitle", {{"name", "Bar"}}));
 }
 
 TEST_F(WindowsTest, WindowBelongsToItsConnectionUntilItIsGone) {
