@@ -30,7 +30,7 @@ const kinds = (site) => [
   dialog('changelog', [780, 680], text('window.changelog')),
   dialog('problem-report', [700, 680], text('window.problemReport')),
   dialog('feature-request', [660, 600], text('window.featureRequest')),
-  dialog('invite-friend', [600, 600], text('window.inviteFriend')),
+  dialog('invite-friend', [520, 220], text('window.inviteFriend')),
   dialog('client-log', [980, 660], text('window.clientLog')),
   dialog('ban-list', [980, 640], text('window.banList')),
   dialog('admin-tool', [900, 640], text('window.adminTool'), {

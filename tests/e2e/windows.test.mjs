@@ -57,6 +57,7 @@ const windows = [
   dialog('client-log', '.log-text'),
   dialog('problem-report', 'details'),
   dialog('feature-request', 'textarea'),
+  dialog('invite-friend', 'input', { link: 'tkqserver://harbour.example' }),
   dialog('about', '.about-facts'),
   dialog('changelog', '.change'),
 ];

@@ -458,6 +458,7 @@ export const views = [
   view('client-log', 'dialog/client-log', [980, 660], [640, 420]),
   view('problem-report', 'dialog/problem-report', [700, 680], [560, 480]),
   view('feature-request', 'dialog/feature-request', [660, 600], [540, 440]),
+  view('invite-friend', 'dialog/invite-friend?link=tkqserver://harbour.example', [520, 220], [420, 200]),
   updater('updater'),
   updater('updater-installing', install),
   updater(

@@ -41,7 +41,7 @@ void add_server(Program& program) {
     add_action_requests(program.router, program.tabs);
     add_connect_window(program.windows);
     program.runtime.spawn(connect_favourites(program.windows));
-    program.windows.add({"dialog-invite-friend", {600, 600}, {480, 440}, "window.inviteFriend"});
+    program.windows.add({"dialog-invite-friend", {520, 220}, {420, 200}, "window.inviteFriend"});
 }
 
 }  // namespace kq

@@ -9,6 +9,7 @@ import { files } from './files';
 import { forum } from './forum';
 import { icons } from './icons';
 import { info } from './info';
+import { invite } from './invite';
 import { media } from './media';
 import { newsFeature } from './news';
 import { permissions } from './permissions';
@@ -26,6 +27,7 @@ export const features: Feature[] = [
   pokes,
   media,
   info,
+  invite,
   files,
   bots,
   editing,
