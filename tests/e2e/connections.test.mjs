@@ -106,4 +106,16 @@ test('a wrong port is said at once, and a message that a dead line swallowed can
     (await texts('.message:not(.unsent) .message-text')).includes('Anybody there?'),
   );
   assert.deepEqual(await texts('.unsent'), []);
+
+  // Nothing is left of a wrong one in the connect window either.
+  await ipc(page, 'app:open-connect-window');
+  const form = await program.page('connect');
+  const connectTo = async (address) => {
+    await form.locator('.connect-form input').fill(address);
+    await form.keyboard.press('Enter');
+  };
+  await connectTo('127.0.0.1:9');
+  await form.waitForSelector('[role=alert]');
+  await connectTo(server.address);
+  await until('the second tab', async () => (await state()) === 'connected,connected');
 });
