@@ -267,7 +267,7 @@ Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> re
     auto reply = co_await receiver.wait(runtime.now() + request_limit);
     if (!reply) {
         if (wire->end()) co_return std::unexpected(*wire->end());
-        co_return fail("Command timeout: " + std::string(command), failure::silence);
+        co_return std::unexpected(timeout_error(command));
     }
     co_return std::move(*reply);
 }

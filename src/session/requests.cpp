@@ -5,6 +5,12 @@
 
 namespace kq {
 
+Error timeout_error(std::string_view command) {
+    return {.text = "Command timeout: " + std::string(command),
+            .kind = failure::silence,
+            .key = "failure.serverSilent"};
+}
+
 Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command, Parameters params,
                                                   std::vector<std::string> switches) {
     auto [sender, receiver] = make_reply<CommandReply>(tab.registry.runtime);
@@ -19,7 +25,7 @@ Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::strin
     auto receiver = CO_TRY(begin_request(*tab, command, std::move(params), std::move(switches)));
     auto reply = co_await receiver.wait(tab->registry.runtime.now() + limit);
     if (reply) co_return std::move(*reply);
-    if (receiver.timed_out()) co_return fail("Command timeout: " + command, failure::silence);
+    if (receiver.timed_out()) co_return std::unexpected(timeout_error(command));
     co_return fail("failure.closed", failure::unanswered);
 }
 

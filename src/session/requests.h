@@ -29,6 +29,9 @@ namespace failure {
 constexpr std::string_view unanswered = "unanswered";  // the connection ended first: it may have been done
 }
 
+// "Command timeout: <command>": the server has not answered in time.
+Error timeout_error(std::string_view command);
+
 // What a tab hands to its connection task, in order.
 struct Disconnect {};
 using Outgoing = std::variant<Request, VoicePacket, Disconnect>;
