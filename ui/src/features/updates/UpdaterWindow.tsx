@@ -35,7 +35,12 @@ export default function UpdaterWindow() {
 
   useEffect(() => {
     const ends = [
-      onEvent('updater:on-status', (now) => setStatus(withNewBuild(now))),
+      // While one is being installed, the page keeps asking: what it shows stays meanwhile.
+      onEvent('updater:on-status', (now) =>
+        setStatus((before) =>
+          now.phase === 'checking' && before?.canUpdate === false ? before : withNewBuild(now),
+        ),
+      ),
       onEvent('updater:on-log', ({ message }) => setLog((lines) => [...lines, message])),
     ];
     refresh();
