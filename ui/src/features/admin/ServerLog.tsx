@@ -5,6 +5,7 @@ import { DataTable } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
 import { openDialog } from '../../stores/dialogs';
 import { formatDate, t } from '../../texts';
+import { useMay } from '../../stores/rights';
 import type { ToolProps } from './tool';
 import { type LogLine, readLogLine } from './serverLog';
 import { useList } from './useList';
@@ -14,6 +15,8 @@ const pageSize = 500;
 export function ServerLog({ server }: ToolProps) {
   const [pages, setPages] = useState(1);
   const [hasMore, setMore] = useState(false);
+  const [instance, setInstance] = useState(false); // several servers can share one program
+  const mayReadAll = useMay(server.id)('b_serverinstance_log_view');
   const { rows, failure, reload } = useList(
     server,
     async (of) => {
@@ -21,7 +24,12 @@ export function ServerLog({ server }: ToolProps) {
       let beginPosition: number | undefined;
       let isFull = true;
       for (let page = 0; page < pages && isFull; page++) {
-        const found = await request('connection:view-server-log', { ...of, lines: pageSize, beginPosition });
+        const found = await request('connection:view-server-log', {
+          ...of,
+          lines: pageSize,
+          instance,
+          beginPosition,
+        });
         // A server that does not know where to go on repeats itself.
         isFull = found.lines.length > 0 && found.lastPosition > 0 && found.lastPosition !== beginPosition;
         beginPosition = found.lastPosition;
@@ -31,7 +39,7 @@ export function ServerLog({ server }: ToolProps) {
       setMore(isFull);
       return lines.map(readLogLine).sort((a, b) => b.at - a.at);
     },
-    pages,
+    `${pages} ${instance}`,
   );
   const columns = useMemo<Column<LogLine>[]>(
     () => [
@@ -58,24 +66,32 @@ export function ServerLog({ server }: ToolProps) {
       buttons: [{ label: t('common.close'), kind: 'primary' }],
     });
   return (
-    <DataTable
-      label={t('adminTools.serverLog')}
-      rows={rows}
-      failure={failure}
-      reload={() => void reload()}
-      idOf={({ id }) => String(id)}
-      columns={columns}
-      actions={[
-        {
-          label: t('serverLog.whole'),
-          Icon: Maximize2,
-          takes: 'one',
-          isMain: true,
-          run: ([line]) => line && show(line),
-        },
-      ]}
-      empty={t('serverLog.empty')}
-      more={hasMore ? { label: t('admin.older'), run: () => setPages(pages + 1) } : undefined}
-    />
+    <>
+      {mayReadAll && (
+        <label className="check">
+          <input type="checkbox" checked={instance} onChange={({ target }) => setInstance(target.checked)} />
+          {t('serverLog.instance')}
+        </label>
+      )}
+      <DataTable
+        label={t('adminTools.serverLog')}
+        rows={rows}
+        failure={failure}
+        reload={() => void reload()}
+        idOf={({ id }) => String(id)}
+        columns={columns}
+        actions={[
+          {
+            label: t('serverLog.whole'),
+            Icon: Maximize2,
+            takes: 'one',
+            isMain: true,
+            run: ([line]) => line && show(line),
+          },
+        ]}
+        empty={t('serverLog.empty')}
+        more={hasMore ? { label: t('admin.older'), run: () => setPages(pages + 1) } : undefined}
+      />
+    </>
   );
 }
