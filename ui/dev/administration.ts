@@ -140,7 +140,7 @@ export function playAdministration(isEmpty: boolean): Answers {
     ],
     'connection:create-privilege-key': () => ({ token: 'Qx7LmV2cRb9TzKp4WnYh6JdGfSeUoIaA1X0kMtHp' }),
     'connection:list-complaints': list(complaints),
-    'connection:list-offline-messages': () => inbox,
+    'connection:list-offline-messages': ({ onlyNew }) => inbox.filter(({ read }) => !onlyNew || !read),
     'connection:get-offline-message': ({ id }) => {
       inbox = inbox.map((each) => (each.id === id ? { ...each, read: true } : each));
       const text =

@@ -5,25 +5,38 @@
 namespace kq {
 namespace {
 
+// Names by unique id, as the server has told them in this login. The list is read again and again, and
+// whoever asks for many names each time is shut out.
+struct KnownSenders {
+    std::unordered_map<std::string, std::string> names;
+};
+
+bool is_read(const PropertyMap& row) {
+    return first_text(row, {"flag_read"}) == "1";
+}
+
 Json message_record(const PropertyMap& row, std::string sender) {
     return {{"id", first_text(row, {"msgid"})},
             {"senderUid", first_text(row, {"cluid"})},
             {"senderName", std::move(sender)},
             {"subject", first_line(row, {"subject"})},
             {"timestamp", first_integer(row, {"timestamp"})},
-            {"read", first_text(row, {"flag_read"}) == "1"}};
+            {"read", is_read(row)}};
 }
 
 Task<Json> list_messages(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto rows = CO_TRY(co_await ask_for_list(tab, "messagelist"));
-    std::unordered_map<std::string, std::string> names;  // by unique id
+    if (request.flag("onlyNew")) std::erase_if(rows, is_read);
+    auto names = tab->of_login<KnownSenders>().names;
     Json messages = Json::array();
     for (auto& row : rows) {
         auto sender = first_text(row, {"cluid"});
         if (!names.contains(sender)) names[sender] = co_await name_of_person(tab, sender);
         messages.push_back(message_record(row, names[sender]));
     }
+    std::erase_if(names, [](auto& known) { return known.first == known.second; });  // asked in vain
+    tab->of_login<KnownSenders>().names = std::move(names);
     co_return messages;
 }
 

@@ -13,6 +13,12 @@ namespace {
 
 constexpr int most_looked_up = 50;  // of the keys that the list does not explain
 
+// What keys give, by their texts, as the server has told in this login. The list is read again and again, and
+// whoever asks about many keys each time is shut out.
+struct KnownKeys {
+    std::unordered_map<std::string, Json> actions;
+};
+
 Json key_record(const PropertyMap& row) {
     auto token = first_text(row, {"token"});
     if (trim(token).empty()) return nullptr;
@@ -61,9 +67,15 @@ Task<Json> list_keys(TabRegistry& tabs, IpcRequest& request) {
     auto keys = records_of(CO_TRY(co_await ask_for_list(tab, "tokenlist")), key_record);
     int looked_up = 0;
     for (auto& key : keys) {
-        if (key["groupId"] > 0 || looked_up == most_looked_up) continue;
-        ++looked_up;
-        if (auto actions = co_await actions_of(tab, key["token"])) explain(key, *actions);
+        if (key["groupId"] > 0) continue;
+        std::string token = key["token"];
+        if (!tab->of_login<KnownKeys>().actions.contains(token)) {
+            if (looked_up++ >= most_looked_up) continue;
+            auto actions = co_await actions_of(tab, token);
+            if (!actions) continue;
+            tab->of_login<KnownKeys>().actions[token] = *actions;
+        }
+        explain(key, tab->of_login<KnownKeys>().actions[token]);
     }
     co_return keys;
 }
@@ -108,6 +120,8 @@ Task<Json> edit_key(TabRegistry& tabs, IpcRequest& request) {
                                                      : saturate<std::int64_t>(std::floor(id.get<double>()));
                 params.emplace_back("action_id", std::to_string(number));
             }
+    if (auto tab = find_current_tab(tabs, request))
+        tab->of_login<KnownKeys>().actions.erase(request.text("token"));
     return change_key(tabs, request, "tokenedit", std::move(params), "log.privilegeKeyEdited");
 }
 

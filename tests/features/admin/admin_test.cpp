@@ -372,6 +372,12 @@ TEST_F(AdminTest, PrivilegeKeysAreExplainedByTheirActions) {
     EXPECT_EQ(list[1],
               (Json{{"token", "k0"}, {"type", 1}, {"groupId", 7}, {"channelId", 4}, {"description", ""}}));
     EXPECT_EQ(list[51]["groupId"], 0);  // a server with very many keys is not asked about each
+    commands.clear();
+    EXPECT_EQ(ask("connection:list-privilege-keys")->at(51)["groupId"], 7);
+    EXPECT_THAT(commands, ElementsAre("tokenlist", "tokenactionlist token=k50"));
+    ask("connection:edit-privilege-key", {{"token", "k3"}, {"deleteActionIds", {2}}});
+    ask("connection:list-privilege-keys");
+    EXPECT_EQ(commands.back(), "tokenactionlist token=k3");
 }
 
 TEST_F(AdminTest, PrivilegeKeysAreMadeAndRedeemed) {
@@ -421,6 +427,9 @@ TEST_F(AdminTest, OfflineMessagesHaveNames) {
     for (auto& each : list) names.push_back(each["senderName"]);
     EXPECT_THAT(names, ElementsAre("Ann", "Ann", "b", ""));
     EXPECT_FALSE(list[0].contains("message"));
+    commands.clear();
+    ask("connection:list-offline-messages");
+    EXPECT_THAT(commands, ElementsAre("messagelist", "clientgetnamefromuid cluid=b"));  // nobody knew him
 
     auto whole = *ask("connection:get-offline-message", {{"id", "1"}});
     EXPECT_EQ(whole["message"], "hello");

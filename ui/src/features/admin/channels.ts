@@ -163,7 +163,7 @@ declare module '../../backend/channels' {
       OnServer<{ recipientUid: string; subject: string; message: string }>,
       null,
     ];
-    'connection:list-offline-messages': [OnServer, OfflineMessage[]];
+    'connection:list-offline-messages': [OnServer<{ onlyNew?: boolean }>, OfflineMessage[]];
     'connection:get-offline-message': [OnServer<{ id: string }>, OfflineMessage];
     'connection:delete-offline-message': [OnServer<{ id: string }>, null];
 

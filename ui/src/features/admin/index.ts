@@ -61,8 +61,7 @@ function administration(server: Server | null): MenuEntries {
 
 // After a login: what others have written meanwhile.
 async function tellUnread(server: Server): Promise<void> {
-  const messages = await request('connection:list-offline-messages', onServer(server));
-  const unread = messages.filter(({ read }) => !read);
+  const unread = await request('connection:list-offline-messages', { ...onServer(server), onlyNew: true });
   const [only] = unread;
   if (!only) return;
   const name = server.status.get().info?.name ?? server.address;
