@@ -70,7 +70,7 @@ Task<Json> join_channel(TabRegistry& registry, IpcRequest& request) {
     if (!tab) co_return fail(no_server);
     auto id = request.integer("channelId");
     if (!id) id = parse_integer(channel_id_from_payload(request.payload, "channelId"));
-    if (!tab->session.channels.find(id.value_or(0))) co_return fail("failure.channelInvalid");
+    if (!id || !tab->session.channels.find(*id)) co_return fail("failure.channelInvalid");
     if (tab->session.own_clid < 1) co_return fail(no_server);
     CO_TRY(co_await send_request(tab, "clientmove",
                                  move_parameters(std::to_string(tab->session.own_clid), std::to_string(*id),

@@ -105,6 +105,7 @@ TEST_F(ServerRequests, ActionsBecomeCommands) {
     }
 
     commands.clear();
+    tab->session.channels.merge({{"channel_name", "without a number"}});
     for (const Json& id : {Json("ch-"), Json("7a"), Json(8), Json()})
         EXPECT_EQ(ask("connection:join-channel", {{"channelId", id}}), fail("Ungültiger Channel"));
     tab->session.own_clid = 0;
