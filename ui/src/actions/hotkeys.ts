@@ -72,10 +72,12 @@ function keyName(key: string, code: string): string | null {
   return isCharacter || named.has(name) ? name : null;
 }
 
-// An accent that waits for its letter: of its key the page hears only that it is let go.
+// An accent that waits for its letter: of its key the page hears only that it is let go. Nobody could talk with it where
+// the backend does not see it, either.
 export async function accentBinding({ key, code }: KeyEvent): Promise<string | null> {
+  if (key !== 'Dead' || voice.get()?.keysEverywhere === false) return null;
   const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<Map<string, string>> } };
-  return key === 'Dead' ? ((await keyboard?.getLayoutMap())?.get(code) ?? null) : null;
+  return (await keyboard?.getLayoutMap())?.get(code) ?? null;
 }
 
 export const mouseBinding = (button: number): string | null =>
