@@ -413,7 +413,23 @@ export const views = [
     name: 'settings-nicknames-login',
     act: emit('forum:on-identity-changed', null),
   }),
-  settings('whisper', { name: 'settings-whisper-edit', act: click('.settings-page > .kq-btn') }),
+  settings('whisper', {
+    name: 'settings-whisper-edit',
+    settings: {
+      whisperHolds: [
+        {
+          id: 'crew',
+          binding: 'f9',
+          label: 'Crew',
+          targetCount: 2,
+          targetUids: ['uid/2=', 'uid/gone='],
+          names: { 'uid/gone=': 'Zora' },
+          targetChannelIds: [],
+        },
+      ],
+    },
+    act: click('.settings-page .button-row .kq-btn'),
+  }),
   settings('general', { name: 'settings-choice', act: click('.select button') }),
   settings('microphone', { name: 'settings-right-to-left', act: rightToLeft }),
   view('connect', 'connect', [660, 150], [560, 140]),

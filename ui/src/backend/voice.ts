@@ -83,6 +83,7 @@ export interface WhisperHold {
   label: string;
   targetCount: number;
   targetUids: string[];
+  names?: Record<string, string>; // of these people, as they were called when they were chosen
   targetChannelIds: number[];
   toChosen?: boolean; // also to whom a plugin has chosen
   server?: string; // whose these channels are, by its unique id; absent in older keys: whichever hears the user

@@ -128,8 +128,11 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
           <Targets
             server={server}
             uids={targetUids}
+            names={now.names ?? {}}
             channels={channels}
-            toggleUid={(uid) => setNow({ ...now, targetUids: toggle(targetUids, uid) })}
+            toggleUid={(uid, name) =>
+              setNow({ ...now, targetUids: toggle(targetUids, uid), names: { ...now.names, [uid]: name } })
+            }
             toggleChannel={(id) => setNow({ ...now, server: here, targetChannelIds: toggle(channels, id) })}
           />
         ) : (
@@ -165,19 +168,30 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
 interface TargetsProps {
   server: Server;
   uids: string[];
+  names: Record<string, string>;
   channels: number[];
-  toggleUid: (uid: string) => void;
+  toggleUid: (uid: string, name: string) => void;
   toggleChannel: (id: number) => void;
 }
 
-function Targets({ server, uids, channels, toggleUid, toggleChannel }: TargetsProps) {
+function Targets({ server, uids, names, channels, toggleUid, toggleChannel }: TargetsProps) {
   const [search, setSearch] = useState('');
   useStore(server.tree.shape);
   const fits = (name: string) => name.toLocaleLowerCase().includes(search.toLocaleLowerCase());
-  const people = server.tree
-    .clients()
-    .filter(({ meta }) => meta.uid && !meta.isSelf && fits(meta.nickname))
-    .sort((a, b) => compareNames(a.meta.nickname, b.meta.nickname));
+  const here = new Map(
+    server.tree
+      .clients()
+      .filter(({ meta }) => meta.uid && !meta.isSelf)
+      .map(({ meta }) => [meta.uid!, meta.nickname]),
+  );
+  // Whoever was chosen and is not there now can be taken off the list, too.
+  const [chosen] = useState(uids);
+  const people = [
+    ...here,
+    ...chosen.filter((uid) => !here.has(uid)).map((uid) => [uid, names[uid] ?? uid] as const),
+  ]
+    .filter(([, name]) => fits(name))
+    .sort(([a, one], [b, other]) => Number(here.has(a)) - Number(here.has(b)) || compareNames(one, other));
   const rooms = server.tree.channels().filter(({ name, flags }) => !flags.includes('spacer') && fits(name));
   return (
     <>
@@ -189,10 +203,11 @@ function Targets({ server, uids, channels, toggleUid, toggleChannel }: TargetsPr
         onChange={(event) => setSearch(event.target.value)}
       />
       <div className="whisper-targets" tabIndex={-1}>
-        {people.slice(0, 100).map(({ id, meta }) => (
-          <label key={id} className="check">
-            <input type="checkbox" checked={uids.includes(meta.uid!)} onChange={() => toggleUid(meta.uid!)} />
-            <span dir="auto">{meta.nickname}</span>
+        {people.slice(0, 100).map(([uid, name]) => (
+          <label key={uid} className="check">
+            <input type="checkbox" checked={uids.includes(uid)} onChange={() => toggleUid(uid, name)} />
+            <span dir="auto">{name}</span>
+            {!here.has(uid) && <small className="hint">{t('permissions.notThere')}</small>}
           </label>
         ))}
         {rooms.slice(0, 100).map(({ id, name, meta }) => (
