@@ -170,7 +170,11 @@ export class FileBrowser {
     if (!listed) return;
     const where = this.in(folder);
     const present = new Set(listed.map(({ name }) => name.toLowerCase()));
-    const isThere = ({ name }: { name: string }) => present.has(name.toLowerCase());
+    // Two of them may have one name, too: they can come from several folders.
+    const taken = files.filter(({ name }) => {
+      const known = present.size;
+      return present.add(name.toLowerCase()).size === known;
+    });
     const send = (chosen: typeof files) =>
       chosen.forEach(
         ({ name, source }) =>
@@ -178,7 +182,7 @@ export class FileBrowser {
             request('connection:upload-channel-file', { ...where, ...(await source()) }),
           ),
       );
-    askToOverwrite(files, files.filter(isThere), send, t('files.onlyNew'));
+    askToOverwrite(files, taken, send, t('files.onlyNew'));
   }
 
   async download(files: FileEntry[]): Promise<void> {
