@@ -9,7 +9,7 @@ import { t } from '../../texts';
 import { ServerWindow } from '../../components/ServerWindow';
 import { useList } from '../admin/useList';
 import type { WindowProps } from '../feature';
-import { isBot } from './bots';
+import { isBot, plays } from './bots';
 import { BotSettingsForm } from './BotSettingsForm';
 import type { BotNews, Playlist } from './channels';
 import { PlaylistPermissions } from './PlaylistPermissions';
@@ -28,10 +28,11 @@ function Manager({ server, params }: { server: Server; params: URLSearchParams }
   const bot = useBot(server, params.get('botId'));
   const { rows, failure, reload } = useList(server, (of) => request('bot:playlist-list', of));
   const bots = useBotStates(server, rows);
-  const own = bots.find(({ clientId }) => clientId === bot?.meta.clid)?.playlistId;
+  const state = bots.find(({ clientId }) => clientId === bot?.meta.clid);
+  const own = state && rows?.find((playlist) => plays(state, playlist))?.id;
   const nameOf = (playlist: Playlist) =>
     playlist.title ||
-    bots.find(({ playlistId }) => playlistId === playlist.id)?.name ||
+    bots.find((each) => plays(each, playlist))?.name ||
     t('admin.number', { id: playlist.id });
   // Until it is known whether the bot is there.
   if (!server.tree.isLoaded) return <p className="hint">{t('form.loading')}</p>;

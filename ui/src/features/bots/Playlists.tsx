@@ -10,6 +10,7 @@ import { Store, useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { askRemoval } from '../admin/askRemoval';
 import { useMay } from '../../stores/rights';
+import { plays } from './bots';
 import type { BotNews, Playlist } from './channels';
 import { useMayWith } from './useMayWith';
 
@@ -32,7 +33,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
       {
         title: t('bot.playedBy'),
         width: 'minmax(100px, 1fr)',
-        text: ({ id }) => bots.find(({ playlistId }) => playlistId === id)?.name ?? '',
+        text: (playlist) => bots.find((bot) => plays(bot, playlist))?.name ?? '',
       },
       { title: t('bot.owner'), width: 'minmax(100px, 1fr)', text: ({ ownerName }) => ownerName },
     ],
@@ -63,7 +64,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
     });
   };
   const remove = (playlists: Playlist[]) => {
-    const players = bots.filter(({ playlistId }) => playlists.some(({ id }) => id === playlistId));
+    const players = bots.filter((bot) => playlists.some((playlist) => plays(bot, playlist)));
     askRemoval({
       items: playlists,
       nameOf,

@@ -8,6 +8,7 @@ import type { ClientNode } from '../../backend/tree';
 import { openDialog, run } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
+import type { BotNews, Playlist } from './channels';
 
 // What the user can do with music bots, from menus and from the player.
 
@@ -17,6 +18,10 @@ export const botIdOf = (server: Server, bot: ClientNode): string => `u-${numberO
 const of = (server: Server, bot: ClientNode) => ({ ...onServer(server), botId: botIdOf(server, bot) });
 
 export const isBot = ({ type }: { type: string }): boolean => type === 'bot';
+
+// Some servers say what a bot plays only to those who follow it; but with each playlist they say whose it is.
+export const plays = (bot: BotNews, playlist: Playlist): boolean =>
+  bot.playlistId > 0 ? bot.playlistId === playlist.id : bot.botDatabaseId === playlist.botDatabaseId;
 
 // What it takes to do it.
 export const rights = {
