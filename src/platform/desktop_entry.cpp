@@ -78,8 +78,9 @@ fs::path program_file() {
 
 bool starts_at_login() {
     auto entry = read_file(login_entry());
+    // The settings of desktops switch it off in one of two ways.
     return entry && entry->contains("\nExec=" + exec_argument(program_file())) &&
-           !entry->contains("\nHidden=true");
+           !entry->contains("\nHidden=true") && !entry->contains("\nX-GNOME-Autostart-enabled=false");
 }
 
 Result<> set_start_at_login(bool start) {

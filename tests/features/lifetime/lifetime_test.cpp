@@ -147,6 +147,11 @@ TEST_F(LifetimeTest, StartAtLoginIsAnEntryOfTheDesktop) {
     EXPECT_TRUE(read_file(entry)->contains(" --autostart\n"));
     EXPECT_EQ(ask("app:set-autostart", {{"startHidden", true}}),
               (Json{{"supported", true}, {"enabled", true}, {"startHidden", true}}));
+    for (auto switched_off : {"Hidden=true\n", "X-GNOME-Autostart-enabled=false\n"}) {
+        ASSERT_TRUE(write_file(entry, *read_file(entry) + switched_off));
+        EXPECT_EQ((*ask("app:get-autostart"))["enabled"], false) << switched_off;
+        EXPECT_EQ((*ask("app:set-autostart", {{"enabled", true}}))["enabled"], true);
+    }
     ask("app:set-autostart", {{"enabled", false}, {"startHidden", false}});
     EXPECT_EQ(ask("app:get-autostart"), off);
     EXPECT_FALSE(fs::exists(entry));
