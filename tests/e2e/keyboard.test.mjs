@@ -93,6 +93,15 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Microphone muted');
   });
 
+  await t.test('where the keys type Russian', async () => {
+    execFileSync('setxkbmap', ['ru']);
+    execFileSync('xdotool', ['keydown', '37', 'key', '45', 'keyup', '37']); // Ctrl, and what is K elsewhere
+    await focused('.jump input');
+    press('Escape');
+    execFileSync('setxkbmap', ['us']);
+    await focused(':not(input)');
+  });
+
   await t.test('another window, and away again', async () => {
     press('ctrl+t');
     const other = await program.page('connect');

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keyBinding } from './hotkeys';
+import { keyBinding, letterOf } from './hotkeys';
 
 const press = (key: string, code: string, held = '') => ({
   key,
@@ -30,4 +30,10 @@ test.each([
   [press('Dead', 'Equal'), null],
 ])('%j', (event, binding) => {
   expect(keyBinding(event)).toBe(binding);
+});
+
+test('shortcuts work on keyboards with other letters, and stay where the letters are on all others', () => {
+  expect(letterOf(press('л', 'KeyK'))).toBe('k');
+  expect(letterOf(press('k', 'KeyV'))).toBe('k'); // Dvorak
+  expect(letterOf(press('Tab', 'Tab'))).toBe('Tab');
 });

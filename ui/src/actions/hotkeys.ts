@@ -46,8 +46,8 @@ const named = new Set(
 type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey'>;
 
 // The text by which the backend knows a key with its modifiers, or null for a key that it cannot watch.
-export function keyBinding(event: KeyEvent): string | null {
-  const { key, code } = event;
+export function keyBinding(event: KeyEvent, key = event.key): string | null {
+  const { code } = event;
   const own = key === 'AltGraph' ? 'altgraph' : keyName(key, code);
   if (!own) return null;
   if (/^(Control|Shift|Alt|Meta)/.test(key)) return own;
@@ -59,6 +59,10 @@ export function keyBinding(event: KeyEvent): string | null {
   ];
   return [...held.filter(Boolean), own].join('+');
 }
+
+// Shortcuts are named by Latin letters. Whoever writes in others means the key where the letter would stand.
+export const letterOf = ({ key, code }: Pick<KeyEvent, 'key' | 'code'>): string =>
+  code.startsWith('Key') && !/^[a-z]$/i.test(key) ? code.slice(3).toLowerCase() : key;
 
 function keyName(key: string, code: string): string | null {
   if (code in byCode) return byCode[code]!;

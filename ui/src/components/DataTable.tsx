@@ -12,6 +12,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
+import { letterOf } from '../actions/hotkeys';
 import { showMenu } from '../actions/systemMenu';
 import type { MenuEntries } from '../stores/menuLines';
 import { t } from '../texts';
@@ -159,8 +160,9 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     if (next !== undefined) select(next, shiftKey ? 'range' : 'one');
     else if (key === 'Enter') startMain();
     else if (byKey) start(byKey);
-    else if (ctrlKey && key === 'a') setSelected(new Set(shown.map(idOf)));
-    else if (ctrlKey && key === 'c' && chosen.length > 0) void navigator.clipboard.writeText(asText(chosen));
+    else if (ctrlKey && letterOf(event) === 'a') setSelected(new Set(shown.map(idOf)));
+    else if (ctrlKey && letterOf(event) === 'c' && chosen.length > 0)
+      void navigator.clipboard.writeText(asText(chosen));
     else if (key.length === 1 && !ctrlKey && rowWith(key) >= 0) select(rowWith(key), 'one');
     else return;
     event.preventDefault();

@@ -1,7 +1,10 @@
+import { letterOf } from '../actions/hotkeys';
+
 // "Select all" means the text somebody is reading, not the words all over the window.
 export function startSelectAll(): void {
   window.addEventListener('keydown', (event) => {
-    const isWanted = event.ctrlKey && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'a';
+    const isWanted =
+      event.ctrlKey && !event.altKey && !event.shiftKey && letterOf(event).toLowerCase() === 'a';
     const target = event.target as Element;
     if (!isWanted || event.defaultPrevented || target.matches('input, textarea, [contenteditable]')) return;
     event.preventDefault();

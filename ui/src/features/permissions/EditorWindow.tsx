@@ -3,6 +3,7 @@ import '../../components/fields.css';
 import './permissions.css';
 import { Undo2 } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
+import { letterOf } from '../../actions/hotkeys';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
 import { neighbour } from '../../components/tabs';
@@ -166,7 +167,7 @@ function Tools({ editing: { filter }, values }: { editing: Editing; values: Valu
   useEffect(() => {
     // In a field the keys undo what was written there.
     const undo = (event: globalThis.KeyboardEvent) => {
-      if (event.ctrlKey && event.key === 'z' && !(event.target as Element).matches('input'))
+      if (event.ctrlKey && letterOf(event) === 'z' && !(event.target as Element).matches('input'))
         run(values.undo());
     };
     window.addEventListener('keydown', undo);

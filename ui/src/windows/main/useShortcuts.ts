@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { keyBinding } from '../../actions/hotkeys';
+import { keyBinding, letterOf } from '../../actions/hotkeys';
 import type { MenuEntries } from '../../stores/menuLines';
 import { settings } from '../../stores/settings';
 
@@ -17,7 +17,7 @@ export function useShortcuts(entries: MenuEntries, openMenus: () => void): void 
       isAltAlone =
         event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
       if (event.defaultPrevented) return;
-      const keys = keyBinding(event);
+      const keys = keyBinding(event, letterOf(event));
       const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
       if ((!entry && keys !== 'f10') || isBusy()) return; // looking for it in the page takes longest
       if (entry && entry !== '-') {
