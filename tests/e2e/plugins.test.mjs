@@ -408,6 +408,15 @@ test('a key in any window moves and renames the user and opens windows, which go
   await program.window('Elsewhere');
   assert.equal(await (await program.pageAt(elsewhere)).title(), 'other');
 
+  // Its page knows nothing of the user's own keys.
+  await ipc(main, 'voice:configure-hotkey-actions', { actions: [{ id: 'microphone-mute', binding: 'f10' }] });
+  execFileSync('wmctrl', ['-ia', shown.id]);
+  await until('silence', async () => {
+    execFileSync('xdotool', ['key', 'F10']);
+    await sleep(300);
+    return (await ipc(main, 'voice:get-state')).muted;
+  });
+
   await program.closeWindow('Team red');
   await until('the news', () => existsSync(join(folder, 'closed')));
   await ipc(main, 'plugins:disable', 'team');

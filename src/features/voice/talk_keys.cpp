@@ -302,7 +302,7 @@ void TalkKeys::follow_keys() {
             // In our own windows the pages see the user's keys themselves, but for those that the desktop
             // takes.
             bool is_for_page = owner.token() == user.token() && pressed.own_window_in_front &&
-                               !binding.hotkey.ends_with_mouse && !is_held_on_desktop;
+                               is_own_page_in_front && !binding.hotkey.ends_with_mouse && !is_held_on_desktop;
             if (!before.contains(binding.id) && !is_for_page)
                 done.push_back([act = wish.pressed, id = binding.id] { act(id); });
         }

@@ -32,6 +32,9 @@ class TalkKeys {
     void configure_actions(const Scope& owner, const Json& actions,
                            std::function<void(const std::string& id)> pressed);
 
+    // Then the page hears the user's keys itself: not in a dialog, nor where a window shows somebody else's.
+    bool is_own_page_in_front = false;
+
     // Keys that a page sees itself, where this keyboard cannot: ids of whispers, and the one for
     // push-to-talk. Held until it says otherwise, or has gone; and while one is held it says so again and
     // again: of a page that hangs nobody would hear that the key was let go.

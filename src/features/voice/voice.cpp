@@ -3,6 +3,7 @@
 #include "features/features.h"
 #include "features/program.h"
 #include "features/voice/strangers.h"
+#include "features/windows/windows.h"
 #include "session/mute.h"
 #include "session/voice_routing.h"
 
@@ -190,6 +191,14 @@ ClientAudio Voice::audio_of(const std::string& connection_id, std::uint16_t clie
 
 void add_voice(Program& program) {
     auto& voice = program.keep<Voice>(program.router, program.tabs, program.audio, program.keyboard);
+    program.windows.follow(
+        [&voice, &windows = program.windows, front = std::string()](const WindowEvent& event) mutable {
+            if (event.kind == WindowEvent::Kind::focused)
+                front = event.window;
+            else if (event.kind == WindowEvent::Kind::lost_focus && event.window == front)
+                front.clear();
+            voice.keys.is_own_page_in_front = windows.has_own_page(front);
+        });
     program.last_tasks.push_back([&voice] { return voice.recording.finish(); });
 }
 

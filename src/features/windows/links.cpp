@@ -131,8 +131,9 @@ void add_links(Router& router, Windows& windows) {
     windows.add({.label = browser,
                  .size = {1100, 720},
                  .minimum = {480, 360},
-                 .background = "#14161a",
-                 .opened_by_feature = true});
+                 .background = "#ffffff",  // pages without one of their own count on it
+                 .opened_by_feature = true,
+                 .from_outside = true});
     windows.follow([&windows](const WindowEvent& event) {
         using Kind = WindowEvent::Kind;
         if (event.kind == Kind::link_preview) preview_link(windows, event.text);

@@ -66,9 +66,8 @@ void add_window_requests(Router& router, Windows& windows) {
     perform("app:focus-main-window", [](Windows& all, auto&) { return focus_main_window(all); }, nullptr);
     answer("app:hide-main-window", [](Windows& all, auto&) { return hide_main_window(all), Json(); });
     perform("app:set-main-window-layout-mode", [](Windows& all, auto&) { return fit_main_window(all); });
-    perform(
-        "app:set-color-scheme",
-        [](Windows& all, IpcRequest& request) { return set_color_scheme(all, request.payload); }, nullptr);
+    answer("app:set-color-scheme",
+           [](Windows& all, IpcRequest& request) { return set_color_scheme(all, request.payload), Json(); });
     router.add("app:resize-current-window", [&windows](IpcRequest& request) {
         return resize_window(windows, request.window, request.payload);
     });

@@ -33,6 +33,11 @@ void Windows::add(WindowKind added) {
     });
 }
 
+bool Windows::has_own_page(std::string_view label) const {
+    auto kind = find_kind(label);
+    return label == "main" || (kind && !kind->from_outside);
+}
+
 const WindowKind* Windows::find_kind(std::string_view label) const {
     auto kind = kinds.find(label);
     return kind == kinds.end() ? nullptr : &kind->second;

@@ -36,6 +36,7 @@ struct WindowKind {
     // What depends on the request.
     std::function<void(WindowRequest& opening, const IpcRequest& request)> adapt = {};
     bool opened_by_feature = false;  // and not by such a request
+    bool from_outside = false;       // its page is somebody else's
 };
 
 }  // namespace kq

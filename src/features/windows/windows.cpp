@@ -147,7 +147,7 @@ std::string scheme_background(const Windows& windows, std::string_view usual) {
     return windows.light_scheme ? "#e6eaef" : std::string(usual);
 }
 
-Task<> set_color_scheme(Windows& windows, const Json& wanted) {
+void set_color_scheme(Windows& windows, const Json& wanted) {
     const Json* colors = member(wanted, "colors");
     windows.light_scheme = text_at(wanted, "scheme") == "light";
     windows.theme_background = colors ? text_at(*colors, "background") : "";
@@ -158,10 +158,10 @@ Task<> set_color_scheme(Windows& windows, const Json& wanted) {
                                          .muted = text_at(*colors, "muted"),
                                          .highlight = text_at(*colors, "highlight"),
                                          .on_highlight = text_at(*colors, "onHighlight")};
-    for (std::string& label : co_await windows.desktop.window_labels())
-        windows.desktop.change_window(
-            std::move(label), {.background = scheme_background(windows), .menus = windows.theme_menus});
-    co_return Result<>();
+    for (const std::string& label : windows.open)
+        if (windows.has_own_page(label))
+            windows.desktop.change_window(
+                label, {.background = scheme_background(windows), .menus = windows.theme_menus});
 }
 
 Task<Json> resize_window(Windows& windows, std::string label, Json payload) {

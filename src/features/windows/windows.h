@@ -42,7 +42,9 @@ struct Windows {
     // A feature brings its windows.
     void add(WindowKind kind);
     const WindowKind* find_kind(std::string_view label) const;  // nullptr when there is none
-    std::map<std::string, WindowKind, std::less<>> kinds;       // by label
+    // One of ours, which hears the user's keys: not that of a plugin or a web site, nor a picture alone.
+    bool has_own_page(std::string_view label) const;
+    std::map<std::string, WindowKind, std::less<>> kinds;  // by label
 
     // A feature follows what happens to windows. It hears of it after the members above have followed, and
     // after those who have followed before.
@@ -118,8 +120,8 @@ std::string connection_of_request(const Windows& windows, const IpcRequest& requ
 // The one that a new window is for: that of the request, else the active one.
 std::string connection_for_window(const Windows& windows, const IpcRequest& request);
 
-void retitle_windows(Windows& windows);                         // after a change of the language
-Task<> set_color_scheme(Windows& windows, const Json& wanted);  // {scheme, colors}
+void retitle_windows(Windows& windows);                       // after a change of the language
+void set_color_scheme(Windows& windows, const Json& wanted);  // {scheme, colors}
 Task<Json> resize_window(Windows& windows, std::string label, Json payload);
 // What shows before a page has drawn; a window of a kind has a background of its own in the usual scheme.
 std::string scheme_background(const Windows& windows, std::string_view usual = "#1f2329");

@@ -189,7 +189,7 @@ TEST_F(TalkKeysTest, WhatAGuestHasChosenGoesWithHim) {
     const Json mute{{{"id", "mute"}, {"binding", "f8"}}}, jump{{{"id", "jump"}, {"binding", "f9"}}};
     ask("configure-hotkey-actions", {{"actions", mute}});
     voice.keys.configure_actions(guest, jump, [&](auto& id) { pressed.push_back(id); });
-    keyboard.own_window_in_front = true;
+    keyboard.own_window_in_front = voice.keys.is_own_page_in_front = true;
     press(f9);
     press(f8);
     EXPECT_THAT(pressed, ElementsAre("jump"));
@@ -309,7 +309,7 @@ TEST_F(TalkKeysTest, PagesPassOnKeysThatOnlyTheySee) {
 
 TEST_F(TalkKeysTest, TheDesktopWatchesKeysForUsWhereTheUserWantsIt) {
     keyboard.sees_all = false;
-    keyboard.own_window_in_front = true;
+    keyboard.own_window_in_front = voice.keys.is_own_page_in_front = true;
     auto tell = [&](std::optional<DesktopShortcuts> now) {
         keyboard.tell_shortcuts(std::move(now));
         runtime.run_for(milliseconds(0));
@@ -349,11 +349,15 @@ TEST_F(TalkKeysTest, ActionsLeaveTheKeyboardToOurOwnWindows) {
     press('A');
     release(f8);
     EXPECT_THAT(news(), ElementsAre(R"(voice:on-hotkey-action{"action":"mute"})"));
-    keyboard.own_window_in_front = true;
+    keyboard.own_window_in_front = voice.keys.is_own_page_in_front = true;
     press(f8);
     EXPECT_EQ(news().size(), 1u);
     press(0x05);
     EXPECT_EQ(news().back(), R"(voice:on-hotkey-action{"action":"away"})");
+    release(f8);
+    voice.keys.is_own_page_in_front = false;  // but a plugin's, or a dialog
+    press(f8);
+    EXPECT_EQ(news().back(), R"(voice:on-hotkey-action{"action":"mute"})");
 }
 
 }  // namespace

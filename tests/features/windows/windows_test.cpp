@@ -414,6 +414,11 @@ TEST_F(WindowsTest, LinksLeadToTheUsersBrowserOrThePreview) {
     EXPECT_FALSE(browser.world.may_load("http://127.0.0.1:8080/"));
     EXPECT_FALSE(browser.world.may_load("file:///etc/passwd"));
 
+    desktop.changes.clear();
+    EXPECT_EQ(ask("app:set-color-scheme", {{"scheme", "light"}}), nullptr);
+    ASSERT_EQ(desktop.changes.size(), 1) << "pages of others have colours of their own";
+    EXPECT_EQ(desktop.changes[0].first, "main");
+
     tell(Kind::link_preview, "settings", "https://example.org/#part");
     EXPECT_EQ(desktop.states["url-preview"].address, "https://example.org/");  // loaded again
     follow("url-preview", "https://example.org/next");
