@@ -23,7 +23,7 @@ export default function ChangelogWindow() {
             {changes.map(({ kind, text }, i) => (
               <li key={i}>
                 <span className={`change ${kind}`}>{t(`changelog.${kind}`)}</span>
-                <span>{text}</span>
+                <bdi>{text}</bdi>
               </li>
             ))}
           </ul>

@@ -61,7 +61,7 @@ function ThemeLine({ theme: { id, name, author, version }, isActive }: { theme: 
       <label className="choice">
         <input type="radio" name="theme" checked={isActive} onChange={() => choose(id)} />
         <bdi>{name}</bdi>
-        {about && <span className="hint">{about}</span>}
+        {about && <bdi className="hint">{about}</bdi>}
       </label>
       {id && isActive && tool(t('themes.reload'), RotateCw, () => choose(id))}
       {id && tool(t('common.openFolder'), FolderOpen, () => run(request('theme:open-folder', { id })))}

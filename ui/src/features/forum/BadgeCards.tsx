@@ -189,7 +189,11 @@ const BadgeFace = ({ badge, hint }: { badge: Badge; hint?: string }) => (
     <BadgePicture badge={badge} />
     <div>
       <bdi>{plainName(badge.name)}</bdi>
-      {hint && <div className="hint">{hint}</div>}
+      {hint && (
+        <div className="hint">
+          <bdi>{hint}</bdi>
+        </div>
+      )}
     </div>
   </div>
 );

@@ -85,8 +85,12 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
   return (
     <div className="setting plugin">
       <div>
-        <bdi>{name}</bdi> <span className="hint">{version}</span>
-        {description && <div className="hint">{description}</div>}
+        <bdi>{name}</bdi> <bdi className="hint">{version}</bdi>
+        {description && (
+          <div className="hint">
+            <bdi>{description}</bdi>
+          </div>
+        )}
         <Status plugin={plugin} agree={turnOn} />
       </div>
       {canOpenUi && !starting && !isWaiting && (
