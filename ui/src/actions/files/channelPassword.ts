@@ -1,5 +1,6 @@
 import { errorKind } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
+import { serverById } from '../../stores/servers';
 import { t } from '../../texts';
 
 export interface ClosedChannel {
@@ -11,7 +12,9 @@ export interface ClosedChannel {
 const known = new Map<string, string>();
 const questions = new Map<string, Promise<void>>();
 
-const keyOf = (connectionId: string, channelId: string) => `${connectionId} ${channelId}`;
+// A tab can be given to another server, which must not learn what is meant for the one before.
+const keyOf = (connectionId: string, channelId: string) =>
+  [connectionId, serverById(connectionId)?.address, channelId].join(' ');
 
 // What the user has entered here for a channel. The backend knows the one with which he has joined it.
 export const channelPassword = (connectionId: string, channelId: string): string =>
@@ -22,12 +25,12 @@ export async function withPassword<T>(
   { connectionId, channelId, name }: ClosedChannel,
   act: (password: string) => Promise<T>,
 ): Promise<T | null> {
-  const key = keyOf(connectionId, channelId);
   try {
-    return await act(known.get(key) ?? '');
+    return await act(channelPassword(connectionId, channelId));
   } catch (error) {
     if (errorKind(error) !== 'channel-password') throw error;
   }
+  const key = keyOf(connectionId, channelId); // a page may have learned only now which server it is
   const question = questions.get(key);
   if (question) {
     await question;
