@@ -27,6 +27,17 @@ std::int64_t client_in(const Command& news, const std::string& key) {
     return client >= 1 && client <= 0xffff ? client : 0;
 }
 
+// Whoever watches any of the user's streams.
+Json own_viewers(const MediaState& media) {
+    std::map<std::int64_t, std::string> names;
+    for (auto& stream : media.own_streams)
+        if (auto watching = media.viewers.find(stream); watching != media.viewers.end())
+            names.insert(watching->second.begin(), watching->second.end());
+    Json list = Json::array();
+    for (auto& [client, name] : names) list.push_back({{"clientId", client}, {"nickname", name}});
+    return list;
+}
+
 // None when the server does not say which of the streams it is.
 Json count_viewers(Tab& tab, Video video) {
     auto& media = tab.of_login<MediaState>();
@@ -183,16 +194,6 @@ Json broadcast_list(Tab& tab) {
         if (auto name = shown_name(tab, key.first); !name.empty()) entry["nickname"] = name;
         list.push_back(std::move(entry));
     }
-    return list;
-}
-
-Json own_viewers(const MediaState& media) {
-    std::map<std::int64_t, std::string> names;
-    for (auto& stream : media.own_streams)
-        if (auto watching = media.viewers.find(stream); watching != media.viewers.end())
-            names.insert(watching->second.begin(), watching->second.end());
-    Json list = Json::array();
-    for (auto& [client, name] : names) list.push_back({{"clientId", client}, {"nickname", name}});
     return list;
 }
 

@@ -75,7 +75,6 @@ struct MediaState {
 // As the tree has it, which tells those who look alike apart.
 std::string shown_name(const Tab& tab, std::int64_t client);
 Json broadcast_list(Tab& tab);
-Json own_viewers(const MediaState& media);
 
 // What the server says, in order; every notification comes by here.
 void follow_media_news(Tab& tab, const Command& news);

@@ -102,6 +102,13 @@ void collect(const Json& value, int depth, Json& results, std::set<std::string>&
                        {"published", text_of(*video, "publishedTimeText")}});
 }
 
+Json read_video_results(const Json& answer) {
+    Json results = Json::array();
+    std::set<std::string> seen;
+    collect(answer, 0, results, seen);
+    return results;
+}
+
 std::string search_language(std::string_view locale) {
     auto language = ascii_lower(locale.substr(0, 2));
     bool is_code =
@@ -177,13 +184,6 @@ Task<Json> search_videos(Http http, std::string service, std::string query, std:
     auto found = parse_json(answer->body);
     if (!found) co_return fail("failure.serviceAnswer", {{"service", name}, {"status", status}});
     co_return read_video_results(*found);
-}
-
-Json read_video_results(const Json& answer) {
-    Json results = Json::array();
-    std::set<std::string> seen;
-    collect(answer, 0, results, seen);
-    return results;
 }
 
 }  // namespace kq

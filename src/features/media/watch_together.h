@@ -17,6 +17,5 @@ void receive_watch_together(Tab& tab, const Command& news);  // from any "notify
 
 // Videos by their titles; `service` is where the search lies. At most 20.
 Task<Json> search_videos(Http http, std::string service, std::string query, std::string locale);
-Json read_video_results(const Json& answer);
 
 }  // namespace kq

@@ -7,8 +7,8 @@ namespace kq {
 // The folder of one pack: `settings.ini` as other voice clients write it, or `pack.json` and `mapping.json`,
 // or only sounds that are named after events.
 
-bool has_pack_marker(const fs::path& folder);
-fs::path find_pack_root(const fs::path& folder);  // the folder, or the one right in it that has a marker
+// The folder, or the first one right in it that has a description.
+fs::path find_pack_root(const fs::path& folder);
 
 // As it stands there; none when there is neither a description nor a sound. `format` says where it comes
 // from.

@@ -67,7 +67,6 @@ function Player({ server, video }: { server: Server; video: string }) {
       src={playerOf(video)}
       aria-label={t('together.title')}
       allow="autoplay; encrypted-media; fullscreen"
-      allowFullScreen
       // It may not lead this page elsewhere, nor open windows: the engine ends the program over an empty one of its.
       sandbox="allow-scripts allow-same-origin allow-forms allow-presentation"
     />
