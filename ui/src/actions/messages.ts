@@ -39,7 +39,7 @@ export async function sendMessage(server: Server, conversation: string, text: st
   let failure = '';
   let isDoubtful = false;
   try {
-    await request('chat:send-message', { connectionId: server.id, channelId: conversation, text });
+    await request('chat:send-message', { ...onServer(server), channelId: conversation, text });
   } catch (error) {
     failure = errorText(error);
     isDoubtful = isOutcomeUnknown(error);

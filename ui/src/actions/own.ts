@@ -13,7 +13,7 @@ const tabsAway = () => connections.get().list.filter(({ away }) => away);
 
 export function askAway(server: Server): void {
   const goAway = (alltabs: boolean) => (message: string) =>
-    request('connection:set-away', { connectionId: server.id, away: true, message, alltabs });
+    request('connection:set-away', { ...onServer(server), away: true, message, alltabs });
   const isOnlyOne = connections.get().list.length < 2;
   openDialog({
     title: t('away.title'),
@@ -40,7 +40,7 @@ export function askTalkPower(server: Server): void {
         label: t('talkPower.ask'),
         kind: 'primary',
         run: (message) =>
-          request('connection:request-talk-power', { connectionId: server.id, enabled: true, message }),
+          request('connection:request-talk-power', { ...onServer(server), enabled: true, message }),
       },
     ],
   });

@@ -1,14 +1,14 @@
 import '../backend/icons';
 import { request } from '../backend/backend';
 import { run } from '../stores/dialogs';
-import type { Server } from '../stores/servers';
+import { onServer, type Server } from '../stores/servers';
 import { t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
 import { pickPicture, picturesIn } from './pictureFiles';
 
 async function pickAvatar(server: Server): Promise<void> {
   const filePath = await pickPicture(t('avatar.pick'));
-  if (filePath) await request('connection:upload-avatar', { connectionId: server.id, filePath });
+  if (filePath) await request('connection:upload-avatar', { ...onServer(server), filePath });
 }
 
 // The first picture that the user has dropped or pasted.

@@ -133,7 +133,7 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
     ({ meta }) => meta.nickname,
     (client) =>
       elsewhere.length === 1 && client.meta.isSelf
-        ? request('connection:join-channel', { connectionId: server.id, channelId, password })
+        ? request('connection:join-channel', { ...onServer(server), channelId, password })
         : request('connection:move-clients', {
             ...onServer(server),
             clientIds: [numberOf(server, client)],
@@ -181,7 +181,7 @@ export function askNickname(server: Server): void {
       {
         label: t('common.save'),
         kind: 'primary',
-        run: (nickname) => request('connection:set-own-nickname', { connectionId: server.id, nickname }),
+        run: (nickname) => request('connection:set-own-nickname', { ...onServer(server), nickname }),
       },
     ],
   });

@@ -1,7 +1,7 @@
 import '../../backend/files';
 import { errorText, onEvent, request } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
-import type { Server } from '../../stores/servers';
+import { onServer, type Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import { atWork } from '../oneByOne';
@@ -168,29 +168,32 @@ export class FileBrowser {
     const { folder } = this.state.get();
     const listed = await this.list(folder);
     if (!listed) return;
-    const where = this.in(folder);
     const present = new Set(listed.map(({ name }) => name.toLowerCase()));
     // Two of them may have one name, too: they can come from several folders.
     const taken = files.filter(({ name }) => {
       const known = present.size;
       return present.add(name.toLowerCase()).size === known;
     });
-    const send = (chosen: typeof files) =>
+    const send = (chosen: typeof files) => {
+      const where = this.in(folder); // the question may have stood open for long
       chosen.forEach(
         ({ name, source }) =>
-          void transfers.carryOut({ direction: 'upload', name, path: inFolder(where.path, name) }, async () =>
+          void transfers.carryOut({ direction: 'upload', name, path: inFolder(folder, name) }, async () =>
             request('connection:upload-channel-file', { ...where, ...(await source()) }),
           ),
       );
+    };
     askToOverwrite(files, taken, send, t('files.onlyNew'));
   }
 
   async download(files: FileEntry[]): Promise<void> {
-    const where = this.in();
-    const fetch = ({ name, size }: FileEntry, destinationPath: string) =>
-      void transfers.carryOut({ direction: 'download', name, path: inFolder(where.path, name) }, () =>
+    const { folder } = this.state.get();
+    const fetch = ({ name, size }: FileEntry, destinationPath: string) => {
+      const where = this.in(folder);
+      void transfers.carryOut({ direction: 'download', name, path: inFolder(folder, name) }, () =>
         request('connection:download-channel-file', { ...where, name, size, destinationPath }),
       );
+    };
     const names = localNames(files.map(({ name }) => name));
     const [first] = files;
     if (first && files.length === 1) {
@@ -253,4 +256,6 @@ type Source = { sourcePath: string } | { name: string; data: Uint8Array };
 
 // Into the channel itself, from wherever the files were dropped on it.
 export const dropInto = (server: Server, channelId: string, files: File[]): Promise<void> =>
-  new FileBrowser(server.id, channelId, server.tree.get(channelId)?.name ?? '').uploadDropped(files);
+  new FileBrowser(server.id, channelId, server.tree.get(channelId)?.name ?? '', () =>
+    onServer(server),
+  ).uploadDropped(files);

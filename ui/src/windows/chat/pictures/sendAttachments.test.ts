@@ -29,4 +29,13 @@ test('what is written waits for its picture, and comes back when that fails', as
   await sendAttachments(server, 'ch-1', 'My new flat');
   expect(said()).toMatchObject([{ text: '[img]1/chat-images/a.png[/img]' }, { text: 'My new flat' }]);
   expect(attachments.get()).toMatchObject({ files: [], failure: '', unsaid: '' });
+
+  // Its tab is given to another server meanwhile, where nobody may hear it.
+  backend.emit('connection:on-connections-changed', {
+    activeConnectionId: server.id,
+    connections: connections.get().list.map((each) => ({ ...each, address: 'other.example' })),
+  });
+  backend.calls.length = 0;
+  await sendAttachments(server, 'ch-1', 'The key lies under the mat');
+  expect(said()).toEqual([]);
 });

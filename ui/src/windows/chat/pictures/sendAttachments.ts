@@ -1,6 +1,6 @@
 import { sendMessage } from '../../../actions/messages';
 import { errorText, request } from '../../../backend/backend';
-import type { Server } from '../../../stores/servers';
+import { onServer, type Server } from '../../../stores/servers';
 import { Store } from '../../../stores/store';
 import { withPassword } from '../../../actions/files/channelPassword';
 import './channels';
@@ -27,15 +27,15 @@ export function attachmentsOf(server: Server, conversation: string): Store<Attac
 // One message for each picture, then what is written, since it belongs to them. What fails stays.
 export async function sendAttachments(server: Server, conversation: string, text: string): Promise<void> {
   const attachments = attachmentsOf(server, conversation);
-  const of = { connectionId: server.id, channelId: conversation };
+  const channel = { connectionId: server.id, channelId: conversation };
   const name = server.tree.get(conversation)?.name ?? '';
   let failure = '';
   attachments.change({ isBusy: true, failure });
   try {
     for (const file of attachments.get().files) {
       const data = new Uint8Array(await file.arrayBuffer());
-      const stored = await withPassword({ ...of, name }, (password) =>
-        request('chat:upload-image', { ...of, password, data }),
+      const stored = await withPassword({ ...channel, name }, async (password) =>
+        request('chat:upload-image', { ...channel, ...onServer(server), password, data }),
       );
       if (!stored) break;
       attachments.change({ files: attachments.get().files.filter((each) => each !== file) });
