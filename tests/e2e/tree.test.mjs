@@ -181,12 +181,23 @@ test('menus and dragging', async (t) => {
     });
   });
 
-  await t.test('the tree in its own window has conversations opened in the main one', async () => {
+  await t.test('the tree in its own window and the main one work together', async () => {
     await press(page, 'Channel tree in its own window');
     const tree = await program.page('channel-tree');
     await choose('Talker 2', 'Private message', tree);
     await shows(page, '.chat-tab.active', 'Talker 2');
     await shows(page, '.side-panel h2', 'Talker 2');
+
+    await page.bringToFront();
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    await page.locator('.jump input').fill('Chess');
+    await page.keyboard.press('Enter');
+    await tree.waitForSelector(`${row('Chess')}.selected`);
+    await tree.locator(row('Chess')).click({ count: 2 });
+    await shows(page, '.voice-dock', 'Chess');
+    assert.doesNotMatch(await page.$eval('body', (body) => body.innerText), /You are now in Chess/); // he knows
     await press(page, 'Channel tree in its own window');
   });
 

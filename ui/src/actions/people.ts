@@ -15,16 +15,25 @@ import { oneByOne } from './oneByOne';
 // The tree may stand in a window of its own; conversations and details are always the main window's.
 type Made = { made: string; below: string }; // a channel by its name
 type Answer = { writeTo: string; partner: string }; // a conversation, and with whom
-type Wish = { connectionId: string } & (Answer | { show: string } | Made);
-const mainWindow = new BroadcastChannel('main-window');
-const askMainWindow = (wish: Wish) => mainWindow.postMessage(wish);
+type Wish = { connectionId: string } & (
+  Answer | { show: string } | { reveal: string } | { joining: string } | Made
+);
+const otherWindows = new BroadcastChannel('tree');
+const askOtherWindows = (wish: Wish) => otherWindows.postMessage(wish);
 
-export function serveTreeWindow(): void {
-  mainWindow.onmessage = ({ data: wish }: MessageEvent<Wish>) => {
+// For both of them: who asks does not know where the tree is.
+export function serveOtherWindows(): void {
+  otherWindows.onmessage = ({ data: wish }: MessageEvent<Wish>) => {
     const server = serverById(wish.connectionId);
     if ('made' in wish) return server && revealMade(server, wish);
+    if ('reveal' in wish) return server?.reveal(wish.reveal);
+    if (window.kq.label !== 'main') return;
     if ('show' in wish)
       return server?.treeView.change({ current: wish.show, selected: new Set([wish.show]) });
+    if ('joining' in wish) {
+      if (server) server.joining = wish.joining;
+      return;
+    }
     if (server) {
       run(activateServer(server.id));
       server.chat.writeTo(wish.writeTo, wish.partner);
@@ -52,13 +61,19 @@ function revealMade(server: Server, { made, below }: Made): void {
 
 // Whoever has made a channel sees where it is among hundreds.
 export const showMade = (connectionId: string, below: string, made: string): void =>
-  askMainWindow({ connectionId, below, made });
+  askOtherWindows({ connectionId, below, made });
+
+// Leads the user to a row of the tree.
+export function reveal(server: Server, id: string): void {
+  server.reveal(id);
+  askOtherWindows({ connectionId: server.id, reveal: id });
+}
 
 export const writeFromElsewhere = (connectionId: string, writeTo: string, partner: string): void =>
-  askMainWindow({ connectionId, writeTo, partner });
+  askOtherWindows({ connectionId, writeTo, partner });
 
 export function showDetails(server: Server, id: string): void {
-  if (window.kq.label !== 'main') askMainWindow({ connectionId: server.id, show: id });
+  if (window.kq.label !== 'main') askOtherWindows({ connectionId: server.id, show: id });
 }
 
 export function openPrivateChat(server: Server, { meta }: ClientNode): void {
@@ -145,7 +160,10 @@ export function moveClients(server: Server, clients: ClientNode[], channelId: st
     password = written;
     return moveAll();
   };
-  if (elsewhere.some(({ meta }) => meta.isSelf)) server.joining = channelId;
+  if (elsewhere.some(({ meta }) => meta.isSelf)) {
+    server.joining = channelId;
+    askOtherWindows({ connectionId: server.id, joining: channelId });
+  }
   const channel = server.tree.channel(channelId);
   if (!channel?.flags.includes('password')) return run(move());
   openDialog({

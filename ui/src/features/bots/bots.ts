@@ -1,6 +1,6 @@
 import './channels';
 import { oneByOne } from '../../actions/oneByOne';
-import { chosenName, numberOf } from '../../actions/people';
+import { chosenName, numberOf, reveal } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
 import type { FileEntry } from '../../backend/files';
@@ -43,7 +43,7 @@ export async function createBot(server: Server, channelId: string): Promise<void
     const made = botsThere().find(({ id }) => !before.has(id));
     if (!made) return;
     end();
-    server.reveal(made.id);
+    reveal(server, made.id);
   };
   const end = server.tree.shape.subscribe(show);
   setTimeout(end, patience);

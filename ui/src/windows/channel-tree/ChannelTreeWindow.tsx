@@ -1,4 +1,5 @@
 import './channelTreeWindow.css';
+import { serveOtherWindows } from '../../actions/people';
 import { TreePane } from '../tree/TreePane';
 import { VoiceDock } from '../voice/VoiceDock';
 import { WindowFrame } from '../../components/WindowFrame';
@@ -9,6 +10,7 @@ import { t } from '../../texts';
 
 startServers();
 startVoice();
+serveOtherWindows();
 
 // The tree in a window of its own, to stand beside a game. Closing it brings the tree back into the main window.
 export default function ChannelTreeWindow() {

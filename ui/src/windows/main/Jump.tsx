@@ -1,6 +1,7 @@
 import './jump.css';
 import { type KeyboardEvent, useState } from 'react';
 import { Dialog, Modal, ModalOverlay } from 'react-aria-components';
+import { reveal } from '../../actions/people';
 import { ClientLight } from '../../components/ClientState';
 import { isClient } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
@@ -20,7 +21,7 @@ export default function Jump({ server }: { server: Server }) {
     const node = found[index];
     if (!node) return;
     isJumping.set(false);
-    server.reveal(node.id);
+    reveal(server, node.id);
   }
   function onKeyDown(event: KeyboardEvent): void {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];

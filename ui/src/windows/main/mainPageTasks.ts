@@ -3,7 +3,7 @@ import { tellPrivateMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
-import { serveTreeWindow } from '../../actions/people';
+import { serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { features } from '../../features';
@@ -42,7 +42,7 @@ export function startMainPageTasks(): void {
   startLocalAudio();
   findRecording();
   quietly(tellDamagedFiles());
-  serveTreeWindow();
+  serveOtherWindows();
 
   startNativeColors();
   features.forEach(({ start }) => start?.());

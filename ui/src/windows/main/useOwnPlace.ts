@@ -7,7 +7,7 @@ import { t } from '../../texts';
 
 const nobody = new Store<ClientNode | null>(null);
 
-// Whoever finds himself in another channel sees it in the tree, and is told when he has not chosen it.
+// Whoever finds himself in another channel is told when he has not chosen it.
 export function useOwnPlace(server: Server | null): void {
   const channel = useStore(server?.tree.self ?? nobody, (self) => self?.parentId);
   const before = useRef({ server, channel });
@@ -15,7 +15,6 @@ export function useOwnPlace(server: Server | null): void {
     const last = before.current;
     before.current = { server, channel };
     if (!server || !channel || last.server !== server || !last.channel || last.channel === channel) return;
-    server.reveal(server.tree.self.get()!.id, false);
     if (server.joining !== channel)
       showNotice(t('channel.nowIn', { name: server.tree.get(channel)?.name ?? '' }));
     server.joining = '';

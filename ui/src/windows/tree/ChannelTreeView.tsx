@@ -88,6 +88,14 @@ export function ChannelTreeView({ server }: { server: Server }) {
     virtualizer.scrollToIndex(anchor.current, { align: 'center' });
   }, [own]);
 
+  // Whoever finds himself in another channel sees it.
+  const lastChannel = useRef(ownChannel);
+  useEffect(() => {
+    const last = lastChannel.current;
+    lastChannel.current = ownChannel;
+    if (own && last && ownChannel && last !== ownChannel) server.reveal(own, false);
+  }, [ownChannel]);
+
   const rowsNow = useRef(rows);
   rowsNow.current = rows;
   useEffect(
