@@ -62,13 +62,12 @@ std::vector<std::pair<std::string, Json>> take_news(PluginNews& last, const Tab*
     auto tell = [&](std::int64_t id, const std::string& name, bool talking) {
         list.emplace_back("talk", Json{{"clientId", id}, {"name", name}, {"talking", talking}});
     };
-    // Of the tab that was active before nobody is said to have stopped.
-    if (now.tab != last.tab) last.talking.clear();
+    // Whoever has left, or is where the user no longer looks, has stopped, too: plugins show who talks.
+    const bool is_elsewhere = now.tab != last.tab;
     for (auto& [id, name] : last.talking)
-        if (auto client = active->session.clients.find(id); client && !now.talking.contains(id))
-            tell(id, name_of(*client, id), false);
+        if (is_elsewhere || !now.talking.contains(id)) tell(id, name, false);
     for (auto& [id, name] : now.talking)
-        if (!last.talking.contains(id)) tell(id, name, true);
+        if (is_elsewhere || !last.talking.contains(id)) tell(id, name, true);
     last = std::move(now);
     return list;
 }

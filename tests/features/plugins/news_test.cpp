@@ -34,17 +34,21 @@ TEST_F(PluginNewsTest, OnlyWhatIsNewAndOnlyOfTheActiveTab) {
     EXPECT_THAT(news(), IsEmpty());
     tab->session.talking = {8};
     EXPECT_THAT(news(), ElementsAre(talk(7, "Ben", false)));
+    tab->session.talking = {7, 8};
+    EXPECT_THAT(news(), ElementsAre(talk(7, "Ben", true)));
+    tab->session.clients.remove(7);
+    EXPECT_THAT(news(), ElementsAre(talk(7, "Ben", false)));
 
-    // Nobody is said to have stopped when the user looks at another server.
     auto other = open_tab("b");
     other->session.clients.merge({{"clid", "8"}, {"client_nickname", "Cat"}});
     other->session.talking = {8};
     other->session.input_muted = other->session.output_muted = true;
     registry.active = "b";
-    EXPECT_THAT(news(), ElementsAre(talk(8, "Cat", true)));
+    EXPECT_THAT(news(), ElementsAre(talk(8, "8", false), talk(8, "Cat", true)));
     registry.tabs.clear();
-    EXPECT_THAT(news(), ElementsAre(R"(connection {"connected":false})",
-                                    R"(mute {"microphoneMuted":false,"soundMuted":false})"));
+    EXPECT_THAT(news(),
+                ElementsAre(R"(connection {"connected":false})",
+                            R"(mute {"microphoneMuted":false,"soundMuted":false})", talk(8, "Cat", false)));
 }
 
 }  // namespace
