@@ -6,6 +6,7 @@ import { BrowserWindow, dialog, globalShortcut } from 'electron';
 
 let ctx;
 let server;
+let window;
 let sounds = []; // names of files in the folder "sounds"
 
 const fileOf = (name) => path.join(ctx.pluginPath, 'sounds', name);
@@ -52,6 +53,8 @@ export async function activate(context) {
 }
 
 export async function openUi() {
-  const window = new BrowserWindow({ width: 360, height: 480, title: 'Soundboard' });
+  if (window) return window.focus();
+  window = new BrowserWindow({ width: 360, height: 480, title: 'Soundboard' });
+  window.on('closed', () => (window = null));
   await window.loadURL(`http://127.0.0.1:${server.address().port}/`);
 }
