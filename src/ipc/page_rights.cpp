@@ -26,7 +26,7 @@ PageWorld popout_page(const fs::path& data_dir) {
             .data_folder = own_data_folder(data_dir),
             .grants = {.notices = true, .clipboard = true, .full_screen = true, .sound = true},
             .may_load = [](const std::string& address) {
-                return address == std::string(own_origin) + "/popout.html";
+                return address.starts_with(std::string(own_origin) + "/popout.html#");
             }};
 }
 

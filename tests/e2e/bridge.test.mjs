@@ -118,7 +118,7 @@ test('no page records the screen or the microphone, and only the main window the
   });
   const main = await program.page('main');
   await ipc(main, 'app:open-settings-window');
-  await main.evaluate(() => void (window.popout = window.open('popout.html')));
+  await main.evaluate(() => void (window.popout = window.open(window.kq.popouts)));
   const allowed = (page) =>
     page.evaluate(async () => {
       const devices = navigator.mediaDevices;
@@ -181,7 +181,7 @@ test('the main page writes into its pop-out, which stays where it is and cannot 
   const program = await startProgram(t);
   const main = await program.page('main');
   await main.evaluate(() => {
-    window.popout = window.open('popout.html', 'video', 'width=500,height=300');
+    window.popout = window.open(window.kq.popouts, 'video', 'width=500,height=300');
   });
   const page = await program.pageAt('kq://app/popout.html');
   await until('the pop-out', () => page.evaluate(() => document.readyState === 'complete'));
@@ -191,8 +191,6 @@ test('the main page writes into its pop-out, which stays where it is and cannot 
   });
   assert.equal(await page.evaluate(() => document.body.innerText.trim()), 'Hello');
   assert.deepEqual(await page.evaluate(attack), ['our files']);
-  await main.evaluate(() => void window.open('about:blank'));
-  assert.deepEqual(await (await program.pageAt('about:blank')).evaluate(attack), ['our files']);
 
   await page.evaluate(() => void (location = 'kq://app/index.html')).catch(() => {});
   await page.evaluate(() => void (location = 'http://elsewhere.example/')).catch(() => {});

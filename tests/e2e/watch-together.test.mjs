@@ -1,10 +1,12 @@
 // Three people watch the same video: each in the player of a service outside, which a page of this test stands in for.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { systemOpener } from './opener.mjs';
 import { ipc, startProgram, until } from './program.mjs';
 import { english, press, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
@@ -139,10 +141,9 @@ test('people watch a video together', async (t) => {
     );
   });
 
-  await t.test('the player cannot lead the window elsewhere, nor open others', async () => {
-    await assert.rejects(inPlayer(mira, "top.location = 'kq://app/index.html'"), /permission to navigate/);
-    assert.equal(await inPlayer(mira, "open('about:blank')"), null);
-  });
+  await t.test('the player cannot lead the window elsewhere', () =>
+    assert.rejects(inPlayer(mira, "top.location = 'kq://app/index.html'"), /permission to navigate/),
+  );
 
   await t.test('who hears nothing does not hear the player', async () => {
     await ipc(tom, 'voice:set-deafened', true);
@@ -172,4 +173,60 @@ test('people watch a video together', async (t) => {
     await press(ana, 'End it for everybody');
     await ends();
   });
+});
+
+// Wants windows at once and without end, and with each click another one.
+const greedy = `<!doctype html><a target="_blank" href="/watch" style="position: fixed; inset: 0">Its own page</a><script>
+  const link = document.querySelector('a');
+  const others = ['about:blank', '', 'kq://app/popout.html', 'data:text/html,Hi', 'ssh://example.org'];
+  let clicks = 0;
+  const grab = (times) => {
+    for (let i = 0; i < times; ++i) {
+      open('about:blank')?.document.write('Hi');
+      link.dispatchEvent(new MouseEvent('click', { ctrlKey: true }));
+    }
+  };
+  setTimeout(grab, 0, 1000);
+  link.onclick = (event) => {
+    if (!event.isTrusted) return;
+    setTimeout(grab, 100, 20);
+    setTimeout(() => fetch('/clicked/' + clicks), 200);
+    if (++clicks === 1) return;
+    event.preventDefault();
+    open(others.shift()).document.write('Hi');
+  };
+</script>`;
+
+test('a click in the player opens its link in the browser, and nothing else opens anything', async (t) => {
+  const server = await startServer(t);
+  const { address: videos, asked } = await startServices(t, {
+    [`/embed/${first}`]: (_, response) => response.setHeader('Content-Type', 'text/html').end(greedy),
+  });
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  mkdirSync(join(home, 'kq'));
+  writeFileSync(join(home, 'kq/settings.json'), JSON.stringify({ services: { videos } }));
+  const system = systemOpener(t);
+  const program = await startProgram(t, { env: { ...english.env, ...system.env }, home });
+  const page = await program.page('main');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Ana' });
+  await shows(page, '.voice-dock', 'Ana · Lobby');
+  await press(page, 'Show your screen or camera');
+  await press(page, 'Watch a video together');
+  await page.locator('.pick-video input').fill(`${videos}/watch?v=${first}`);
+  await page.keyboard.press('Enter');
+  await until('the player', () => asked.some((each) => each.includes('/embed/')));
+  const { x, y } = await page.$eval('.together-player', (frame) => {
+    const { left, top, width, height } = frame.getBoundingClientRect();
+    return { x: Math.round(left + width / 2), y: Math.round(top + height / 2) };
+  });
+  const { id } = await program.window('Talvori KQ');
+  await program.browser.disconnect(); // a debugger would hold up new windows
+  await sleep(1000);
+  for (let i = 1; i <= 6; ++i) {
+    execFileSync('xdotool', ['mousemove', '--window', id, x, y, 'click', 1].map(String));
+    await until(`click ${i}`, () => asked.some((each) => each.endsWith(`/clicked/${i}`)));
+  }
+  await sleep(1000);
+  assert.deepEqual(system.opened(), [`${videos}/watch`]);
+  assert.equal(program.windows().length, 1);
 });

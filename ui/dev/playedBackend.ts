@@ -292,6 +292,7 @@ export function playBackend({
   const door: Door = {
     label,
     named: Promise.resolve(''),
+    popouts: '/popout.html',
     drawn() {},
     closeBy() {},
     async ipc(channel, payload) {

@@ -7,6 +7,8 @@
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 
+#include "base/text.h"
+#include "desktop/qt/conversions.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
 
@@ -41,13 +43,18 @@ QString failure_text(const Error& error) {
 
 }  // namespace
 
-QByteArray page_bridge_script() {
+const QString& popout_address() {
+    static const QString address = text(own_origin) + "/popout.html#" + text(random_hex(32));
+    return address;
+}
+
+QByteArray page_bridge_script(const QString& popouts) {
     QFile channel(":/qtwebchannel/qwebchannel.js");
     (void)channel.open(QIODevice::ReadOnly);
     QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
     bool has_graphics_card = QQuickWindow::sceneGraphBackend() != "software";
-    return "(hasGraphicsCard => {" + channel.readAll() + ours +
-           (has_graphics_card ? "})(true)" : "})(false)");
+    return "((hasGraphicsCard, popouts) => {" + channel.readAll() + ours + "})(" +
+           (has_graphics_card ? "true" : "false") + ", '" + popouts.toUtf8() + "')";
 }
 
 PageEvent page_event(std::string channel, Json args) {

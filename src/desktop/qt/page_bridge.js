@@ -1,5 +1,5 @@
 // The page's way to the program, window.kq. Runs in our own pages before anything else; `hasGraphicsCard` tells
-// whether the window may move.
+// whether the window may move, `popouts` is the address that window.open takes.
 const listeners = new Set();
 const waiting = new Map();
 const visit = `${performance.timeOrigin}:`;  // answers for an earlier page of this window find nobody here
@@ -94,6 +94,7 @@ Object.defineProperty(window, 'kq', {
         get label() { return label; },
         named,
         hasGraphicsCard,
+        popouts,
         drawn: () => void bridge.then(program => program.has_drawn()),
         closeBy(next) {
             if (!next !== !close) bridge.then(program => program.hold_window(!!next));

@@ -32,7 +32,8 @@ class PageFiles : public QWebEngineUrlSchemeHandler {
             return job->fail(QWebEngineUrlRequestJob::RequestDenied);
         if (!is_from(job->requestUrl(), own_origin)) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
         const QString path = job->requestUrl().path(QUrl::FullyDecoded);
-        if (path == "/bridge.js") return reply(job, {page_bridge_script().toStdString(), "text/javascript"});
+        if (path == "/bridge.js")
+            return reply(job, {page_bridge_script(popout_address()).toStdString(), "text/javascript"});
         auto file = assets.page_file(path.toStdString());
         if (!file) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
         reply(job, *file);

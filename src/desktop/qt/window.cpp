@@ -144,10 +144,10 @@ class Window::Page : public QWebEnginePage {
     Page(QWebEngineProfile* profile, Window* window) : QWebEnginePage(profile, window), window(window) {
         connect(this, &QWebEnginePage::newWindowRequested, window,
                 [this, window](QWebEngineNewWindowRequest& request) {
+                    // A frame from elsewhere can pretend that the user has clicked with a key held.
+                    if (is_ours(world()) && !request.isUserInitiated()) return;
                     QUrl address = request.requestedUrl();
-                    bool is_popout = address == QUrl("about:blank") ||
-                                     (is_from(address, own_origin) && address.path() == "/popout.html");
-                    if (window->open_popout && is_popout)
+                    if (window->open_popout && address == QUrl(popout_address()))
                         window->open_popout(request);
                     else
                         leave_by(address.toString(QUrl::FullyEncoded));
@@ -290,7 +290,8 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
     auto* page = new Page(profile, this);
     setPage(page);
     auto& settings = *page->settings();
-    settings.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, true);
+    // Without a click. Frames in our pages may be from elsewhere.
+    settings.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, !is_ours(world));
     settings.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);  // Page decides
     const PageGrants& grants = world.grants;
     settings.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);

@@ -11,6 +11,7 @@ export interface Door {
   label: string; // of its window, once `named` is settled: a page may wait for one
   named: Promise<string>; // with the route that the window opened for
   hasGraphicsCard?: boolean; // without one, each picture of a movement costs as much as drawing the window
+  popouts: string; // the address of an empty window that the page may draw into
   drawn(): void; // the window may be seen
   closeBy(close: (() => void) | null): void; // what the desktop does instead of closing the window; null = it closes it
   ipc(channel: string, payload: unknown): Promise<unknown>;

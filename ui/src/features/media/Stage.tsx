@@ -173,8 +173,7 @@ const toggleFullScreen = (frame: HTMLElement) =>
 
 // An empty page, into which this one draws. It goes when the picture ends.
 function openInWindow(picture: MediaStream, title: string): void {
-  // Not "about:blank": the engine crashes once something is drawn there.
-  const child = window.open('/popout.html', '', 'width=960,height=640');
+  const child = window.open(window.kq.popouts, '', 'width=960,height=640');
   if (!child) return;
   child.addEventListener('load', () => {
     const { document } = child;

@@ -67,8 +67,8 @@ function Player({ server, video }: { server: Server; video: string }) {
       src={playerOf(video)}
       aria-label={t('together.title')}
       allow="autoplay; encrypted-media; fullscreen"
-      // It may not lead this page elsewhere, nor open windows: the engine ends the program over an empty one of its.
-      sandbox="allow-scripts allow-same-origin allow-forms allow-presentation"
+      // It may not lead this page elsewhere. What it opens with a click is for the browser, like any link.
+      sandbox="allow-scripts allow-same-origin allow-forms allow-presentation allow-popups"
     />
   );
 }
