@@ -19,10 +19,15 @@ const closeNow = () => tellWindow('plugin:window|close');
 
 let isAsked = () => false; // whether the question below is open
 
-// What somebody has written does not vanish unasked, whichever way he closes the window.
+// What somebody has written does not vanish unasked, whichever way he closes the window. It may be minimised, and a
+// dialog in it may be at work without end: the question lies above it.
 async function closeAsking(): Promise<void> {
+  leaveField();
   if (isAtWork()) await finishWork(usualWork);
-  if (dialogs.get().length === 0) askOrClose();
+  if (!isAsked()) askOrClose();
+  if (!isAsked()) return;
+  tellWindow('plugin:window|unminimize');
+  tellWindow('plugin:window|set_focus');
 }
 
 function askOrClose(): void {
@@ -44,16 +49,6 @@ function askOrClose(): void {
 // Some fields store what was written when they are left.
 function leaveField(): void {
   if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
-}
-
-// The window may be minimised, and a dialog in it may be at work without end: the question lies above it.
-async function closeForDesktop(): Promise<void> {
-  leaveField();
-  if (isAtWork()) await finishWork(usualWork);
-  if (!isAsked()) askOrClose();
-  if (!isAsked()) return;
-  tellWindow('plugin:window|unminimize');
-  tellWindow('plugin:window|set_focus');
 }
 
 export function WindowButtons({ onlyClose = false, close = closeAsking }: WindowButtonsProps) {
@@ -103,12 +98,10 @@ interface WindowFrameProps extends WindowButtonsProps {
 
 // Every window but the main one: title bar and a body that scrolls. Escape closes it unless something is unsaved.
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
-  useEffect(() => closeHeldBy(() => void closeForDesktop()), []);
+  useEffect(() => closeHeldBy(() => void closeAsking()), []);
   useEffect(() => {
     const close = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      leaveField();
-      void closeAsking();
+      if (event.key === 'Escape' && !event.defaultPrevented && dialogs.get().length === 0) void closeAsking();
     };
     window.addEventListener('keydown', close);
     return () => window.removeEventListener('keydown', close);
