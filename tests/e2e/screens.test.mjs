@@ -107,6 +107,29 @@ test('a screen is shown, watched and stopped', async (t) => {
     await shows(mira, '.sharing', 'Viewers: 1');
   });
 
+  await t.test('in full screen the keys stay there, and then go on where they were', async () => {
+    const inUse = () =>
+      ana.evaluate(() => {
+        const { activeElement } = document;
+        return activeElement.closest('.stage-large') ? activeElement.ariaLabel : activeElement.tagName;
+      });
+    const fills = (wanted) =>
+      until(`full screen: ${wanted}`, () => ana.evaluate((is) => !document.fullscreenElement !== is, wanted));
+    await ana.focus('.stage-large [aria-label="Full screen"]');
+    await ana.keyboard.press('Enter');
+    await fills(true);
+    const reached = new Set();
+    for (let i = 0; i < 8; ++i) {
+      await ana.keyboard.press('Tab');
+      reached.add(await inUse());
+    }
+    for (const perhaps of ['BODY', 'Volume for me']) reached.delete(perhaps); // at the end of the row, and with sound
+    assert.deepEqual([...reached].sort(), ['Full screen', 'In a window of its own']);
+    await ana.evaluate(() => document.exitFullscreen());
+    await fills(false);
+    assert.equal(await inUse(), 'Full screen');
+  });
+
   await t.test('who leaves can come back', async () => {
     await press(ana, 'Stop watching');
     await shows(mira, '.sharing', 'Viewers: 0');

@@ -1,4 +1,5 @@
 import { quietly } from '../../backend/backend';
+import { keepKeysInFullScreen } from '../../components/fullScreen';
 import { askWhatToShow } from './PickSource';
 import { startSessions } from './sessions';
 import { endShares, renewShares, startShares } from './shares';
@@ -10,6 +11,7 @@ export { broadcastsOf, isWatched, watch } from './watched';
 startShares(askWhatToShow);
 startWatching();
 startTogether();
+keepKeysInFullScreen();
 startSessions(
   (server) => {
     endShares(server);
