@@ -49,6 +49,17 @@ test('the sound of what is shown', async (t) => {
     assert.ok(delay < 300, `after ${delay} ms`);
   });
 
+  await t.test('is as loud as its own window says', async () => {
+    await press(ana, 'In a window of its own');
+    const own = await until('the window', async () =>
+      (await ana.browser().pages()).find((page) => page.url().startsWith('kq://app/popout.html')),
+    );
+    const volume = await own.waitForSelector('input[type=range]');
+    await volume.press('ArrowLeft');
+    await until('the same volume', () => ana.$eval('.stage-large input', ({ value }) => value === '95'));
+    await own.close();
+  });
+
   await t.test('has no voice of the call in it, and the call loses no word', async () => {
     const { echo } = await say({ said: ['micwire', elsewhere], silent: elsewhere });
     assert.deepEqual(echo, [], 'she hears herself');

@@ -1,6 +1,7 @@
 import './media.css';
 import { Camera, ExternalLink, Maximize, MonitorUp, Volume2, X } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
 import { VolumeSlider } from '../../components/voice/VolumeSlider';
 import { isClient, useNode } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
@@ -94,7 +95,7 @@ function Line({ server, broadcast, one, isLarge, enlarge }: LineProps) {
 }
 
 function Large({ watched: one }: { watched: Watched }) {
-  const { server, broadcast, picture, volume } = one;
+  const { server, broadcast, picture } = one;
   const frame = useRef<HTMLElement>(null);
   const [isSeen, setSeen] = useState(false);
   const isPressed = useRef(false); // or the second of two clicks on "Watch" would already count
@@ -121,16 +122,7 @@ function Large({ watched: one }: { watched: Watched }) {
       )}
       {picture && (
         <figcaption onDoubleClick={(event) => event.stopPropagation()}>
-          {volume !== null && (
-            <>
-              <Volume2 size={16} aria-hidden />
-              <VolumeSlider
-                volume={volume}
-                title={`${t('context.volume')}: ${percent(volume)}`}
-                onChange={(chosen) => setVolume(one, chosen)}
-              />
-            </>
-          )}
+          <Volume watched={one} />
           <button
             className="icon-btn"
             title={t('media.ownWindow')}
@@ -150,6 +142,20 @@ function Large({ watched: one }: { watched: Watched }) {
         </figcaption>
       )}
     </figure>
+  );
+}
+
+function Volume({ watched: one }: { watched: Watched }) {
+  if (one.volume === null) return null;
+  return (
+    <>
+      <Volume2 size={16} aria-hidden />
+      <VolumeSlider
+        volume={one.volume}
+        title={`${t('context.volume')}: ${percent(one.volume)}`}
+        onChange={(chosen) => setVolume(one, chosen)}
+      />
+    </>
   );
 }
 
@@ -175,22 +181,42 @@ const toggleFullScreen = (frame: HTMLElement) =>
 function openInWindow(picture: MediaStream, title: string): void {
   const child = window.open(window.kq.popouts, '', 'width=960,height=640');
   if (!child) return;
+  let root: Root | undefined;
   child.addEventListener('load', () => {
-    const { document } = child;
-    document.title = title;
-    const video = document.createElement('video');
-    video.autoplay = video.muted = true;
-    video.srcObject = picture;
-    video.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; background: #000';
-    document.body.append(video);
+    const { body, head } = child.document;
+    child.document.title = title;
+    const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
+    head.appendChild(document.createElement('style')).textContent = rules
+      .map((rule) => rule.cssText)
+      .join('\n');
+    root = createRoot(body);
+    root.render(<PoppedOut picture={picture} title={title} />);
+    child.addEventListener('pagehide', close);
   });
   const close = () => {
     stop();
     removeEventListener('pagehide', close);
+    root?.unmount();
     child.close();
   };
   const stop = watched.subscribe(() => {
     if (child.closed || !watched.get().some((each) => each.picture === picture)) close();
   });
   addEventListener('pagehide', close); // nobody would draw into it any more
+}
+
+function PoppedOut({ picture, title }: { picture: MediaStream; title: string }) {
+  const one = useStore(watched).find((each) => each.picture === picture);
+  const frame = useRef<HTMLElement>(null);
+  const wake = useRestingControls(frame);
+  return (
+    <figure ref={frame} className="stage-large popped-out" onMouseMove={wake} onKeyDown={wake}>
+      <Picture stream={picture} label={title} />
+      {one && one.volume !== null && (
+        <figcaption>
+          <Volume watched={one} />
+        </figcaption>
+      )}
+    </figure>
+  );
 }
