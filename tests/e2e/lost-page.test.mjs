@@ -132,6 +132,8 @@ test('whatever is not saved in it, a window whose page cannot ask closes, and th
     await until(`the end of a window whose page ${how}`, () => program.windows().length === 1, 5_000);
   }
   await write();
+  await program.closeWindow('Talvori KQ');
+  await shows(main, '.dialog', 'New identity');
   program.child.kill('SIGTERM');
   assert.equal(await Promise.race([program.exit, sleep(5_000)]), 0);
 });

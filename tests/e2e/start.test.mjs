@@ -68,12 +68,9 @@ test('the program can be ended whatever its page does', async (t) => {
       await deaths(program, 2);
       await program.closeWindow('Talvori KQ');
     },
-    // The first time the page is asked.
-    'its window closed twice while the page hangs': async (main, program) => {
+    'its window closed while the page hangs': async (main, program) => {
       main.evaluate(() => { console.error('for ever'); for (;;); }).catch(() => {});
       await until('the endless loop', () => program.output.includes('for ever'));
-      await program.closeWindow('Talvori KQ');
-      await deaths(program, 1);
       await program.closeWindow('Talvori KQ');
     },
     'told by the system': (_, program) => program.child.kill('SIGTERM'),

@@ -375,7 +375,7 @@ export const views = [
   main('delete-channel', { act: choose('ch-2', 'context.deleteChannel') }),
   main('channel-password', { act: choose('ch-6', 'context.join') }),
   main('nickname', { act: choose('u-1', 'context.changeNickname') }),
-  main('quit', { act: emit('app:on-quit-confirm', null) }),
+  main('quit', { act: emit('app:on-quit-confirm', { connected: true, unsaved: ['New identity'] }) }),
   main('link', {
     act: emit('app:on-connect-url', {
       address: 'voice.example.org:9987',

@@ -63,7 +63,8 @@ void PageWatch::look() {
     if (silence >= (has_shown ? patience : patience_at_start)) return set_state(State::gone);
     auto pause = state == State::loading ? 200ms : 2000ms;
     timer.start(pause);
-    if (state == State::there && (!window->isVisible() || window->isMinimized())) return;
+    bool is_out_of_sight = !window->isVisible() || window->isMinimized();
+    if (state == State::there && silence == 0s && is_out_of_sight) return;
     if (silence == 0s) work_before = work_so_far();
     if (state == State::there && silence >= patience_with_others &&
         work_so_far() - work_before > patience_with_others / 2)

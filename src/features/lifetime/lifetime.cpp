@@ -84,6 +84,10 @@ void add_lifetime(Program& program) {
         if (request.flag("tray")) hide_main_window(windows);
         return Json();
     });
+    answer("app:hold-quit", [&](IpcRequest& request) {
+        quit.hold(request.window, request.flag("on"));
+        return Json();
+    });
     answer("app:get-pending-connect-url", [&](IpcRequest& request) {
         auto link = links.take(request.window);
         return link ? connect_link_json(*link) : Json();

@@ -1,22 +1,64 @@
 #include "features/lifetime/quit.h"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 
+#include "base/translations.h"
 #include "session/registry.h"
 
 namespace kq {
+namespace {
+
+constexpr milliseconds patience_with_pages{500};  // that store what was written once a field is left
+
+}  // namespace
 
 void Quit::request() {
-    if (asked || leaving) return;
-    auto is_live = [](auto& tab) { return tab->session.is_live(); };
-    if (!page_answers || std::ranges::none_of(windows.tabs.tabs, is_live)) return leave();
-    asked = true;
-    bring_to_front(windows, "main");
-    emit_event(windows.events, "app:on-quit-confirm", nullptr);
+    if (page_asks) bring_to_front(windows, "main");
+    if (leaving || std::exchange(asked, true)) return;
+    windows.runtime.spawn(ask());
+}
+
+Task<> Quit::ask() {
+    if (!held.empty()) emit_event(windows.events, "app:on-quit-wanted", nullptr);
+    for (Time end = windows.runtime.now() + patience_with_pages;
+         !held.empty() && windows.runtime.now() < end;)
+        co_await windows.runtime.sleep_for(milliseconds(50));
+
+    const auto unsaved = co_await held_titles();
+    bool is_live = std::ranges::any_of(windows.tabs.tabs, [](auto& tab) { return tab->session.is_live(); });
+    if (unsaved.empty() && !(is_live && page_answers)) {
+        leave();
+        co_return Result<>();
+    }
+    page_asks = page_answers;
+    if (page_asks) {
+        bring_to_front(windows, "main");
+        emit_event(windows.events, "app:on-quit-confirm", {{"connected", is_live}, {"unsaved", unsaved}});
+        co_return Result<>();
+    }
+    const auto confirm = lookup_translation("quit.confirm");
+    auto chosen = co_await windows.desktop.show_message(
+        {.kind = MessageDialog::Kind::warning,
+         .window = "main",
+         .title = lookup_translation("quit.title"),
+         .text =
+             lookup_translation("quit.unsaved", {{"windows", fmt::format("{}", fmt::join(unsaved, ", "))}}),
+         .buttons = {confirm, lookup_translation("common.cancel")}});
+    answer(chosen == confirm);
+    co_return Result<>();
+}
+
+boost::asio::awaitable<std::vector<std::string>> Quit::held_titles() {
+    std::vector<std::string> titles;
+    for (auto& label : std::set(held))
+        if (auto state = co_await windows.desktop.window_state(label)) titles.push_back(state->title);
+    co_return titles;
 }
 
 void Quit::answer(bool quit) {
-    asked = false;
+    asked = page_asks = false;
     if (quit) leave();
 }
 
@@ -30,12 +72,16 @@ void Quit::leave() {
 }
 
 void Quit::follow_window_event(const WindowEvent& event) {
+    using enum WindowEvent::Kind;
+    if (event.kind == page_begun || event.kind == page_died || event.kind == destroyed)
+        held.erase(event.window);
     if (event.window != "main") return;
-    if (event.kind == WindowEvent::Kind::close_requested) request();
-    if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::page_died) {
-        page_answers = event.kind == WindowEvent::Kind::page_loaded;
-        asked = false;  // the page that was asked is gone
-    }
+    if (event.kind == close_requested) request();
+    if (event.kind != page_loaded && event.kind != page_died) return;
+    page_answers = event.kind == page_loaded;
+    if (!std::exchange(page_asks, false)) return;
+    asked = false;  // the page that was to ask is gone
+    if (!page_answers) request();
 }
 
 }  // namespace kq

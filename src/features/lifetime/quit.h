@@ -4,24 +4,33 @@
 
 namespace kq {
 
-// When the program ends: not without asking while the user is on a server.
+// When the program ends: not without asking while the user is on a server or has not saved something.
 class Quit {
   public:
     explicit Quit(Windows& windows_) : windows(windows_) {}
 
-    // The user closes the main window or chooses "Quit". The pages are asked while a tab is connected or
-    // about to be; a page that cannot answer is not.
+    // The user closes the main window or chooses "Quit". The main page asks him once, about everything. One
+    // that does not react is passed over: then the desktop asks, and only about what is not saved.
     void request();
     void answer(bool quit);
+    // Something would be lost if the window's page ended.
+    void hold(const std::string& window, bool on) {
+        on ? (void)held.insert(window) : (void)held.erase(window);
+    }
     void leave();  // without asking
     bool is_leaving() const { return leaving; }
 
     void follow_window_event(const WindowEvent& event);
 
   private:
+    Task<> ask();
+    boost::asio::awaitable<std::vector<std::string>> held_titles();
+
     Windows& windows;
+    std::set<std::string> held;  // windows
     bool page_answers = false;
     bool asked = false;
+    bool page_asks = false;
     bool leaving = false;
 };
 

@@ -163,7 +163,7 @@ void TrayControl::handle_tray_menu_event(std::string_view item) {
     if (what == "tray:mic" && (is_active || !turns_on)) ask("voice:set-muted", !turns_on);
     if (what == "tray:speaker" && is_active) ask("voice:set-deafened", !turns_on);
     if (what == "tray:stop-sharing") ask("media:stop-sharing", nullptr);
-    if (what == "tray:quit") quit.request();
+    if (what == "tray:quit") windows.desktop.change_window("main", {.close = true});
 }
 
 void TrayControl::follow_panel(bool is_there) {

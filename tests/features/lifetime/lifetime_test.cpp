@@ -30,8 +30,7 @@ struct LifetimeTest : testing::Test, TestProgram {
     }
     int questions() {
         int count = 0;
-        for (auto& event : std::exchange(emitted, {}))
-            count += event.channel == "app:on-quit-confirm" && event.args == Json::array({nullptr});
+        for (auto& event : std::exchange(emitted, {})) count += event.channel == "app:on-quit-confirm";
         return count;
     }
     void add_live_tab() {
@@ -68,9 +67,35 @@ TEST_F(LifetimeTest, ClosingAlwaysWorks) {
     EXPECT_EQ(questions(), 2);
     // Nobody is left who could answer.
     tell(Kind::page_died);
-    tell(Kind::close_requested);
+    EXPECT_TRUE(desktop.has_quit);
+}
+
+TEST_F(LifetimeTest, OneQuestionIsAboutEverythingThatWouldBeLost) {
+    start();
+    desktop.states["profile-create"].title = "New identity";
+    ask("app:hold-quit", {{"on", true}}, "profile-create");
+    auto close = [&] {
+        emitted.clear();
+        tell(Kind::close_requested);
+        runtime.run_for(seconds(1));
+        return emitted.empty() ? Json() : emitted.back().args[0];
+    };
+    EXPECT_EQ(close(), (Json{{"connected", false}, {"unsaved", {"New identity"}}}));
+    ask("app:confirm-quit", {{"quit", false}});
+
+    // The page hangs: the desktop asks.
+    close();
+    tell(Kind::page_died);
     runtime.run_for(seconds(1));
-    EXPECT_EQ(questions(), 0);
+    ASSERT_EQ(desktop.messages.size(), 1);
+    EXPECT_TRUE(desktop.messages[0].text.contains("New identity"));
+    EXPECT_FALSE(desktop.has_quit);
+
+    // What its page stores in time needs no question.
+    tell(Kind::page_loaded);
+    tell(Kind::close_requested);
+    ask("app:hold-quit", {{"on", false}}, "profile-create");
+    runtime.run_for(seconds(1));
     EXPECT_TRUE(desktop.has_quit);
 }
 

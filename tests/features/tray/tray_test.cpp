@@ -158,10 +158,8 @@ TEST_F(TrayTest, DoesWhatTheMenuHasSaid) {
     choose("Connect to server…", open);
     EXPECT_TRUE(desktop.states["main"].visible);
     EXPECT_TRUE(desktop.windows.contains("connect"));
-    callbacks.window_event({WindowEvent::Kind::page_loaded, "main", ""});
     choose("Quit", open);
-    EXPECT_FALSE(desktop.has_quit);  // the page asks
-    EXPECT_EQ(events_named("app:on-quit-confirm").size(), 1);
+    EXPECT_TRUE(desktop.changes.back().second.close);  // as with any window, there may be something to ask
 }
 
 TEST_F(TrayTest, NoWindowStaysHiddenWithoutAPanel) {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { isAtWork, oneByOne } from './oneByOne';
 
-vi.stubGlobal('window', { kq: { closeBy() {} } });
+vi.stubGlobal('window', { kq: { closeBy() {}, ipc: async () => null } });
 
 test('a refusal does not protect the others, and only those that are left are tried again', async () => {
   const tried: string[] = [];

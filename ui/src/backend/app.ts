@@ -73,6 +73,7 @@ declare module './channels' {
   interface Requests {
     'context-menu:show': [{ items: ContextMenuItem[]; x: number; y: number }, string | null];
     'app:confirm-quit': [{ quit?: boolean; tray?: boolean }, null];
+    'app:hold-quit': [{ on: boolean }, null]; // something would be lost with this page
     'app:get-autostart': [null, Autostart | null];
     'app:set-autostart': [{ enabled?: boolean; startHidden?: boolean }, Autostart];
     'app:get-pending-connect-url': [null, ConnectLink | null];
@@ -119,7 +120,8 @@ declare module './channels' {
   }
   interface Events {
     'app:on-application-language-changed': { language: string };
-    'app:on-quit-confirm': null;
+    'app:on-quit-confirm': { connected: boolean; unsaved: string[] };
+    'app:on-quit-wanted': null;
     'app:on-connect-url': ConnectLink;
     'app:on-view-preferences-changed': ViewPreferences;
     'app:on-channel-tree-popout-changed': { open: boolean };

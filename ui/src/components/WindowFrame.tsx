@@ -1,7 +1,7 @@
 import { Minus, Square, X } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect } from 'react';
 import { finishWork, isAtWork } from '../actions/oneByOne';
-import { tellWindow } from '../backend/backend';
+import { onEvent, tellWindow } from '../backend/backend';
 import { closeHeldBy } from '../backend/closing';
 import { Dialogs } from './Dialogs';
 import { Guarded } from './Guarded';
@@ -99,6 +99,7 @@ interface WindowFrameProps extends WindowButtonsProps {
 // Every window but the main one: title bar and a body that scrolls. Escape closes it unless something is unsaved.
 export function WindowFrame({ title, className = '', onlyClose, children }: WindowFrameProps) {
   useEffect(() => closeHeldBy(() => void closeAsking()), []);
+  useEffect(() => onEvent('app:on-quit-wanted', leaveField), []);
   useEffect(() => {
     const close = (event: KeyboardEvent) => {
       if (event.key === 'Escape' && !event.defaultPrevented && dialogs.get().length === 0) void closeAsking();

@@ -13,7 +13,7 @@ function start() {
   const values = new Values('c1');
   const sent = () =>
     backend.calls
-      .filter(({ channel }) => channel !== 'permissions:list-values')
+      .filter(({ channel }) => !['permissions:list-values', 'app:hold-quit'].includes(channel))
       .map(({ channel }) => channel);
   const read = () => vi.waitFor(() => expect(values.held.get()?.entries).toBeTruthy());
   return { backend, values, sent, read };

@@ -2,7 +2,7 @@ import { onEvent, request, send, tellWindow } from '../../backend/backend';
 import { openDialog } from '../../stores/dialogs';
 import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
-import { t } from '../../texts';
+import { namesText, t } from '../../texts';
 
 let isByCross = false;
 
@@ -16,11 +16,11 @@ export function closeByCross(): void {
 // The program stays open until the question is answered, also with "no".
 export function watchQuitQuestion(): void {
   const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
-  onEvent('app:on-quit-confirm', () => {
+  onEvent('app:on-quit-confirm', ({ connected, unsaved }) => {
     const { closing } = settings.get();
     const mayHide = isByCross;
     isByCross = false;
-    if (closing === 'quit') return void answer({ quit: true });
+    if (closing === 'quit' && unsaved.length === 0) return void answer({ quit: true });
     if (closing === 'hide' && mayHide) return void answer({ tray: true });
     const always = new Store(false);
     const choose = (wanted: 'hide' | 'quit') => {
@@ -29,7 +29,10 @@ export function watchQuitQuestion(): void {
     };
     openDialog({
       title: t('quit.title'),
-      text: t('quit.text'),
+      text: [
+        ...(connected ? [t('quit.text')] : []),
+        ...(unsaved.length > 0 ? [t('quit.unsaved', { windows: namesText(unsaved) })] : []),
+      ].join(' '),
       dismissed: () => void answer({}),
       content: mayHide && <Always isOn={always} />,
       buttons: [
