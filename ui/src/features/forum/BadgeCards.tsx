@@ -27,7 +27,10 @@ export function BadgeCards() {
   useEffect(() => {
     read();
     request('forum:sync-badges').then(setBadges, (error: unknown) => setFailure(errorText(error)));
-    return onEvent('forum:on-identity-changed', read);
+    return onEvent('forum:on-identity-changed', () => {
+      setFailure(''); // the forum answers again
+      read();
+    });
   }, []);
 
   const most = Math.min(badges?.equipMax ?? 0, 8);
