@@ -59,20 +59,20 @@ Result<> write_if_changed(const fs::path& folder, const char* name, const Json& 
     return read_json_file(folder, name) == content ? Result<>() : write_json_file(folder, name, content);
 }
 
-bool has_description(const fs::path& folder) {
+bool has_pack_marker(const fs::path& folder) {
     return !file_named(folder, "settings.ini").empty() || !file_named(folder, "pack.json").empty();
 }
 
 }  // namespace
 
 fs::path find_pack_root(const fs::path& folder) {
-    if (has_description(folder)) return folder;
+    if (has_pack_marker(folder)) return folder;
     std::vector<fs::path> inner;
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
         if (entry->is_directory(error)) inner.push_back(entry->path());
     std::ranges::sort(inner);
-    auto root = std::ranges::find_if(inner, has_description);
+    auto root = std::ranges::find_if(inner, has_pack_marker);
     return root == inner.end() ? folder : *root;
 }
 
