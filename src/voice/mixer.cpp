@@ -30,6 +30,7 @@ constexpr std::size_t most_talkers = 128;      // at once; a server can make up 
 constexpr std::size_t fade = 120;              // 2.5 ms, so that speech begins and ends without a click
 constexpr std::size_t shortest_period = 120, longest_period = 600;  // of a voice: 2.5 to 12.5 ms
 constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
+constexpr std::size_t least_left = 2400;       // 50 ms, before something is left out
 constexpr std::size_t video_store = 2 * 1920;  // samples: 40 ms of both sides
 constexpr std::size_t most_of_a_video = 2 * 9600, most_videos = 32;
 constexpr int chunks_until_forgotten = 500;  // 5 s
@@ -277,6 +278,8 @@ void Mixer::catch_up(Client& client) {
     Talker& talker = *client.talker;
     ++talker.chunks;
     std::size_t surplus = talker.arrivals.surplus(float(client.wanted_store()));
+    // The less is left, the sooner something must be made up when the next packet is late.
+    if (talker.queue.size() + talker.waiting.size() * frame < least_left) return;
     std::array<float, 2 * longest_period> ahead;
     if (talker.ended || !surplus || talker.queue.peek(ahead) < ahead.size()) return;
     if (talker.silent_chunks >= chunks_of_a_pause) {

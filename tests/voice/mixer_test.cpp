@@ -256,6 +256,12 @@ TEST(Mixer, NumbersWithoutOrderLeaveNothingBehind) {
     EXPECT_GE(listener.store(), 4);  // something is kept in store as ever
 }
 
+TEST(Mixer, NothingIsLeftOutOfTheLastThatIsInStore) {
+    Listener listener;
+    for (auto& packet : packets(8)) listener.receive(packet);  // more than is wanted, and then none comes
+    EXPECT_EQ(listener.store(), 19);                           // with 100 ms that are made up
+}
+
 TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
     auto melody = tone(2, 0.3f), rustling = melody;
     std::mt19937 random(1);
