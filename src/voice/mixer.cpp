@@ -19,7 +19,7 @@ constexpr int frame = 960;
 constexpr int first_packets = 5;              // of a spurt, which are marked
 constexpr int longest_made_up = 5;            // packets from the last one before a gap to the first behind it
 constexpr int most_concealed = 5;             // packets in a row
-constexpr int latest = 100;                   // packets behind the last one
+constexpr int furthest = 100;                 // packets from the last one, or he counts anew
 constexpr milliseconds longest_silence(400);  // within a spurt
 constexpr std::size_t spare = 14400;          // 300 ms beyond what is wanted in store, then the oldest goes
 constexpr std::size_t most_sounds = 16;
@@ -109,10 +109,11 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
     expect(talker, packet, now);
     settle(client);
     if (ends) return {};
-    // The first packets of a spurt leave together, and say nothing about the way.
+    // The first packets of a spurt leave together, and say nothing about the way; nor does a jump in the
+    // count.
     if (!talker.buffering && talker.last_sequence && !packet.starts_spurt)
-        talker.arrivals.add(float(talker.queue.size()) +
-                            float(distance(*talker.last_sequence, packet.sequence) * frame));
+        if (int ahead = distance(*talker.last_sequence, packet.sequence); ahead <= furthest)
+            talker.arrivals.add(float(talker.queue.size()) + float(ahead * frame));
 
     talker.last_packet = now;
     bool known = talker.talking && talker.whispering == packet.whisper;
@@ -126,7 +127,7 @@ std::optional<TalkUpdate> Mixer::receive(const std::string& connection_id, const
 // comes after such a silence, is not late.
 bool Mixer::counts_anew(const Talker& talker, const VoicePacket& packet, Time now) {
     int behind = talker.last_sequence ? distance(packet.sequence, *talker.last_sequence) : 0;
-    return behind > latest || (behind > 0 && now - talker.last_packet > longest_silence);
+    return behind > furthest || (behind > 0 && now - talker.last_packet > longest_silence);
 }
 
 // When a word is heard depends on when it was said, and not on which of its packets are late: whoever sends

@@ -266,22 +266,24 @@ TEST(Mixer, MusicIsShortenedOnlyWhereItRepeatsItself) {
     auto melody = tone(2, 0.3f), rustling = melody;
     std::mt19937 random(1);
     for (float& sample : rustling) sample += std::uniform_real_distribution(-0.15f, 0.15f)(random);
-    auto heard = [](std::span<const float> sound, Codec codec) {
+    auto heard = [](std::span<const float> sound, Codec codec, int jump = 0) {
         Listener listener;
         auto sent = packets_of(sound);
         int chunks = 0;
         for (std::size_t i = 0; i < sent.size(); ++i) {
             sent[i].codec = codec;
+            if (i >= 20) sent[i].sequence = std::uint16_t(sent[i].sequence + jump);
             listener.receive(sent[i]);
             if (i < 5 || (i > 30 && i < 34)) continue;  // from then on 60 ms more are in store
             listener.hear(2);
             chunks += 2;
         }
-        listener.end_spurt(std::uint16_t(sent.size()));
+        listener.end_spurt(std::uint16_t(sent.back().sequence + 1));
         return chunks + listener.store();
     };
     EXPECT_LE(heard(melody, Codec::opus_music), 196);
     EXPECT_LE(heard(rustling, Codec::opus_voice), 196);
+    EXPECT_LE(heard(melody, Codec::opus_voice, 30'000), 196) << "a jump in the count is no late packet";
     EXPECT_EQ(heard(rustling, Codec::opus_music), 200);
 }
 
