@@ -160,7 +160,7 @@ Task<Json> list_channel_files(TabRegistry& tabs, SharedAnswers<Json>& lists, Ipc
         std::set<std::string> names;
         for (auto& row : rows)
             if (auto entry = file_list_entry_to_json(row, folder.path);
-                entry.is_object() && names.insert(strip_invisible_chars(entry["name"])).second)
+                entry.is_object() && names.insert(entry["name"]).second)
                 entries.push_back(std::move(entry));
         co_return entries;
     });

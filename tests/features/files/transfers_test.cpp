@@ -421,7 +421,8 @@ TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {
     say("notifyfilelist cid=8 path=\\/a name=foreign");
     say("notifyfilelistfinished cid=7 path=\\/b");
     runtime.run_for(seconds(1));
-    EXPECT_EQ(lists[1], "x file 1900 5, sub directory 0 -, y\xe2\x80\x8c file 0 8, ");
+    EXPECT_EQ(lists[1], "x file 1900 5, sub directory 0 -, y\xe2\x80\x8c file 0 8, y file 0 -, ")
+        << "a file that is not shown would be replaced unasked";
     EXPECT_EQ(lists[0], "");
     runtime.run_for(seconds(12));  // the other never ends
     EXPECT_EQ(lists[0], "z file 0 -, ");
