@@ -35,5 +35,7 @@ test.each([
 test('shortcuts work on keyboards with other letters, and stay where the letters are on all others', () => {
   expect(letterOf(press('л', 'KeyK'))).toBe('k');
   expect(letterOf(press('k', 'KeyV'))).toBe('k'); // Dvorak
+  expect(letterOf(press(',', 'KeyW'))).toBe(','); // there, too: it must not close the server
+  expect(letterOf(press('é', 'KeyW'))).toBe('é'); // Bépo
   expect(letterOf(press('Tab', 'Tab'))).toBe('Tab');
 });

@@ -62,7 +62,7 @@ export function keyBinding(event: KeyEvent, key = event.key): string | null {
 
 // Shortcuts are named by Latin letters. Whoever writes in others means the key where the letter would stand.
 export const letterOf = ({ key, code }: Pick<KeyEvent, 'key' | 'code'>): string =>
-  code.startsWith('Key') && !/^[a-z]$/i.test(key) ? code.slice(3).toLowerCase() : key;
+  code.startsWith('Key') && /^(?!\p{Script=Latin})\p{L}$/u.test(key) ? code.slice(3).toLowerCase() : key;
 
 function keyName(key: string, code: string): string | null {
   if (code in byCode) return byCode[code]!;
@@ -92,7 +92,7 @@ export function commandKey(event: KeyboardEvent): string | null {
   const target = event.target as Element;
   if (event.repeat || target.closest('[data-captures-keys]')) return null;
   const pressed = keyBinding(event);
-  const isWritten = target.matches('input, textarea') && /^(shift\+)?.$/u.test(pressed ?? '');
+  const isWritten = target.matches('input, textarea') && /^(shift\+)?(.|space|vk187)$/u.test(pressed ?? '');
   return isWritten ? null : pressed;
 }
 
