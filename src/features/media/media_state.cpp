@@ -192,6 +192,8 @@ Json broadcast_list(Tab& tab) {
     for (auto& [key, id] : tab.of_login<MediaState>().broadcasts) {
         Json entry{{"clientId", key.first}, {"broadcastId", id}, {"type", key.second}};
         if (auto name = shown_name(tab, key.first); !name.empty()) entry["nickname"] = name;
+        if (auto known = tab.session.clients.find(key.first))
+            entry["uniqueId"] = prop_text(*known, "client_unique_identifier");
         list.push_back(std::move(entry));
     }
     return list;

@@ -30,6 +30,7 @@ struct MediaTest : testing::Test {
         tab->session.own_clid = 1;
         tab->session.clients.merge({{"clid", "1"}, {"cid", "10"}, {"client_nickname", "Ann"}});
         tab->session.clients.merge({{"clid", "2"}, {"cid", "10"}, {"client_nickname", "Bob"}});
+        tab->session.clients.set(2, "client_unique_identifier", "bob");
     }
     void hear_at_once(const std::string& text) {
         for (auto& command : parse_commands(text)) handle_notification(*tab, command);
@@ -54,8 +55,8 @@ TEST_F(MediaTest, TellsWhoShowsSomethingInOurChannel) {
         "notifybroadcastvideo sclid=2 bt=1 bid=7|sclid=2 bt=0 streamid=8|sclid=0 bt=1 bid=9|sclid=3 bt=2 "
         "bid=9");
     EXPECT_THAT(sent(), ElementsAre("requeststreaminfo"));
-    Json both{{{"clientId", 2}, {"broadcastId", 8}, {"type", 0}, {"nickname", "Bob"}},
-              {{"clientId", 2}, {"broadcastId", 7}, {"type", 1}, {"nickname", "Bob"}}};
+    Json both{{{"clientId", 2}, {"broadcastId", 8}, {"type", 0}, {"nickname", "Bob"}, {"uniqueId", "bob"}},
+              {{"clientId", 2}, {"broadcastId", 7}, {"type", 1}, {"nickname", "Bob"}, {"uniqueId", "bob"}}};
     EXPECT_EQ(last("media:on-broadcasts")["broadcasts"], both);
     EXPECT_EQ(ask("list-broadcasts"), both);
     EXPECT_THAT(tab->session.screen_live, ElementsAre(2));

@@ -17,6 +17,7 @@ export interface Broadcast {
   broadcastId: number;
   type: 0 | 1; // a camera, a screen
   nickname?: string;
+  uniqueId?: string;
 }
 
 export interface Viewer {

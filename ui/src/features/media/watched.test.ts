@@ -26,7 +26,8 @@ vi.mock('./sessions', () => {
   };
 });
 
-const screen = (broadcastId: number) => ({ clientId: 2, broadcastId, type: 1 }) as const;
+const screen = (broadcastId: number, uniqueId = 'bob') =>
+  ({ clientId: 2, broadcastId, type: 1, uniqueId }) as const;
 const list = async (...broadcasts: object[]) => {
   listeners.get('media:on-broadcasts')!({ connectionId: 'c1', broadcasts });
   await vi.advanceTimersByTimeAsync(200);
@@ -58,4 +59,14 @@ test('a picture comes back with the line, as loud as it was, and not to who has 
     expect(sound.setVolume).toHaveBeenLastCalledWith(20);
     watched.set([]);
   }
+});
+
+test('after a restart of the server nobody takes the place of whom the user watched', async () => {
+  await list(screen(7));
+  await watch(server, screen(7));
+  status.set({ state: 'reconnecting' });
+  stopWatching(server);
+  status.set({ state: 'connected' });
+  await list(screen(8, 'mallory')); // with the number that Bob had
+  expect(watched.get()).toEqual([]);
 });

@@ -99,7 +99,9 @@ function drop(server: Server, broadcast: Broadcast): void {
 const replace = (one: Watched, part: Partial<Watched>) =>
   watched.set(watched.get().map((each) => (each === one ? { ...one, ...part } : each)));
 
-const sourceOf = (server: Server, { clientId, type }: Broadcast) => `${server.id} ${clientId} ${type}`;
+// After the next login somebody else may have his number.
+const sourceOf = (server: Server, { uniqueId, clientId, type }: Broadcast) =>
+  `${server.id} ${uniqueId || clientId} ${type}`;
 
 const volumes = new Map<string, number>(); // that the user has chosen, by source
 export function setVolume(one: Watched, volume: number): void {
