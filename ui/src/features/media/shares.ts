@@ -195,32 +195,42 @@ export function stopSound(share: Share): void {
 // Not by the user: he reads why, and can begin again with one click.
 function stopFor(share: Share, reason: string): void {
   stop(share);
-  tellEnd(share.server.id, share, reason);
+  tellEnd(share.server, share, reason);
 }
 
 // The notices that offer to show again what has ended. They go once something else is shown in its place.
 const offers = new Map<string, string>();
 
-function tellEnd(connection: string, { name, origin }: Pick<Share, 'name' | 'origin'>, reason: string): void {
+type Place = Pick<Server, 'id' | 'address'>;
+function tellEnd(
+  { id, address }: Place,
+  { name, origin }: Pick<Share, 'name' | 'origin'>,
+  reason: string,
+): void {
   const again = async () => {
-    const server = serverById(connection);
-    if (!server) throw new Error(t('admin.serverGone'));
+    const server = serverById(id);
+    // The tab may have been given to another server, where nobody was to see it.
+    if (!server || server.address !== address) throw new Error(t('admin.serverGone'));
     await shareAgain(server, origin);
   };
   const text = t('media.ended', { name, reason });
   showNotice(text, true, { label: t('media.again'), run: () => run(again()) });
-  offers.set(`${connection} ${'screen' in origin ? 'screen' : 'camera'}`, text);
+  offers.set(`${id} ${'screen' in origin ? 'screen' : 'camera'}`, text);
 }
 
 // A page that is loaded again finds here what the one before it has shown. That has ended with it.
 const memory = 'talvori.shares';
-type Remembered = Pick<Share, 'name' | 'origin'> & { connection: string };
+type Remembered = Pick<Share, 'name' | 'origin'> & { place: Place };
 
 function tellWhatEndedWithThePage(): void {
   const before = JSON.parse(sessionStorage.getItem(memory) ?? '[]') as Remembered[];
-  before.forEach((share) => tellEnd(share.connection, share, t('media.ended.page')));
+  before.forEach((share) => tellEnd(share.place, share, t('media.ended.page')));
   const remember = () => {
-    const now = shares.get().map(({ server, name, origin }) => ({ connection: server.id, name, origin }));
+    const now = shares.get().map(({ server: { id, address }, name, origin }) => ({
+      place: { id, address },
+      name,
+      origin,
+    }));
     sessionStorage.setItem(memory, JSON.stringify(now satisfies Remembered[]));
   };
   shares.subscribe(remember);
@@ -279,7 +289,7 @@ export function renewShares(server: Server, hasWorked: boolean): void {
   for (const share of shares.get()) {
     if (share.server !== server) continue;
     if (!hasWorked) stopFor(share, t('media.ended.way'));
-    else send(share).catch((error) => tellEnd(server.id, share, errorText(error)));
+    else send(share).catch((error) => tellEnd(server, share, errorText(error)));
   }
 }
 
