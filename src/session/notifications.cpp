@@ -247,6 +247,7 @@ void poked(Tab& tab, const Command& entry) {
          {"invokerUid", text(entry, "invokeruid")},
          {"message", text(entry, "msg")},
          {"serverName", session.shown_name()},
+         {"address", session.address},
          {"timestamp", unix_milliseconds()}});
 }
 

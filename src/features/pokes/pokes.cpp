@@ -75,7 +75,7 @@ Json build_poke(const Json& payload, const std::string& server_name, std::int64_
         {"message", trimmed_text_at(payload, "message")},
         {"serverName", first_filled(text_at(payload, "serverName"), first_filled(server_name, "Server"))},
         {"timestamp", lenient_integer_at(payload, "timestamp").value_or(now)}};
-    for (auto known : {"invokerUid", "connectionId"})  // by which the user answers
+    for (auto known : {"invokerUid", "connectionId", "address"})  // by which the user answers
         if (auto text = text_at(payload, known); !trim(text).empty()) poke[known] = text;
     return poke;
 }

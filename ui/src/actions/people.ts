@@ -3,7 +3,7 @@ import type { WhoExactly } from '../backend/connection';
 import type { ClientNode } from '../backend/tree';
 import { privateId } from '../stores/chat';
 import { visibleRows } from '../stores/channelTree';
-import { openDialog, run } from '../stores/dialogs';
+import { openDialog, run, showFailure } from '../stores/dialogs';
 import { watchText } from '../stores/editing';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
 import { activateServer, onServer, type Server, serverById } from '../stores/servers';
@@ -14,7 +14,8 @@ import { oneByOne } from './oneByOne';
 
 // The tree may stand in a window of its own; conversations and details are always the main window's.
 type Made = { made: string; below: string }; // a channel by its name
-type Answer = { writeTo: string; partner: string }; // a conversation, and with whom
+// A conversation, and with whom: only on this server, whichever one its tab has now.
+type Answer = { address: string; writeTo: string; partner: string };
 type Wish = { connectionId: string } & (
   Answer | { show: string } | { reveal: string } | { joining: string } | Made
 );
@@ -34,10 +35,10 @@ export function serveOtherWindows(): void {
       if (server) server.joining = wish.joining;
       return;
     }
-    if (server) {
+    if (server?.address === wish.address) {
       run(activateServer(server.id));
       server.chat.writeTo(wish.writeTo, wish.partner);
-    }
+    } else showFailure(t('failure.closed'));
     send('app:focus-main-window');
   };
 }
@@ -69,8 +70,7 @@ export function reveal(server: Server, id: string): void {
   askOtherWindows({ connectionId: server.id, reveal: id });
 }
 
-export const writeFromElsewhere = (connectionId: string, writeTo: string, partner: string): void =>
-  askOtherWindows({ connectionId, writeTo, partner });
+export const writeFromElsewhere = (wish: Answer & { connectionId: string }): void => askOtherWindows(wish);
 
 export function showDetails(server: Server, id: string): void {
   if (window.kq.label !== 'main') askOtherWindows({ connectionId: server.id, show: id });
@@ -78,9 +78,10 @@ export function showDetails(server: Server, id: string): void {
 
 export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   if (meta.isSelf) return;
-  const conversation = privateId(meta.uid, meta.clid);
-  if (window.kq.label === 'main') server.chat.writeTo(conversation, meta.nickname);
-  else writeFromElsewhere(server.id, conversation, meta.nickname);
+  const { id: connectionId, address } = server;
+  const [writeTo, partner] = [privateId(meta.uid, meta.clid), meta.nickname];
+  if (window.kq.label === 'main') server.chat.writeTo(writeTo, partner);
+  else writeFromElsewhere({ connectionId, address, writeTo, partner });
 }
 
 // With each login people get new numbers: whoever a dialog speaks of may have another one by now, and somebody else his.

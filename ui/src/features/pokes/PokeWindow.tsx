@@ -47,11 +47,12 @@ export default function PokeWindow() {
                 <button
                   className="kq-btn"
                   onClick={() =>
-                    writeFromElsewhere(
-                      poke.connectionId!,
-                      privateId(poke.invokerUid, poke.invokerId),
-                      poke.invokerName,
-                    )
+                    writeFromElsewhere({
+                      connectionId: poke.connectionId!,
+                      address: poke.address!,
+                      writeTo: privateId(poke.invokerUid, poke.invokerId),
+                      partner: poke.invokerName,
+                    })
                   }
                 >
                   {t('poke.answer')}

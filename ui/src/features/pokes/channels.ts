@@ -1,5 +1,6 @@
 export interface Poke {
   connectionId?: string;
+  address?: string; // of the server: its tab may have another one by now
   invokerId: number;
   invokerName: string;
   invokerUid?: string;
