@@ -1,196 +1,138 @@
 // The roads people take every day, in the real program, the way a person takes them.
-import assert from "node:assert/strict";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
-import { test } from "node:test";
-import { hum } from "./hum.mjs";
-import { ipc, startProgram, until } from "./program.mjs";
-import { english, press, shows, write } from "./reading.mjs";
-import { startServer } from "./server.mjs";
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { hum } from './hum.mjs';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows, write } from './reading.mjs';
+import { startServer } from './server.mjs';
 
-test("from the first start to goodbye", async (t) => {
+test('from the first start to goodbye', async (t) => {
   const server = await startServer(t);
   const program = await startProgram(t, english);
-  const page = await program.page("main");
+  const page = await program.page('main');
 
-  await t.test("a newcomer sees his microphone move and connects", async () => {
+  await t.test('a newcomer sees his microphone move and connects', async () => {
     hum(t);
-    await until("a level", () =>
-      page.evaluate(
-        () =>
-          Number(
-            document
-              .querySelector("[role=meter]")
-              ?.getAttribute("aria-valuenow"),
-          ) > 30,
-      ),
+    await until('a level', () =>
+      page.evaluate(() => Number(document.querySelector('[role=meter]')?.getAttribute('aria-valuenow')) > 30),
     );
-    await write(page, "Address", server.address);
-    await write(page, "Your name", "Mira");
-    await page.locator(".connect-form [type=submit]").click();
-    await shows(page, ".voice-dock", "Mira · Lobby");
+    await write(page, 'Address', server.address);
+    await write(page, 'Your name', 'Mira');
+    await page.locator('.connect-form [type=submit]').click();
+    await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 
   const friend = await startProgram(t, english);
-  const hers = await friend.page("main");
+  const hers = await friend.page('main');
   await hers.evaluate(() => {
     window.heard = [];
-    window.kq.on(
-      ({ channel, args }) =>
-        channel === "chat:on-message" && window.heard.push(args[0].text),
-    );
+    window.kq.on(({ channel, args }) => channel === 'chat:on-message' && window.heard.push(args[0].text));
   });
-  await ipc(hers, "connection:connect", {
-    address: server.address,
-    nickname: "Ana",
-  });
+  await ipc(hers, 'connection:connect', { address: server.address, nickname: 'Ana' });
   await page.waitForSelector('.tree-row[aria-label^="Ana"]');
   const mira = () =>
     hers.evaluate(async () => {
-      const [root] = await window.kq.ipc("connection:get-tree", null);
-      const find = (node) =>
-        node.name === "Mira" ? node : node.children?.map(find).find(Boolean);
+      const [root] = await window.kq.ipc('connection:get-tree', null);
+      const find = (node) => (node.name === 'Mira' ? node : node.children?.map(find).find(Boolean));
       return find(root);
     });
 
-  await t.test("they write to each other", async () => {
-    await write(page, "Message to Lobby", "Hello [b]Ana[/b]");
-    await page.keyboard.press("Enter");
-    await until("the message", () =>
-      hers.evaluate(() => window.heard.includes("Hello [b]Ana[/b]")),
-    );
-    await ipc(hers, "chat:send-message", {
-      channelId: "ch-1",
-      text: "<i>Hi</i> there",
-    });
-    await shows(page, ".chat-lines", "<i>Hi</i> there");
+  await t.test('they write to each other', async () => {
+    await write(page, 'Message to Lobby', 'Hello [b]Ana[/b]');
+    await page.keyboard.press('Enter');
+    await until('the message', () => hers.evaluate(() => window.heard.includes('Hello [b]Ana[/b]')));
+    await ipc(hers, 'chat:send-message', { channelId: 'ch-1', text: '<i>Hi</i> there' });
+    await shows(page, '.chat-lines', '<i>Hi</i> there');
   });
 
-  await t.test("muting shows, here and there", async () => {
-    await press(page, "Microphone muted");
-    await shows(page, ".voice-dock", "Microphone muted");
-    await until("the flag", async () =>
-      (await mira()).flags.includes("input-muted"),
-    );
+  await t.test('muting shows, here and there', async () => {
+    await press(page, 'Microphone muted');
+    await shows(page, '.voice-dock', 'Microphone muted');
+    await until('the flag', async () => (await mira()).flags.includes('input-muted'));
   });
 
-  await t.test("a double click leads into another channel", async () => {
+  await t.test('a double click leads into another channel', async () => {
     await page.locator('.tree-row[aria-label^="Games"]').click({ count: 2 });
-    await shows(page, ".voice-dock", "Mira · Games");
-    await shows(page, ".chat-tab.active", "Games");
+    await shows(page, '.voice-dock', 'Mira · Games');
+    await shows(page, '.chat-tab.active', 'Games');
   });
 
-  await t.test("a poke gets a window of its own", async () => {
+  await t.test('a poke gets a window of its own', async () => {
     const { clid } = (await mira()).meta;
-    await ipc(hers, "connection:poke", { clientId: clid, message: "Coming?" });
-    const poke = await program.page("poke-received");
-    await shows(poke, ".poke li", "Coming?");
-    await press(poke, "Answer");
-    await shows(page, ".chat-tab.active", "Ana");
-    await page.locator(".chat-tab::-p-text(Games)").click();
+    await ipc(hers, 'connection:poke', { clientId: clid, message: 'Coming?' });
+    const poke = await program.page('poke-received');
+    await shows(poke, '.poke li', 'Coming?');
+    await press(poke, 'Answer');
+    await shows(page, '.chat-tab.active', 'Ana');
+    await page.locator('.chat-tab::-p-text(Games)').click();
   });
 
-  await t.test(
-    "a lost server is found again, and whoever was writing goes on",
-    async () => {
-      await write(page, "Message to Games", "half a ");
-      await server.stop();
-      await shows(page, ".status-bar", "Reconnecting");
-      await page.keyboard.type("sentence");
-      await server.startAgain();
-      await until(
-        "the connection",
-        () =>
-          page.evaluate(() =>
-            document
-              .querySelector(".status-bar")
-              .innerText.startsWith("Connected"),
-          ),
-        40_000,
-      );
-      await page.waitForSelector(".tree-row.self");
-      await page.keyboard.press("Enter");
-      await shows(page, ".chat-lines", "half a sentence");
-    },
-  );
+  await t.test('a lost server is found again, and whoever was writing goes on', async () => {
+    await write(page, 'Message to Games', 'half a ');
+    await server.stop();
+    await shows(page, '.status-bar', 'Reconnecting');
+    await page.keyboard.type('sentence');
+    await server.startAgain();
+    await until('the connection', () => page.evaluate(() => document.querySelector('.status-bar').innerText.startsWith('Connected')), 40_000);
+    await page.waitForSelector('.tree-row.self');
+    await page.keyboard.press('Enter');
+    await shows(page, '.chat-lines', 'half a sentence');
+  });
 
-  await t.test("quitting asks, because a server would be left", async () => {
-    await press(page, "Close");
-    await shows(page, ".dialog", "Quit Talvori KQ?");
-    await page.click(".dialog .kq-btn-danger").catch(() => {}); // the program may end before the click does
+  await t.test('quitting asks, because a server would be left', async () => {
+    await press(page, 'Close');
+    await shows(page, '.dialog', 'Quit Talvori KQ?');
+    await page.click('.dialog .kq-btn-danger').catch(() => {}); // the program may end before the click does
     assert.equal(await program.exit, 0);
   });
 });
 
-test("ways onto a server, and back", async (t) => {
-  const config = join(mkdtempSync(join(tmpdir(), "kq-e2e-")), "server.json");
+test('ways onto a server, and back', async (t) => {
+  const config = join(mkdtempSync(join(tmpdir(), 'kq-e2e-')), 'server.json');
   t.after(() => rmSync(dirname(config), { recursive: true }));
-  writeFileSync(
-    config,
-    JSON.stringify({
-      name: "Harbour",
-      password: "secret",
-      channels: [{ name: "Lobby" }],
-    }),
-  );
+  writeFileSync(config, JSON.stringify({ name: 'Harbour', password: 'secret', channels: [{ name: 'Lobby' }] }));
   const server = await startServer(t, config);
   const first = await startProgram(t, english);
-  let page = await first.page("main");
-  await page.waitForSelector(".app-shell");
-  const confirm = () => page.locator(".dialog .kq-btn-primary").click();
+  let page = await first.page('main');
+  await page.waitForSelector('.app-shell');
+  const confirm = () => page.locator('.dialog .kq-btn-primary').click();
 
-  await t.test("a link asks before it connects", async () => {
+  await t.test('a link asks before it connects', async () => {
     await first.startAgain(`tkqserver://${server.address}?nickname=Mira`);
-    await shows(page, ".dialog-facts", server.address);
-    assert.equal((await ipc(page, "connection:list")).connections.length, 0);
+    await shows(page, '.dialog-facts', server.address);
+    assert.equal((await ipc(page, 'connection:list')).connections.length, 0);
     await confirm();
   });
 
-  await t.test(
-    "a wrong password is refused, the right one leads in, and all in one tab",
-    async () => {
-      await page.locator(".dialog [type=password]").fill("guess");
-      await confirm();
-      await shows(page, ".dialog .failure", "password");
-      await page.locator(".dialog [type=password]").fill("secret");
-      await confirm();
-      await shows(page, ".voice-dock", "Mira · Lobby");
-      await page.waitForSelector(".dialog", { hidden: true });
-      assert.equal((await ipc(page, "connection:list")).connections.length, 1);
-    },
-  );
-
-  await t.test("the password is asked for once", async () => {
-    const [{ id }] = (await ipc(page, "connection:list")).connections;
-    const self = await page.$eval(".tree-row.self", ({ id: row }) =>
-      Number(row.replace("row-u-", "")),
-    );
-    await ipc(page, "connection:kick-client", {
-      connectionId: id,
-      clientId: self,
-      reasonId: 5,
-      reason: "Too loud",
-    });
-    await shows(page, ".dialog", "Too loud");
+  await t.test('a wrong password is refused, the right one leads in, and all in one tab', async () => {
+    await page.locator('.dialog [type=password]').fill('guess');
     await confirm();
-    await shows(page, ".voice-dock", "Mira · Lobby");
+    await shows(page, '.dialog .failure', 'password');
+    await page.locator('.dialog [type=password]').fill('secret');
+    await confirm();
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+    await page.waitForSelector('.dialog', { hidden: true });
+    assert.equal((await ipc(page, 'connection:list')).connections.length, 1);
   });
 
-  await t.test("a favourite connects at the next start", async () => {
-    const favourite = {
-      label: "Harbour",
-      address: server.address,
-      password: "secret",
-      nickname: "Mira",
-      autoConnect: true,
-    };
-    await ipc(page, "bookmarks:save", favourite);
+  await t.test('the password is asked for once', async () => {
+    const [{ id }] = (await ipc(page, 'connection:list')).connections;
+    const self = await page.$eval('.tree-row.self', ({ id: row }) => Number(row.replace('row-u-', '')));
+    await ipc(page, 'connection:kick-client', { connectionId: id, clientId: self, reasonId: 5, reason: 'Too loud' });
+    await shows(page, '.dialog', 'Too loud');
+    await confirm();
+    await shows(page, '.voice-dock', 'Mira · Lobby');
+  });
+
+  await t.test('a favourite connects at the next start', async () => {
+    const favourite = { label: 'Harbour', address: server.address, password: 'secret', nickname: 'Mira', autoConnect: true };
+    await ipc(page, 'bookmarks:save', favourite);
     first.child.kill();
     assert.equal(await first.exit, 0);
-    page = await (
-      await startProgram(t, { ...english, home: first.home })
-    ).page("main");
-    await shows(page, ".voice-dock", "Mira · Lobby");
+    page = await (await startProgram(t, { ...english, home: first.home })).page('main');
+    await shows(page, '.voice-dock', 'Mira · Lobby');
   });
 });
