@@ -81,6 +81,25 @@ test('a share ends', async (t) => {
     await comeBack();
   });
 
+  await t.test('and begins again without the sound that was ended, and on no other server', async () => {
+    await share();
+    await press(mira, 'Go on without the sound');
+    await reload();
+    await press(mira, 'Show again');
+    await shows(mira, '.sharing', 'Letters');
+    assert.equal(await mira.$('.sharing [aria-label="Go on without the sound"]'), null);
+    await reload();
+    await shows(mira, '.notices', 'Show again');
+    const elsewhere = await startServer(t, '--video');
+    await ipc(mira, 'connection:connect', { address: elsewhere.address, nickname: 'Mira' });
+    await press(mira, 'Show again');
+    await shows(mira, '.notices', 'a connection that no longer exists');
+    assert.ok(!capturing(program.child));
+    other.kill();
+    await ipc(mira, 'connection:connect', { address: server.address, nickname: 'Mira' });
+    await comeBack();
+  });
+
   for (const [how, end, why] of [
     ['by a click', () => mira.click('.sharing button')],
     ['from the panel', () => ipc(mira, 'media:stop-sharing')],

@@ -10,7 +10,7 @@ import type { Line, Quality } from './session';
 import { hasSession, sessionOf } from './sessions';
 
 // Where a picture comes from.
-type Origin = { screen: Source } | { camera: string }; // or the engine's name for a camera
+type Origin = { screen: Source; isSilent?: boolean } | { camera: string }; // or the engine's name for a camera
 
 // Something of the user's that goes out at this moment.
 export interface Share {
@@ -44,9 +44,15 @@ const bitrateOf = ({ width, height }: Size, fps: number) =>
   Math.max(least, Math.round(width * height * fps * 0.12));
 
 // Until it has begun, `cancelled` ends it.
-export async function shareScreen(server: Server, source: Source, cancelled?: AbortSignal): Promise<void> {
+export async function shareScreen(
+  server: Server,
+  source: Source,
+  cancelled?: AbortSignal,
+  isSilent = false,
+): Promise<void> {
   const { id, label, kind } = source;
-  const { shareHeight, shareRate, shareSound, shareKeeps } = settings.get();
+  const { shareHeight, shareRate, shareKeeps } = settings.get();
+  const shareSound = settings.get().shareSound && !isSilent;
   let timer = 0;
   const resized = (size: Size) => {
     clearTimeout(timer);
@@ -64,7 +70,7 @@ export async function shareScreen(server: Server, source: Source, cancelled?: Ab
     server,
     video: 'screen',
     name: label,
-    origin: { screen: { id, label, kind } },
+    origin: { screen: { id, label, kind }, isSilent },
     picture: new MediaStream([capture.video]),
     preview: capture.preview,
     capture: capture.id,
@@ -112,7 +118,7 @@ async function shareAgain(server: Server, origin: Origin): Promise<void> {
     const { id, label } = origin.screen;
     const sources = await request('media:list-sources', { thumbnails: false });
     const isThere = sources.some((each) => each.id === id && each.label === label);
-    return isThere ? shareScreen(server, origin.screen) : ask(server);
+    return isThere ? shareScreen(server, origin.screen, undefined, origin.isSilent) : ask(server);
   }
   const video = { deviceId: { exact: origin.camera } };
   const picture = await navigator.mediaDevices.getUserMedia({ video }).catch(() => null);
@@ -184,10 +190,11 @@ export function stop(share: Share): void {
     quietly(request('media:stop-stream', { ...onServer(share.server), mode: share.video }));
 }
 
-// The picture goes on.
+// The picture goes on, and if it has to begin anew, then without the sound, too.
 export function stopSound(share: Share): void {
   share.sound?.stop();
-  shares.set(shares.get().map((each) => (each === share ? { ...share, sound: null } : each)));
+  const silent = { ...share, sound: null, origin: { ...share.origin, isSilent: true } };
+  shares.set(shares.get().map((each) => (each === share ? silent : each)));
   if (hasSession(share.server)) sessionOf(share.server).hide(['screen-sound']);
   quietly(request('media:native-capture-stop', { id: share.capture!, audioOnly: true }));
 }
