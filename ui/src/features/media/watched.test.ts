@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Server } from '../../stores/servers';
 import { Store } from '../../stores/store';
-import { setVolume, startWatching, stopWatching, watch, watched } from './watched';
+import { renewWatched, setVolume, startWatching, stopWatching, watch, watched } from './watched';
 
 const { listeners, ways, sound } = vi.hoisted(() => ({
   listeners: new Map<string, (event: object) => void>(),
-  ways: { take: (() => {}) as (server: object, stream: string, track: object) => void },
+  ways: { isCut: false, take: (() => {}) as (server: object, stream: string, track: object) => void },
   sound: { setVolume: vi.fn(), end: () => {} },
 }));
 const status = new Store({ state: 'connected' });
@@ -18,7 +18,10 @@ vi.mock('../../backend/backend', () => ({
 vi.mock('../../stores/servers', () => ({ onServer: () => ({}), serverById: () => server }));
 vi.mock('./playSound', () => ({ playSound: () => sound }));
 vi.mock('./sessions', () => {
-  const session = { watch: (_: string[], join: () => Promise<unknown>) => join(), leave: async () => {} };
+  const session = {
+    watch: (_: string[], join: () => Promise<unknown>) => (ways.isCut ? Promise.reject(new Error()) : join()),
+    leave: async () => {},
+  };
   return {
     hasSession: () => true,
     onTrack: (take: typeof ways.take) => (ways.take = take),
@@ -69,4 +72,18 @@ test('after a restart of the server nobody takes the place of whom the user watc
   status.set({ state: 'connected' });
   await list(screen(8, 'mallory')); // with the number that Bob had
   expect(watched.get()).toEqual([]);
+});
+
+test('a picture comes back, too, when it was missed before the line was known to be lost', async () => {
+  await list(screen(7));
+  await watch(server, screen(7));
+  ways.isCut = true;
+  await renewWatched(server, true);
+  status.set({ state: 'reconnecting' });
+  stopWatching(server);
+  expect(watched.get()).toEqual([]);
+  ways.isCut = false;
+  status.set({ state: 'connected' });
+  await list(screen(8));
+  expect(watched.get()).toHaveLength(1);
 });

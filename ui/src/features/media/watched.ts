@@ -171,7 +171,11 @@ export function startWatching(): void {
 export async function renewWatched(server: Server, hasWorked: boolean): Promise<void> {
   for (const { server: of, broadcast } of watched.get()) {
     if (of !== server) continue;
-    if (hasWorked) await receive(server, broadcast).catch(() => tellEnd(broadcast));
+    if (hasWorked)
+      await receive(server, broadcast).catch(() => {
+        miss(server, broadcast); // often the first sign of a lost line
+        tellEnd(broadcast);
+      });
     else {
       drop(server, broadcast);
       tellEnd(broadcast);
