@@ -67,6 +67,7 @@ test('from the first start to goodbye', async (t) => {
     await shows(poke, '.poke li', 'Coming?');
     await press(poke, 'Answer');
     await shows(page, '.chat-tab.active', 'Ana');
+    await until('the window to go', () => poke.evaluate(() => document.hidden));
     await page.locator('.chat-tab::-p-text(Games)').click();
   });
 

@@ -2,7 +2,7 @@ import './poke.css';
 import { ExternalLink, Zap } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { writeFromElsewhere } from '../../actions/people';
-import { onEvent, request, send } from '../../backend/backend';
+import { onEvent, request, send, tellWindow } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { Markup } from '../../components/markup/Markup';
 import { WindowFrame } from '../../components/WindowFrame';
@@ -10,6 +10,8 @@ import { privateId } from '../../stores/chat';
 import { run } from '../../stores/dialogs';
 import { formatDate, t } from '../../texts';
 import type { Poke } from './channels';
+
+const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
 
 // The window is only hidden when it closes, and waits with an empty list for the next poke.
 export default function PokeWindow() {
@@ -46,14 +48,17 @@ export default function PokeWindow() {
               {poke.connectionId && (
                 <button
                   className="kq-btn"
-                  onClick={() =>
+                  onClick={() => {
                     writeFromElsewhere({
                       connectionId: poke.connectionId!,
                       address: poke.address!,
-                      writeTo: privateId(poke.invokerUid, poke.invokerId),
+                      writeTo: partnerOf(poke),
                       partner: poke.invokerName,
-                    })
-                  }
+                    });
+                    // It lies above the conversation, and nobody else waits in it.
+                    if (pokes.every((each) => partnerOf(each) === partnerOf(poke)))
+                      tellWindow('plugin:window|close');
+                  }}
                 >
                   {t('poke.answer')}
                 </button>
