@@ -74,22 +74,3 @@ export function askDeleteMessage(
     ],
   });
 }
-
-export function askClearConversation(server: Server): void {
-  const { active } = server.chat.state.get();
-  openDialog({
-    title: t('clearChat.title'),
-    text: t('clearChat.text'),
-    buttons: [
-      { label: t('common.cancel') },
-      {
-        label: t('common.delete'),
-        kind: 'danger',
-        run: async () => {
-          await request('chat:clear-messages', { ...onServer(server), channelId: active });
-          server.chat.clear(active);
-        },
-      },
-    ],
-  });
-}

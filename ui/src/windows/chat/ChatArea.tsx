@@ -3,11 +3,14 @@ import { Hash, ScrollText, Server as ServerIcon, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { rootId } from '../../stores/channelTree';
 import { closeConversation } from '../../actions/messages';
+import { showMenu } from '../../actions/systemMenu';
 import { type Conversation, isPrivate, logId } from '../../stores/chat';
+import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import { neighbour, UnreadCount } from '../../components/tabs';
+import { askClearConversation } from './askClear';
 import { Composer } from './Composer';
 import { conversationName } from './conversationName';
 import { Find } from './Find';
@@ -105,7 +108,16 @@ function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const unread = conversation?.unread ?? 0;
   const looks = [isActive && 'active', isPrivate(id) && 'private', unread > 0 && 'unread'];
   return (
-    <div className={['chat-tab', ...looks.filter(Boolean)].join(' ')} role="none">
+    <div
+      className={['chat-tab', ...looks.filter(Boolean)].join(' ')}
+      role="none"
+      onContextMenu={(event) => {
+        event.preventDefault();
+        const { left, bottom } = event.currentTarget.getBoundingClientRect();
+        const clear = { label: t('menu.clearChat'), run: () => askClearConversation(server, id) };
+        run(showMenu([clear], { x: event.clientX || left, y: event.clientY || bottom }));
+      }}
+    >
       <button
         id={tabId(id)}
         role="tab"

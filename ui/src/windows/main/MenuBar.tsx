@@ -3,7 +3,6 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
 import { connect, disconnect } from '../../actions/connect';
 import { bindingLabel } from '../../actions/hotkeys';
-import { askClearConversation } from '../../actions/messages';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
 import { request, tellWindow } from '../../backend/backend';
@@ -21,6 +20,7 @@ import { useStore } from '../../stores/store';
 import { popTreeOut, toggleView, view } from '../../stores/view';
 import { setDeafened, setMuted, voice } from '../../stores/voice';
 import { t } from '../../texts';
+import { askClearConversation } from '../chat/askClear';
 import { closeByCross } from './closing';
 import { isJumping } from './jumping';
 import { useShortcuts } from './useShortcuts';
