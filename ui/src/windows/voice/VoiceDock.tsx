@@ -1,7 +1,7 @@
 import './voiceDock.css';
 import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { bindingLabel } from '../../actions/hotkeys';
-import { speakOnlyTo } from '../../actions/people';
+import { reveal, speakOnlyTo } from '../../actions/people';
 import { request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
 import type { VoiceState, WhisperList, WhisperTarget } from '../../backend/voice';
@@ -170,16 +170,16 @@ function OwnFace({ server }: { server: Server }) {
   );
 }
 
-// Where the user is; while he holds a key to whisper, to whom.
+// Where the user is, and the way there in a long tree; while he holds a key to whisper, to whom.
 function Place({ server, whisper }: { server: Server; whisper: WhisperTarget | null }) {
   const self = useStore(server.tree.self);
   const channel = useNode(server.tree, self?.parentId ?? '');
   if (!self || !channel) return null;
   const place = whisper ? onlyFor(server, whisper) : `${self.meta.nickname} · ${channel.name}`;
   return (
-    <span className="voice-dock-place" title={place}>
+    <button className="voice-dock-place" title={place} onClick={() => reveal(server, self.id)}>
       {place}
-    </span>
+    </button>
   );
 }
 
