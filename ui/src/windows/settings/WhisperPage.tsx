@@ -100,6 +100,11 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
   // A channel's number means another one on each server: those chosen elsewhere stay until one is chosen here.
   const here = useStore(server?.status ?? nowhere).info?.uniqueId ?? undefined;
   const channels = now.server && now.server !== here ? [] : targetChannelIds;
+  const names = [
+    ...targetUids.map((uid) => now.names?.[uid]),
+    ...channels.map((id) => server?.tree.channel(`ch-${id}`)?.name),
+  ];
+  const usualLabel = names.filter(Boolean).join(', ').slice(0, 40) || bindingLabel(now.binding);
   const toggle = <T,>(list: T[], item: T): T[] =>
     list.includes(item) ? list.filter((each) => each !== item) : [...list, item];
 
@@ -111,6 +116,7 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
           type="text"
           autoFocus
           maxLength={40}
+          placeholder={usualLabel}
           value={now.label}
           onChange={(event) => setNow({ ...now, label: event.target.value })}
         />
@@ -153,9 +159,14 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
         </button>
         <button
           className="kq-btn kq-btn-primary"
-          disabled={!now.label.trim() || !now.binding || count === 0}
+          disabled={!now.binding || count === 0}
           onClick={() =>
-            save({ ...now, server: now.server ?? here, label: now.label.trim(), targetCount: count })
+            save({
+              ...now,
+              server: now.server ?? here,
+              label: now.label.trim() || usualLabel,
+              targetCount: count,
+            })
           }
         >
           {t('common.save')}
