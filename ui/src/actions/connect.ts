@@ -38,7 +38,11 @@ function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   const lastAddresses = [address, ...before.filter((each) => each !== address)].slice(0, 5);
   const isShownAt = (each: string) =>
     (each === address ? useForumIdentity : undefined) ?? accountShownAt.includes(each);
-  changeSettings({ lastAddresses, accountShownAt: lastAddresses.filter(isShownAt) });
+  changeSettings({
+    lastAddresses,
+    accountShownAt: lastAddresses.filter(isShownAt),
+    firstStartDone: true, // a link may have led there
+  });
 }
 
 // Connects. Whoever has never said his name is asked for it: the others would see that of the program.
