@@ -1,4 +1,4 @@
-import { MonitorUp, VolumeX } from 'lucide-react';
+import { MonitorUp, Volume2 } from 'lucide-react';
 import { useNode } from '../../stores/channelTree';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -65,7 +65,7 @@ function Sign({ share }: { share: Share }) {
             aria-label={t('media.stopSound')}
             onClick={() => stopSound(share)}
           >
-            <VolumeX size={16} />
+            <Volume2 size={16} />
           </button>
         )}
       </div>
