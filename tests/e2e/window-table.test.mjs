@@ -204,7 +204,7 @@ test('the main window directs the videos it has popped out', async (t) => {
   const direct = (action) => ipc(main, 'app:set-channel-video-window-mode', { action });
 
   assert.equal((await direct('get')).ok, false);
-  await main.evaluate(() => void (window.video = window.open('about:blank')));
+  await main.evaluate(() => void (window.video = window.open(window.kq.popouts)));
   await until('the video', async () => (await direct('get')).ok);
   assert.ok((await labels()).includes('channel-video-1'));
   assert.deepEqual(await direct('maximize'), { ok: true, maximized: true, fullscreen: false });
