@@ -87,6 +87,11 @@ std::optional<fs::path> place_of(std::string_view name, const ArchiveLimits& lim
     return place;
 }
 
+// Beside what they pack, Macs put a folder with what only they know about it.
+bool is_for_macs(const std::optional<fs::path>& place) {
+    return place && *place->begin() == "__MACOSX";
+}
+
 // Archives of a whole folder begin with it: "./".
 bool is_top(std::string_view name) {
     return name == "." || name == "./";
@@ -146,6 +151,10 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
             archive_entry_filetype(entry) == AE_IFDIR || name.ends_with('/') || name.ends_with('\\');
         bool is_file = archive_entry_filetype(entry) == AE_IFREG && !archive_entry_hardlink(entry) &&
                        !archive_entry_symlink(entry);
+        if (is_for_macs(place)) {
+            room -= std::uint64_t(size);
+            continue;
+        }
         if (!place || !(is_folder || is_file)) {
             if (limits.program && !is_top(name)) return fail("failure.updateForbidden", {{"name", name}});
             if (limits.complete && !place && !is_top(name))

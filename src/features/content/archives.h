@@ -22,8 +22,9 @@ struct ArchiveLimits {
 };
 
 // Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Links and
-// devices are left out, and so is what would lie outside of the folder, too deep or under too long a name. An
-// archive that is damaged or too large is an error, and then there is no folder. Blocks: for the pool.
+// devices are left out, and so is what would lie outside of the folder, too deep or under too long a name,
+// and what only Macs read. An archive that is damaged or too large is an error, and then there is no folder.
+// Blocks: for the pool.
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits = {});
 Result<> unpack_archive_bytes(std::string_view archive, const fs::path& folder,
                               const ArchiveLimits& limits = {});

@@ -57,6 +57,16 @@ TEST_F(Archives, NothingIsWrittenOutsideAndNoLinkIsMade) {
     EXPECT_FALSE(fs::exists("/tmp/kq-evil"));
 }
 
+TEST_F(Archives, WhatMacsAddIsLeftOut) {
+    auto archive = make_archive({{"pack/a.wav", "A"}, {"__MACOSX/"}, {"__MACOSX/pack/._a.wav", "their own"}});
+    for (ArchiveLimits limits : {ArchiveLimits{}, {.program = true}, {.complete = true}}) {
+        ASSERT_TRUE(unpack_archive_bytes(archive, folder, limits));
+        EXPECT_THAT(files_in(folder), ElementsAre(std::pair("pack/a.wav", "A")));
+        EXPECT_FALSE(fs::exists(folder / "__MACOSX"));
+        fs::remove_all(folder);
+    }
+}
+
 TEST_F(Archives, WhatIsTooLargeOrDamagedLeavesNothingBehind) {
     std::string zeros(100'000, '\0');
     auto bomb = make_archive({{"a", zeros}, {"b", zeros}});
