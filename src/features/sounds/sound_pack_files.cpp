@@ -73,6 +73,8 @@ fs::path find_pack_root(const fs::path& folder) {
         if (entry->is_directory(error)) inner.push_back(entry->path());
     std::ranges::sort(inner);
     auto root = std::ranges::find_if(inner, has_pack_marker);
+    auto has_sounds = [](const fs::path& place) { return !sounds_by_name(place).empty(); };
+    if (root == inner.end() && !has_sounds(folder)) root = std::ranges::find_if(inner, has_sounds);
     return root == inner.end() ? folder : *root;
 }
 

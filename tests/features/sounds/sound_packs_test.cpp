@@ -107,12 +107,15 @@ TEST_F(SoundPackTest, PacksAreImportedFromWhateverHoldsThem) {
                               "source": "imported", "version": "2"})"));
     write(outside / "Bells/message.sent.wav");
     EXPECT_EQ((*ask("soundpack:import", {{"path", (outside / "Bells/").string()}}))["name"], "Bells");
+    write(outside / "whistles.zip", make_archive({{"Whistles/message.sent.wav", "W"}}));
+    EXPECT_EQ((*ask("soundpack:import", {{"path", (outside / "whistles.zip").string()}}))["name"],
+              "Whistles");
     EXPECT_FALSE(fs::exists(store("imported-loud/unused.exe")));
     EXPECT_FALSE(fs::exists(store("imported-soft/no.wav"))) << "a link leads out of the pack";
 
     std::vector<std::string> names;
     for (auto& each : *ask("soundpack:list-imported")) names.push_back(each["name"]);
-    EXPECT_THAT(names, ElementsAre("Bells", "Loud", "Loud", "Soft"));
+    EXPECT_THAT(names, ElementsAre("Bells", "Loud", "Loud", "Soft", "Whistles"));
     // What lies in the store stays there.
     EXPECT_EQ(text_at(*ask("soundpack:import", {{"path", store("imported-soft/x.wav")}}), "id"),
               "imported-soft");
