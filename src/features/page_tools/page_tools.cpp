@@ -6,6 +6,7 @@
 #include "features/program.h"
 #include "features/windows/answer_later.h"
 #include "features/windows/links.h"
+#include "features/windows/main_window.h"
 
 namespace kq {
 
@@ -15,7 +16,14 @@ void add_page_tools(Program& program) {
                       program.read_asset("/sprite.svg").value_or(""));
 
     program.router.add("app:open-external", [&program](IpcRequest& request) -> Task<Json> {
-        if (request.payload.is_string()) open_outside(program.desktop, request.payload.get<std::string>());
+        if (!request.payload.is_string()) co_return nullptr;
+        auto address = request.payload.get<std::string>();
+        if (is_connect_link(address)) {
+            program.get<ConnectLinks>().accept({address});
+            CO_TRY(co_await focus_main_window(program.windows));
+        } else {
+            open_outside(program.desktop, address);
+        }
         co_return nullptr;
     });
 

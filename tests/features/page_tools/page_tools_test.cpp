@@ -104,6 +104,12 @@ TEST_F(PageToolsTest, OpensOutsideOnlyWhatCannotRun) {
     EXPECT_EQ(desktop.opened_with_system.size(), 3u);
 }
 
+TEST_F(PageToolsTest, ALinkToAServerStaysInTheProgram) {
+    ask("app:open-external", "tkqserver://harbour.example?channel=Games");
+    EXPECT_TRUE(desktop.opened_with_system.empty());
+    EXPECT_EQ(program.get<ConnectLinks>().take("main")->default_channel, "Games");
+}
+
 TEST_F(PageToolsTest, DialogsProposeANameAndTellWhatWasChosen) {
     auto proposed = [&](Json payload) {
         ask("app:show-save-dialog", std::move(payload));

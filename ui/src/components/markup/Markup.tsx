@@ -85,6 +85,12 @@ function Pieces({ pieces, ...how }: PiecesProps) {
             {piece.host && <span className="link-host"> ({piece.host})</span>}
           </a>
         );
+      case 'invitation':
+        return (
+          <a key={i} tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
+            {inside}
+          </a>
+        );
       case 'client': {
         const name = nameOf?.(piece);
         if (nameOf && !name) return <Fragment key={i}>{inside}</Fragment>;

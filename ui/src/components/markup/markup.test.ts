@@ -22,6 +22,19 @@ test.each([
     'www.example.com, not a.www.b or www.',
     [link('https://www.example.com/', 'www.example.com'), ', not a.www.b or www.'],
   ],
+  [
+    'tkqserver://a.example?channel=Games, [url=tkqserver://b.example]here[/url] [url=ssh://b]no[/url]',
+    [
+      {
+        tag: 'invitation',
+        href: 'tkqserver://a.example?channel=Games',
+        children: ['tkqserver://a.example?channel=Games'],
+      },
+      ', ',
+      { tag: 'invitation', href: 'tkqserver://b.example', children: ['here'] },
+      ' [url=ssh://b]no[/url]',
+    ],
+  ],
   ['[url=https://example.org]go[/url]', [link('https://example.org/', 'go')]],
   ['[url]https://example.org/x[/url]', [link('https://example.org/x', 'https://example.org/x')]],
   ['[url=javascript:alert(1)]go[/url]', ['[url=javascript:alert(1)]go[/url]']],

@@ -8,6 +8,7 @@ export type Piece =
   | { tag: 'img'; href: string; children: Piece[] } // the children lead to it where it cannot be shown
   | { tag: 'hr'; children: Piece[] }
   | { tag: 'link'; href: string; host?: string; children: Piece[] } // host: where it leads, if the text says otherwise
+  | { tag: 'invitation'; href: string; children: Piece[] } // to a server; where it leads is asked before anything happens
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
@@ -153,8 +154,15 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
       });
     }
     const href = webAddress(target);
-    return href
-      ? (children) => ({ tag: 'link', href, host: hiddenHost(href, children), children: plain(children) })
+    if (href)
+      return (children) => ({
+        tag: 'link',
+        href,
+        host: hiddenHost(href, children),
+        children: plain(children),
+      });
+    return isInvitation(target)
+      ? (children) => ({ tag: 'invitation', href: target, children: plain(children) })
       : null;
   }
   return null;
@@ -178,7 +186,7 @@ function plain(children: Piece[]): Piece[] {
   return children.map((piece) =>
     typeof piece === 'string'
       ? piece
-      : piece.tag === 'link' || piece.tag === 'client'
+      : ['link', 'invitation', 'client'].includes(piece.tag)
         ? plainText(piece.children)
         : { ...piece, children: plain(piece.children) },
   );
@@ -197,17 +205,23 @@ export function webAddress(text: string): string | null {
   }
 }
 
+const isInvitation = (text: string): boolean => /^tkqserver:\/\/[^\s"<>]+$/i.test(text);
+
 const longestAddress = 2_000;
 
 function findLinks(text: string): Piece[] {
   const pieces: Piece[] = [];
   let done = 0;
-  for (const match of text.matchAll(/(?:https?:\/\/|(?<![\w.@/-])www\.)[^\s"<>[\]]+/gi)) {
+  for (const match of text.matchAll(/(?:https?:\/\/|tkqserver:\/\/|(?<![\w.@/-])www\.)[^\s"<>[\]]+/gi)) {
     const address = withoutPunctuation(match[0]);
     const href = webAddress(/^www/i.test(address) ? `https://${address}` : address);
-    if (!href || address.length > longestAddress) continue;
+    if (!(href || isInvitation(address)) || address.length > longestAddress) continue;
     if (match.index > done) pieces.push(text.slice(done, match.index));
-    pieces.push({ tag: 'link', href, host: hiddenHost(href, [address]), children: [address] });
+    pieces.push(
+      href
+        ? { tag: 'link', href, host: hiddenHost(href, [address]), children: [address] }
+        : { tag: 'invitation', href: address, children: [address] },
+    );
     done = match.index + address.length;
   }
   if (done < text.length) pieces.push(text.slice(done));

@@ -9,7 +9,6 @@ export default function InviteWindow({ params }: WindowProps) {
     <FormWindow
       title={t('window.inviteFriend')}
       action={t('textMenu.copyLink')}
-      thanks={t('invite.copied')}
       isReady
       submit={() => navigator.clipboard.writeText(link)}
     >

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import * as world from '../../../dev/world';
 import { ChannelTree } from '../../stores/channelTree';
-import { inviteLink } from './link';
+import { channelAt, inviteLink } from './link';
 
 test('an invitation leads to the server, or into a channel of it', () => {
   const tree = new ChannelTree();
@@ -14,4 +14,6 @@ test('an invitation leads to the server, or into a channel of it', () => {
     'tkqserver://harbour.example:9988?channel=Games%2FChess%20%26%20Co',
     'tkqserver://harbour.example:9988?channel=%2F3',
   ]);
+  const found = ['Games/Chess & Co', '/3', '/1', 'Chess & Co'].map((way) => channelAt(tree, way)?.id);
+  expect(found).toEqual(['ch-2', 'ch-3', 'ch-1', undefined]);
 });

@@ -3,14 +3,15 @@ import { tellPrivateMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
-import { serveOtherWindows } from '../../actions/people';
+import { joinChannel, serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { features } from '../../features';
+import { channelAt } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
-import { serverById } from '../../stores/servers';
+import { activateServer, connections, serverById } from '../../stores/servers';
 import { say, t } from '../../texts';
 
 // What only one page may do, because every window hears every event: the main one does it.
@@ -84,7 +85,7 @@ function askConnectLink(link: ConnectLink): void {
     waiting = link;
     return;
   }
-  const { address, nickname, defaultChannel, privilegeKey, password, channelPassword } = link;
+  const { address, nickname, defaultChannel, privilegeKey } = link;
   const facts: [string, string][] = [
     [t('link.nickname'), short(nickname)],
     [t('link.channel'), short(defaultChannel)],
@@ -101,19 +102,30 @@ function askConnectLink(link: ConnectLink): void {
       {
         label: t('connect.connect'),
         kind: 'primary',
-        run: () =>
-          run(
-            connect({
-              address,
-              nickname: nickname ?? undefined,
-              defaultChannel: defaultChannel ?? undefined,
-              privilegeKey: privilegeKey ?? undefined,
-              password: password ?? undefined,
-              channelPassword: channelPassword ?? undefined,
-            }),
-          ),
+        run: () => run(followLink(link)),
       },
     ],
+  });
+}
+
+// Whoever is on that server already goes to the channel, instead of being there twice.
+async function followLink(link: ConnectLink): Promise<void> {
+  const { address, nickname, defaultChannel, privilegeKey, password, channelPassword } = link;
+  const here = connections.get().list.find((each) => each.address === address && each.state === 'connected');
+  const server = here && serverById(here.id);
+  if (server && !nickname && !privilegeKey && !channelPassword) {
+    await activateServer(server.id);
+    const channel = channelAt(server.tree, defaultChannel ?? '');
+    if (channel) joinChannel(server, channel.id);
+    return;
+  }
+  await connect({
+    address,
+    nickname: nickname ?? undefined,
+    defaultChannel: defaultChannel ?? undefined,
+    privilegeKey: privilegeKey ?? undefined,
+    password: password ?? undefined,
+    channelPassword: channelPassword ?? undefined,
   });
 }
 
