@@ -54,6 +54,15 @@ test('from the first start to goodbye', async (t) => {
     await until('the flag', async () => (await mira()).flags.includes('input-muted'));
   });
 
+  await t.test('an invitation leads into another channel, and not onto the server once more', async () => {
+    const text = `tkqserver://${server.address}?channel=Quiet%20corner`;
+    await ipc(hers, 'chat:send-message', { channelId: 'ch-1', text });
+    await page.locator('.chat-lines a[href^=tkqserver]').click();
+    await page.locator('.dialog .kq-btn-primary').click();
+    await shows(page, '.voice-dock', 'Mira · Quiet corner');
+    assert.equal((await ipc(page, 'connection:list')).connections.length, 1);
+  });
+
   await t.test('a double click leads into another channel', async () => {
     await page.locator('.tree-row[aria-label^="Games"]').click({ count: 2 });
     await shows(page, '.voice-dock', 'Mira · Games');
