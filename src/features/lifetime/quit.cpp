@@ -62,6 +62,13 @@ void Quit::answer(bool quit) {
     if (quit) leave();
 }
 
+void Quit::hold(const std::string& window, bool on) {
+    if (on)
+        held.insert(window);
+    else
+        held.erase(window);
+}
+
 void Quit::leave() {
     if (std::exchange(leaving, true)) return;
     windows.runtime.spawn([this]() -> Task<> {

@@ -14,9 +14,7 @@ class Quit {
     void request();
     void answer(bool quit);
     // Something would be lost if the window's page ended.
-    void hold(const std::string& window, bool on) {
-        on ? (void)held.insert(window) : (void)held.erase(window);
-    }
+    void hold(const std::string& window, bool on);
     void leave();  // without asking
     bool is_leaving() const { return leaving; }
 

@@ -6,7 +6,7 @@ import { visibleRows } from '../stores/channelTree';
 import { openDialog, run, showFailure } from '../stores/dialogs';
 import { watchText } from '../stores/editing';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
-import { activateServer, onServer, type Server, serverById } from '../stores/servers';
+import { activateServer, onServer, type Server, serverAt, serverById } from '../stores/servers';
 import { namesText, t } from '../texts';
 import { oneByOne } from './oneByOne';
 
@@ -14,11 +14,11 @@ import { oneByOne } from './oneByOne';
 
 // The tree may stand in a window of its own; conversations and details are always the main window's.
 type Made = { made: string; below: string }; // a channel by its name
-// A conversation, and with whom: only on this server, whichever one its tab has now.
-type Answer = { address: string; writeTo: string; partner: string };
-type Wish = { connectionId: string } & (
-  Answer | { show: string } | { reveal: string } | { joining: string } | Made
-);
+// Its id and with whom it is, on the server that has this address.
+type Conversation = { connectionId: string; address: string; writeTo: string; partner: string };
+type Wish =
+  | Conversation
+  | ({ connectionId: string } & ({ show: string } | { reveal: string } | { joining: string } | Made));
 const otherWindows = new BroadcastChannel('tree');
 const askOtherWindows = (wish: Wish) => otherWindows.postMessage(wish);
 
@@ -29,18 +29,19 @@ export function serveOtherWindows(): void {
     if ('made' in wish) return server && revealMade(server, wish);
     if ('reveal' in wish) return server?.reveal(wish.reveal);
     if (window.kq.label !== 'main') return;
-    if ('show' in wish)
-      return server?.treeView.change({ current: wish.show, selected: new Set([wish.show]) });
-    if ('joining' in wish) {
-      if (server) server.joining = wish.joining;
-      return;
-    }
-    if (server?.address === wish.address) {
-      run(activateServer(server.id));
-      server.chat.writeTo(wish.writeTo, wish.partner);
-    } else showFailure(t('failure.closed'));
-    send('app:focus-main-window');
+    if ('writeTo' in wish) return write(wish);
+    if ('show' in wish) server?.treeView.change({ current: wish.show, selected: new Set([wish.show]) });
+    else if (server) server.joining = wish.joining;
   };
+}
+
+function write({ connectionId, address, writeTo, partner }: Conversation): void {
+  const server = serverAt(connectionId, address);
+  if (server) {
+    run(activateServer(server.id));
+    server.chat.writeTo(writeTo, partner);
+  } else showFailure(t('failure.closed'));
+  send('app:focus-main-window');
 }
 
 const patience = 5_000; // milliseconds
@@ -70,7 +71,7 @@ export function reveal(server: Server, id: string): void {
   askOtherWindows({ connectionId: server.id, reveal: id });
 }
 
-export const writeFromElsewhere = (wish: Answer & { connectionId: string }): void => askOtherWindows(wish);
+export const writeFromElsewhere = (wish: Conversation): void => askOtherWindows(wish);
 
 export function showDetails(server: Server, id: string): void {
   if (window.kq.label !== 'main') askOtherWindows({ connectionId: server.id, show: id });

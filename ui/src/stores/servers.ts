@@ -81,6 +81,12 @@ export function onServer(server: Server): { connectionId: string } {
 
 export const serverById = (id: string): Server | undefined => servers.get(id);
 
+// For what another page wishes, or the one before this: its tab may have been given to another server since.
+export function serverAt(id: string, address: string): Server | undefined {
+  const server = servers.get(id);
+  return server?.address === address ? server : undefined;
+}
+
 // The reader looks at this server's conversation right now.
 const isRead = (server: Server, conversation: string): boolean =>
   document.hasFocus() &&

@@ -1,6 +1,6 @@
 import { errorText, onEvent, quietly, request } from '../../backend/backend';
 import { notices, run, showNotice } from '../../stores/dialogs';
-import { onServer, type Server, serverById } from '../../stores/servers';
+import { onServer, type Server, serverAt, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store } from '../../stores/store';
 import { say, t, type TextKey } from '../../texts';
@@ -209,20 +209,15 @@ function stopFor(share: Share, reason: string): void {
 const offers = new Map<string, string>();
 
 type Place = Pick<Server, 'id' | 'address'>;
-function tellEnd(
-  { id, address }: Place,
-  { name, origin }: Pick<Share, 'name' | 'origin'>,
-  reason: string,
-): void {
+function tellEnd(place: Place, { name, origin }: Pick<Share, 'name' | 'origin'>, reason: string): void {
   const again = async () => {
-    const server = serverById(id);
-    // The tab may have been given to another server, where nobody was to see it.
-    if (!server || server.address !== address) throw new Error(t('admin.serverGone'));
+    const server = serverAt(place.id, place.address);
+    if (!server) throw new Error(t('admin.serverGone'));
     await shareAgain(server, origin);
   };
   const text = t('media.ended', { name, reason });
   showNotice(text, true, { label: t('media.again'), run: () => run(again()) });
-  offers.set(`${id} ${'screen' in origin ? 'screen' : 'camera'}`, text);
+  offers.set(`${place.id} ${'screen' in origin ? 'screen' : 'camera'}`, text);
 }
 
 // A page that is loaded again finds here what the one before it has shown. That has ended with it.

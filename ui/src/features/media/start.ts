@@ -1,5 +1,5 @@
 import { quietly } from '../../backend/backend';
-import { keepKeysInFullScreen } from '../../components/fullScreen';
+import { keepKeysInFullScreen } from './fullScreen';
 import { askWhatToShow } from './PickSource';
 import { startSessions } from './sessions';
 import { endShares, renewShares, startShares } from './shares';

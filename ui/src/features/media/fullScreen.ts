@@ -1,4 +1,4 @@
-import { dialogs } from '../stores/dialogs';
+import { dialogs } from '../../stores/dialogs';
 
 // What fills the screen keeps the keys: the page behind it is out of sight. Afterwards they go on from where they were.
 export function keepKeysInFullScreen(): void {
