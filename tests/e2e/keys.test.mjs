@@ -87,13 +87,20 @@ test('where no keyboard can be watched, the window in front passes on its keys, 
   const program = await startProgram(t, { env: { WAYLAND_DISPLAY: 'nowhere', QT_QPA_PLATFORM: 'xcb' } });
   const page = await program.page('main');
   await page.waitForSelector('.voice-dock');
-  const hotkeys = [{ action: 'sound-toggle', binding: 'mouse4' }];
+  const hotkeys = [
+    { action: 'microphone-mute', binding: 'ctrl+m' },
+    { action: 'sound-toggle', binding: 'mouse4' },
+  ];
   await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f8', hotkeys });
   const { backgroundCapable } = await ipc(page, 'voice:configure-ptt', { enabled: true, binding: 'f8' });
   assert.equal(backgroundCapable, false);
   const held = (wanted) =>
     until(`the key held: ${wanted}`, async () => (await ipc(page, 'voice:get-state')).pttHeld === wanted);
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
+  execFileSync('setxkbmap', ['ru']);
+  t.after(() => execFileSync('setxkbmap', ['us']));
+  execFileSync('xdotool', ['keydown', '37', 'key', '58', 'keyup', '37']); // Ctrl, and what was M when it was chosen
+  await until('a closed microphone', async () => (await ipc(page, 'voice:get-state')).muted);
   execFileSync('xdotool', ['getactivewindow', 'mousemove', '--window', '%1', '300', '300', 'click', '8']);
   await until('silence', async () => (await ipc(page, 'voice:get-state')).deafened);
   key('down', 'F8');

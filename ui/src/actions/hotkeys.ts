@@ -87,13 +87,14 @@ export async function accentBinding({ key, code }: KeyEvent): Promise<string | n
 export const mouseBinding = (button: number): string | null =>
   ({ 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' })[button] ?? null;
 
-// The binding of a key that was pressed to bring something about; null where it is only written or chosen.
-export function commandKey(event: KeyboardEvent): string | null {
+// The bindings of a key that was pressed to bring something about; none where it is only written or chosen. It stays the
+// key of its Latin letter while it types another, as for the backend.
+export function commandKeys(event: KeyboardEvent): (string | null)[] {
   const target = event.target as Element;
-  if (event.repeat || target.closest('[data-captures-keys]')) return null;
+  if (event.repeat || target.closest('[data-captures-keys]')) return [];
   const pressed = keyBinding(event);
   const isWritten = target.matches('input, textarea') && /^(shift\+)?(.|space|vk187)$/u.test(pressed ?? '');
-  return isWritten ? null : pressed;
+  return isWritten ? [] : [pressed, keyBinding(event, letterOf(event))];
 }
 
 // While one of our windows has the focus, the keys are the pages' business; the backend watches them otherwise.
@@ -102,13 +103,13 @@ export function startHotkeys(isMainWindow: boolean): void {
   const act = (action: string) => {
     if (action in hotkeyActions) run(hotkeyActions[action as HotkeyAction]());
   };
-  const press = (event: Event, pressed: string | null) => {
-    const match = settings.get().hotkeys.find(({ binding }) => binding === pressed);
+  const press = (event: Event, ...pressed: (string | null)[]) => {
+    const match = settings.get().hotkeys.find(({ binding }) => pressed.includes(binding));
     if (!match) return;
     event.preventDefault();
     act(match.action);
   };
-  window.addEventListener('keydown', (event) => press(event, commandKey(event)));
+  window.addEventListener('keydown', (event) => press(event, ...commandKeys(event)));
   window.addEventListener('keyup', (event) => {
     if ((event.target as Element).closest('input, textarea, [data-captures-keys]')) return;
     void accentBinding(event).then((pressed) => press(event, pressed));

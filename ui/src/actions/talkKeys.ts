@@ -1,6 +1,6 @@
 import { send } from '../backend/backend';
 import { settings } from '../stores/settings';
-import { commandKey, mouseBinding } from './hotkeys';
+import { commandKeys, mouseBinding } from './hotkeys';
 
 // Where the backend cannot watch the keyboard (on Wayland), the window in front passes on the keys that open the
 // microphone. It must never miss their release: whatever takes the keyboard away counts as one.
@@ -23,10 +23,10 @@ export function startTalkKeys(): void {
     send('voice:set-held-keys', { held: [...held.keys()] });
   };
 
-  function press(pressed: string | null, button: string): void {
+  function press(pressed: (string | null)[], button: string): void {
     const { pushToTalkKey, whisperHolds } = settings.get();
     const found = [{ id: 'push-to-talk', binding: pushToTalkKey }, ...whisperHolds].filter(({ binding }) =>
-      isPressed(binding, pressed),
+      pressed.some((each) => isPressed(binding, each)),
     );
     found.forEach(({ id }) => held.set(id, button));
     if (found.length > 0) tell();
@@ -38,11 +38,11 @@ export function startTalkKeys(): void {
   }
   const releaseAll = () => release(() => true);
 
-  window.addEventListener('keydown', (event) => press(commandKey(event), event.code));
+  window.addEventListener('keydown', (event) => press(commandKeys(event), event.code));
   window.addEventListener('keyup', (event) =>
     release((button) => button === event.code || modifier.test(event.key)),
   );
-  window.addEventListener('mousedown', ({ button }) => press(mouseBinding(button), `mouse ${button}`));
+  window.addEventListener('mousedown', ({ button }) => press([mouseBinding(button)], `mouse ${button}`));
   window.addEventListener('mouseup', ({ button }) => release((each) => each === `mouse ${button}`));
   window.addEventListener('blur', releaseAll);
   window.addEventListener('pagehide', releaseAll);
