@@ -100,12 +100,14 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
         export const deactivate = () => new Promise((done) => setTimeout(() => done(fs.writeFileSync('saved', '')), 1000));`,
     },
     stumbling: { script: 'export const activate = () => void setTimeout(() => clock.tick());' },
+    forbidden: { script: "export const activate = (ctx) => void ctx.voice.playSound('hello');" },
   });
   const program = await startProgram(t, { home });
   const main = await program.page('main');
   await ipc(main, 'plugins:enable', 'circling');
   await ipc(main, 'plugins:enable', 'waking');
   await ipc(main, 'plugins:enable', 'stumbling');
+  await ipc(main, 'plugins:enable', 'forbidden');
   assert.match((await ipc(main, 'plugins:enable', 'broken')).error, /not today/);
   await until('the reason', async () => (await entry(main, 'broken')).error?.includes('not today'));
   await until('its place', () => /not today .*plugin\/main.js:1:/.test(program.output));
@@ -123,6 +125,7 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
 
   await until('the reason', async () => (await entry(main, 'circling')).error?.includes('antwortet nicht'), 20_000);
   assert.match((await entry(main, 'stumbling')).mistake, /clock is not defined \(plugin\/main.js:1:/);
+  assert.match((await entry(main, 'forbidden')).mistake, /missing permission: voice.sound \(plugin\/main.js:1:/);
   const beforeEnd = Date.now();
   await ipc(main, 'plugins:uninstall', 'circling');
   assert.ok(Date.now() - beforeEnd < 2000, 'nobody waits for its answer once more');

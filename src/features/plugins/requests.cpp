@@ -54,6 +54,7 @@ Task<Json> disable(PluginList list, IpcRequest& request) {
 // With whatever has changed in its folder.
 Task<Json> restart(PluginList list, IpcRequest& request) {
     co_await list.plugins.stop(text_or_member(request.payload, "id"));
+    list.tell();
     auto [installed, new_permissions, origin] = CO_TRY(co_await list.find(request));
     if (!installed.enabled && installed.problem.text.empty())
         co_return fail("Plugin disabled: " + installed.manifest.id);

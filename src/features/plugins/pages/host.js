@@ -178,15 +178,19 @@ async function placeOf(error) {
   });
 }
 
+async function wordsOf(error) {
+  const text = error instanceof Error ? error.message || String(error) : String(error);
+  const place = await placeOf(error);
+  return place ? `${text} (${place})` : text;
+}
+
 async function outcome(method, args) {
   try {
     if (!Object.hasOwn(methods, method)) throw new Error(`Unbekannter Host-Aufruf: ${method}`);
     return { ok: true, value: (await methods[method](args)) ?? null };
   } catch (error) {
     log.error(error);
-    const text = error instanceof Error ? error.message || String(error) : String(error);
-    const place = await placeOf(error);
-    return { ok: false, error: place ? `${text} (${place})` : text };
+    return { ok: false, error: await wordsOf(error) };
   }
 }
 
@@ -210,13 +214,20 @@ window.__tkqHost = {
         handler(payload);
       } catch (error) {
         console.error(error);
+        note(error);
       }
     }
   },
 };
 
-addEventListener('unhandledrejection', ({ reason }) => log.warn('unhandled rejection', reason));
 let mistake = ''; // the first one that nobody has caught: the plugin goes on, maybe without what it was about
+async function note(error) {
+  mistake ||= await wordsOf(error);
+}
+addEventListener('unhandledrejection', ({ reason }) => {
+  log.warn('unhandled rejection', reason);
+  note(reason);
+});
 addEventListener('error', ({ message, error, filename, lineno, colno }) => {
   log.error(message || 'error', error ?? '');
   mistake ||= `${message || 'error'} (${filename}:${lineno}:${colno})`;

@@ -107,7 +107,7 @@ test('events are asked for once, and heard by all who want them', async () => {
   const stop = ctx.events.onTalkState(() => {
     heard.push('first');
     stopOther();
-    throw new Error();
+    throw new Error('no such friend');
   });
   const stopOther = ctx.events.onTalkState(({ name }) => heard.push(name));
   program.tell({ event: 'talk', payload: { name: 'Ann' } }, { event: 'unknown', payload: {} });
@@ -121,6 +121,7 @@ test('events are asked for once, and heard by all who want them', async () => {
     ['events.subscribe', { kind: 'talk' }],
     ['events.unsubscribe', { kind: 'talk' }],
   ]);
+  assert.equal((await call('ping')).value, 'no such friend');
 });
 
 test('windows open with their page and close when the program says so', async () => {
