@@ -31,23 +31,25 @@ bool is_theme(const fs::path& folder) {
 }
 
 // People write these files by hand, with all kinds of editors.
-Json read_object(const fs::path& file) {
+Result<Json> read_object(const fs::path& file) {
     auto text = decode_text(read_file(file, 1 << 20).value_or(""));
     constexpr std::string_view mark = "\ufeff";
     std::string_view rest = text;
     while (rest.starts_with(mark)) rest.remove_prefix(mark.size());
-    auto value = parse_json(valid_text(std::string(rest))).value_or(nullptr);
-    return value.is_object() ? value : Json();
+    auto value = TRY(parse_json(valid_text(std::string(rest))));
+    return value.is_object() ? Result<Json>(std::move(value)) : fail("no object");
 }
 
-Json read_description(const fs::path& folder) {
+Result<Json> read_description(const fs::path& folder) {
     auto file = find_one(folder, descriptions);
-    return file ? read_object(*file) : Json();
+    if (!file) return Json();
+    auto read = read_object(*file);
+    return read ? read : fail(file->filename().string() + ": " + read.error().text);
 }
 
 // What else is written there stays.
 Result<> describe(const fs::path& folder, const Json& members) {
-    Json description = read_description(folder);
+    Json description = read_description(folder).value_or(nullptr);
     if (!description.is_object()) description = Json::object();
     description.update(members);
     return write_file(find_one(folder, descriptions).value_or(folder / descriptions[0]),
@@ -57,7 +59,8 @@ Result<> describe(const fs::path& folder, const Json& members) {
 std::optional<Theme> read_theme(const fs::path& folder) {
     auto id = valid_text(folder.filename().string());
     if (!is_pack_id(id) || id == template_id || !is_theme(folder)) return {};
-    auto description = read_description(folder);
+    auto read = read_description(folder);
+    auto description = read.value_or(nullptr);
     auto name = shown_text(trimmed_text_at(description, "name"));
     auto scheme = optional_text_at(description, "colorScheme");
     if (scheme != "light" && scheme != "dark") scheme.reset();
@@ -67,7 +70,8 @@ std::optional<Theme> read_theme(const fs::path& folder) {
                  .author = optional_text_at(description, "author").transform(shown_text),
                  .version = optional_text_at(description, "version").transform(shown_text),
                  .color_scheme = scheme,
-                 .catalog_id = optional_text_at(description, "catalogId")};
+                 .catalog_id = optional_text_at(description, "catalogId"),
+                 .mistake = read ? std::nullopt : std::optional(shown_text(read.error().text))};
 }
 
 std::vector<fs::path> folders_in(const fs::path& folder) {
@@ -146,6 +150,7 @@ Json Theme::json() const {
     if (version) theme["version"] = *version;
     if (color_scheme) theme["colorScheme"] = *color_scheme;
     if (catalog_id) theme["catalogId"] = *catalog_id;
+    if (mistake) theme["mistake"] = *mistake;
     return theme;
 }
 
@@ -172,12 +177,12 @@ std::optional<fs::path> Themes::folder_of(std::string_view id) const {
 }
 
 std::string Themes::active_id() const {
-    auto id = trimmed_text_at(read_object(data / "settings" / selection), "id");
+    auto id = trimmed_text_at(read_object(data / "settings" / selection).value_or(nullptr), "id");
     return id == own_look || !is_pack_id(id) ? "" : id;
 }
 
 Json Themes::active() const {
-    bool is_stored = !read_object(data / "settings" / selection).is_null();
+    bool is_stored = read_object(data / "settings" / selection).has_value();
     auto id = active_id();
     auto place = folder_of(id);
     if (!place) return {{"id", ""}, {"css", ""}, {"persisted", is_stored}};
@@ -278,7 +283,7 @@ Result<Theme> Themes::import_folder(const fs::path& source, const std::string& c
     if (!is_theme(root)) return fail("failure.themeNone");
     if (is_within(root, folder())) return fail("failure.themeFolder");
 
-    const auto found = read_description(root);
+    const auto found = read_description(root).value_or(nullptr);
     name = trim(name);
     if (name.empty()) name = trimmed_text_at(found, "name");
     if (name.empty()) name = valid_text(fs::canonical(root).filename().string());

@@ -13,6 +13,7 @@ struct Theme {
     std::optional<std::string> author, version;
     std::optional<std::string> color_scheme;  // "light" or "dark"
     std::optional<std::string> catalog_id;    // of the offer that it was downloaded from
+    std::optional<std::string> mistake;       // why its description cannot be read
 
     Json json() const;  // for pages
 };

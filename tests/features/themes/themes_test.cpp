@@ -50,6 +50,8 @@ TEST_F(ThemesTest, AreFoldersWithAStyleSheetOrADescription) {
               Json::array({{{"id", "B"}, {"name", "ähnlich"}},
                            {{"id", "c"}, {"name", "Nacht"}, {"colorScheme", "light"}, {"version", ""}},
                            {{"id", "a"}, {"name", "Zoo"}}}));
+    install("a", {{"theme.json", "{\"name\": \"Zoo\",\n}"}});
+    EXPECT_THAT(text_at((*ask("theme:list"))[0], "mistake"), testing::ContainsRegex("^theme.json: .*line 2"));
 }
 
 TEST_F(ThemesTest, TheChosenOneIsToldToAllPages) {

@@ -49,8 +49,9 @@ export default function ExtensionsPage() {
   );
 }
 
-function ThemeLine({ theme: { id, name, author, version }, isActive }: { theme: Theme; isActive: boolean }) {
-  const about = [author, version].filter(Boolean).join(' · ');
+function ThemeLine({ theme, isActive }: { theme: Theme; isActive: boolean }) {
+  const { id, name, author, version, mistake } = theme;
+  const about = [author, version, mistake].filter(Boolean).join(' · ');
   const tool = (label: string, Icon: typeof Trash2, onClick: () => void) => (
     <button className="icon-btn" title={label} aria-label={`${label}: ${name}`} onClick={onClick}>
       <Icon size={15} />
@@ -59,7 +60,13 @@ function ThemeLine({ theme: { id, name, author, version }, isActive }: { theme: 
   return (
     <div className="theme-line">
       <label className="choice">
-        <input type="radio" name="theme" checked={isActive} onChange={() => choose(id)} />
+        <input
+          type="radio"
+          name="theme"
+          checked={isActive}
+          onChange={() => choose(id)}
+          onClick={() => isActive && choose(id)} // its files may have changed
+        />
         <bdi>{name}</bdi>
         {about && <bdi className="hint">{about}</bdi>}
       </label>
