@@ -177,6 +177,14 @@ std::set<std::string_view> sound_event_names() {
     return names;
 }
 
+std::string_view sound_event_called(const std::string& name) {
+    auto upper = ascii_upper(name);
+    auto row = std::ranges::find_if(event_keys, [&](auto& each) {
+        return each.first == upper || ascii_upper(std::string(each.second)) == upper;
+    });
+    return row == std::end(event_keys) ? "" : row->second;
+}
+
 SoundFiles sounds_by_name(const fs::path& folder) {
     std::vector<std::string> names;
     std::error_code error;
@@ -214,9 +222,9 @@ PackSettings read_pack_settings(std::string_view text, const fs::path& folder) {
     }
     auto& files = pack.files;
     for (const auto& [key, file] : sounds) {
-        auto row = std::ranges::find(event_keys, key, &std::pair<std::string_view, std::string_view>::first);
-        if (row == std::end(event_keys) || files.contains(std::string(row->second))) continue;
-        if (auto found = find_pack_file(folder, file)) files[std::string(row->second)] = found->string();
+        std::string event(sound_event_called(key));
+        if (event.empty() || files.contains(event)) continue;
+        if (auto found = find_pack_file(folder, file)) files[event] = found->string();
     }
     for (auto [event, other] : related_events)
         if (auto found = files.find(event); found != files.end()) files.try_emplace(other, found->second);

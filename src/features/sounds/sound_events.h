@@ -25,6 +25,8 @@ PackSettings read_pack_settings(std::string_view text, const fs::path& folder);
 
 // All events that have a sound, in their order.
 std::set<std::string_view> sound_event_names();
+// The one with this name, or with this key in other clients, in upper or lower case. "" = none.
+std::string_view sound_event_called(const std::string& name);
 
 // Sound files right in the folder that are named after an event: "channel.joined.wav".
 SoundFiles sounds_by_name(const fs::path& folder);

@@ -214,7 +214,7 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
                        "author   = \n"
                        "\n"
                        "[soundfiles]\n"
-                       "# HW3-style: KEY = play(\"file.wav\")\n"
+                       "# Say here which file is heard: connection.connected = play(\"file.wav\")\n"
                        "# Or drop WAVs named like connection.connected.wav\n"
                        "# These events are heard:\n" +
                        names + "SPECIAL_SOUND_TEST = play(\"testsound.wav\")\n"));
@@ -272,7 +272,9 @@ Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
     auto found = read_pack(root, PackOrigin::elsewhere);
     if (!found) return fail("failure.packInvalid");
     SoundPack& pack = found->pack;
-    if (pack.files.empty()) return fail("failure.packEmpty");
+    auto is_heard = [](auto& sound) { return !sound_event_called(sound.first).empty(); };
+    if (pack.files.empty() || (found->format == "folder" && std::ranges::none_of(pack.files, is_heard)))
+        return fail("failure.packEmpty");
     pack.catalog_id.reset();
     pack.image_file.reset();
     NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));

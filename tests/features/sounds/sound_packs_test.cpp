@@ -63,6 +63,7 @@ CHAT_SENT_MESSAGE = play("sub\deep.wav")
 CHAT_RECEIVED_MESSAGE = play("../outside/a.wav")
 YOU_WERE_BANNED = "a.wav"
 SOUND_CAPTURE_MUTED = play('a.wav')
+User.Joined = play("hello.wav")
 NOBODY_KNOWS = play("a.wav")
 [other]
 STATUS_SET_AWAY = play("a.wav"))",
@@ -75,7 +76,7 @@ STATUS_SET_AWAY = play("a.wav"))",
                     Pair("channel.deleted", "a.wav"), Pair("connection.connected", "B.WAV"),
                     Pair("message.received", "a.wav"), Pair("message.sent", "sub/deep.wav"),
                     Pair("server.edited", "neutral_edit.wav"), Pair("server.edited.self", "neutral_edit.wav"),
-                    Pair("sound.test", "testsound.wav")));
+                    Pair("sound.test", "testsound.wav"), Pair("user.joined", "hello.wav")));
 }
 
 TEST_F(SoundPackTest, PacksAreImportedFromWhateverHoldsThem) {
@@ -127,6 +128,7 @@ TEST_F(SoundPackTest, WhatIsNoPackSaysWhyAndLeavesNothing) {
     write(outside / "text.txt", "");
     write(outside / "empty/readme.txt", "");
     write(outside / "silent/settings.ini", "[info]\nname=Silent");
+    write(outside / "strange/Recording 1.wav");
     write(outside / "lost/pack.json", "{}");
     write(outside / "lost/mapping.json", R"([{"key": "a", "file": "a.wav"}])");
     for (auto [source, text] : {std::pair("missing", "Pfad nicht gefunden"),
@@ -135,6 +137,7 @@ TEST_F(SoundPackTest, WhatIsNoPackSaysWhyAndLeavesNothing) {
                                 {"text.txt", "Unsupported soundpack format"},
                                 {"empty", "Kein gültiges Soundpack"},
                                 {"silent", "keine nutzbaren"},
+                                {"strange", "keine nutzbaren"},
                                 {"lost", "Keine der referenzierten"}})
         EXPECT_THAT(failure("soundpack:import", {{"path", (outside / source).string()}}).get<std::string>(),
                     testing::ContainsRegex(text));
