@@ -216,6 +216,7 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
                        "[soundfiles]\n"
                        "# Say here which file is heard: connection.connected = play(\"file.wav\")\n"
                        "# Or drop WAVs named like connection.connected.wav\n"
+                       "# To share the pack, make a ZIP file of this folder\n"
                        "# These events are heard:\n" +
                        names + "SPECIAL_SOUND_TEST = play(\"testsound.wav\")\n"));
     TRY(write_pack(pack, "folder"));
