@@ -7,6 +7,7 @@
 #include "connection/server_address.h"
 #include "features/profiles/identities.h"
 #include "features/server/server_requests.h"
+#include "runtime/turns.h"
 #include "session/tabs.h"
 
 namespace kq {
@@ -65,6 +66,8 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
 // The request that opened each tab, for connecting anew: the user gives his passwords once.
 class RememberedRequests {
   public:
+    Turns opening{1};  // tabs open in the order in which they were asked for: the last one has the microphone
+
     // A closed tab can still be asked for, by a question that was left open; but not for ever.
     void remember(TabRegistry& registry, const std::string& tab_id, Json payload) {
         constexpr std::uint64_t connections_until_forgotten = 16;
@@ -148,6 +151,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
                                .with_forum_identity = request.flag("useForumIdentity")};
         if (options.address.empty()) co_return fail("failure.addressMissing");
         if (options.nickname.empty()) options.nickname = "Talvori KQ";
+        auto turn = co_await past->opening.take(runtime);
         // The user has seen that the server has another key now, and wants to go there all the same.
         if (auto key = from_base64(request.text("serverKey")); key && !key->empty())
             CO_TRY(
@@ -175,6 +179,7 @@ void add_connect_request(Router& router, Connections& connections, std::string c
         auto tab = open_tab(registry, options, std::move(label), new_tab);
         past->remember(registry, tab->session.id, request.payload);
         start_connection(connections, tab, std::move(options));
+        turn.reset();
         co_return co_await wait_until_connected(registry, std::move(tab));
     });
 }

@@ -1,0 +1,66 @@
+// Somebody on several servers at once: where he speaks, who wants him, and how he gets there.
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, press, shows } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+test('several servers at once', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-')); // it goes with the program
+  const data = join(home, 'kq');
+  mkdirSync(data);
+  const names = ['Harbour', 'Attic', 'Cellar', 'Garden', 'Tower'];
+  const servers = await Promise.all(
+    names.map((name) => {
+      const config = join(data, `${name}.json`);
+      writeFileSync(config, JSON.stringify({ name, channels: [{ name: 'Lobby' }] }));
+      return startServer(t, config);
+    }),
+  );
+  const favourites = servers.map(({ address }, id) => ({ id: `${id}`, label: names[id], address, autoConnect: true }));
+  writeFileSync(join(data, 'bookmarks.json'), JSON.stringify(favourites));
+  writeFileSync(join(data, 'settings.json'), JSON.stringify({ view: { nickname: 'Mira', eventSounds: false } }));
+  const program = await startProgram(t, { home, ...english });
+  const page = await program.page('main');
+  const list = () => ipc(page, 'connection:list');
+  const connections = await until('all servers', async () => {
+    const all = (await list()).connections;
+    return all.length === names.length && all.every(({ state }) => state === 'connected') && all;
+  });
+
+  await t.test('favourites stand in their order, and the microphone is open on the last one', async () => {
+    assert.deepEqual(connections.map(({ label }) => label), names);
+    assert.equal((await ipc(page, 'voice:get-state')).microphoneConnectionId, connections.at(-1).id);
+  });
+
+  const friend = await startProgram(t, english);
+  const his = await friend.page('main');
+  await ipc(his, 'connection:connect', { address: servers[0].address, nickname: 'Ben' });
+  const { clid } = (
+    await until('Mira', async () => {
+      const [root] = await ipc(his, 'connection:get-tree');
+      return root?.children.flatMap(({ children }) => children).find(({ name }) => name === 'Mira');
+    })
+  ).meta;
+  const poked = async () => {
+    await ipc(page, 'connection:set-active', { connectionId: connections[1].id });
+    await ipc(his, 'connection:poke', { clientId: clid, message: 'Coming?' });
+    const poke = await program.page('poke-received');
+    await shows(poke, '.poke li', 'Coming?');
+    return poke;
+  };
+
+  await t.test('one click leads to where somebody has poked', async () => {
+    await press(await poked(), 'Go to the server');
+    await shows(page, '.server-tab.active', 'Harbour');
+  });
+
+  await t.test('whoever answers a poke from behind writes at once', async () => {
+    await press(await poked(), 'Answer');
+    await shows(page, '.server-tab.active', 'Harbour');
+    await until('the field', () => page.evaluate(() => document.activeElement.ariaLabel === 'Message to Ben'));
+  });
+});
