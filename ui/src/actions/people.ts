@@ -14,9 +14,11 @@ import { oneByOne } from './oneByOne';
 
 // The tree may stand in a window of its own; conversations and details are always the main window's.
 type Made = { made: string; below: string }; // a channel by its name
-// Its id and with whom it is, on the server that has this address.
-type Conversation = { connectionId: string; address: string; writeTo: string; partner: string };
+// Only the server that has this address, whichever one its tab has now.
+type Visit = { connectionId: string; address: string };
+type Conversation = Visit & { writeTo: string; partner: string }; // its id and with whom it is
 type Wish =
+  | Visit
   | Conversation
   | ({ connectionId: string } & ({ show: string } | { reveal: string } | { joining: string } | Made));
 const otherWindows = new BroadcastChannel('tree');
@@ -29,17 +31,17 @@ export function serveOtherWindows(): void {
     if ('made' in wish) return server && revealMade(server, wish);
     if ('reveal' in wish) return server?.reveal(wish.reveal);
     if (window.kq.label !== 'main') return;
-    if ('writeTo' in wish) return write(wish);
+    if ('address' in wish) return visit(wish);
     if ('show' in wish) server?.treeView.change({ current: wish.show, selected: new Set([wish.show]) });
     else if (server) server.joining = wish.joining;
   };
 }
 
-function write({ connectionId, address, writeTo, partner }: Conversation): void {
-  const server = serverAt(connectionId, address);
+function visit(wish: Visit | Conversation): void {
+  const server = serverAt(wish.connectionId, wish.address);
   if (server) {
     run(activateServer(server.id));
-    server.chat.writeTo(writeTo, partner);
+    if ('writeTo' in wish) server.chat.writeTo(wish.writeTo, wish.partner);
   } else showFailure(t('failure.closed'));
   send('app:focus-main-window');
 }
@@ -72,6 +74,7 @@ export function reveal(server: Server, id: string): void {
 }
 
 export const writeFromElsewhere = (wish: Conversation): void => askOtherWindows(wish);
+export const visitFromElsewhere = (wish: Visit): void => askOtherWindows(wish);
 
 export function showDetails(server: Server, id: string): void {
   if (window.kq.label !== 'main') askOtherWindows({ connectionId: server.id, show: id });

@@ -59,8 +59,8 @@ export class Chat {
   // What has been written but not sent yet, by conversation.
   readonly drafts = new Map<string, string>();
   readonly draftsRead = new Store(false); // those that a page before this one has left
-  // Counts how often the user has asked to write to somebody.
-  readonly wishesToWrite = new Store(0);
+  // Until the field to write in has the keys: its server may not be in front yet.
+  readonly wantsToWrite = new Store(false);
   // The text that is looked for in the open conversation; null while nothing is.
   readonly search = new Store<string | null>(null);
   // The channel that the user is in, or was in when the connection was lost.
@@ -215,7 +215,7 @@ export class Chat {
 
   writeTo(id: string, partner: string): void {
     this.open(id, partner);
-    this.wishesToWrite.set(this.wishesToWrite.get() + 1);
+    this.wantsToWrite.set(true);
   }
 
   find(): void {

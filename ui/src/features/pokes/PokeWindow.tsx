@@ -1,7 +1,7 @@
 import './poke.css';
 import { ExternalLink, Zap } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { writeFromElsewhere } from '../../actions/people';
+import { visitFromElsewhere, writeFromElsewhere } from '../../actions/people';
 import { onEvent, request, send, tellWindow } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { Markup } from '../../components/markup/Markup';
@@ -12,6 +12,7 @@ import { formatDate, t } from '../../texts';
 import type { Poke } from './channels';
 
 const partnerOf = ({ invokerUid, invokerId }: Poke) => privateId(invokerUid, invokerId);
+const placeOf = ({ connectionId, address }: Poke) => ({ connectionId: connectionId!, address: address! });
 
 // The window is only hidden when it closes, and waits with an empty list for the next poke.
 export default function PokeWindow() {
@@ -31,6 +32,11 @@ export default function PokeWindow() {
     }
   }, [pokes]);
 
+  // It lies above what the user goes to, and nobody else waits in it.
+  function leave(poke: Poke): void {
+    if (pokes.every((each) => partnerOf(each) === partnerOf(poke))) tellWindow('plugin:window|close');
+  }
+
   return (
     <WindowFrame title={t('poke.receivedTitle')} className="poke" onlyClose>
       <div ref={content}>
@@ -46,31 +52,33 @@ export default function PokeWindow() {
                 <p>{poke.message ? <Markup text={poke.message} /> : t('poke.noMessage')}</p>
               </div>
               {poke.connectionId && (
-                <button
-                  className="kq-btn"
-                  onClick={() => {
-                    writeFromElsewhere({
-                      connectionId: poke.connectionId!,
-                      address: poke.address!,
-                      writeTo: partnerOf(poke),
-                      partner: poke.invokerName,
-                    });
-                    // It lies above the conversation, and nobody else waits in it.
-                    if (pokes.every((each) => partnerOf(each) === partnerOf(poke)))
-                      tellWindow('plugin:window|close');
-                  }}
-                >
-                  {t('poke.answer')}
-                </button>
+                <>
+                  <button
+                    className="kq-btn"
+                    onClick={() => {
+                      writeFromElsewhere({
+                        ...placeOf(poke),
+                        writeTo: partnerOf(poke),
+                        partner: poke.invokerName,
+                      });
+                      leave(poke);
+                    }}
+                  >
+                    {t('poke.answer')}
+                  </button>
+                  <button
+                    className="icon-btn"
+                    title={t('poke.toServer')}
+                    aria-label={t('poke.toServer')}
+                    onClick={() => {
+                      visitFromElsewhere(placeOf(poke));
+                      leave(poke);
+                    }}
+                  >
+                    <ExternalLink size={15} />
+                  </button>
+                </>
               )}
-              <button
-                className="icon-btn"
-                title={t('poke.toServer')}
-                aria-label={t('poke.toServer')}
-                onClick={() => run(request('app:focus-main-window'))}
-              >
-                <ExternalLink size={15} />
-              </button>
             </li>
           ))}
         </ul>

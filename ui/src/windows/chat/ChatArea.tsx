@@ -39,13 +39,16 @@ export function ChatArea({ server }: { server: Server }) {
   }, [active]);
   // The field to write in is there only once the conversation is drawn.
   const area = useRef<HTMLElement>(null);
-  useEffect(
-    () =>
-      server.chat.wishesToWrite.subscribe(() =>
-        setTimeout(() => area.current?.querySelector('textarea')?.focus()),
-      ),
-    [server],
-  );
+  useEffect(() => {
+    const { wantsToWrite } = server.chat;
+    const look = () => {
+      if (!wantsToWrite.get()) return;
+      wantsToWrite.set(false);
+      setTimeout(() => area.current?.querySelector('textarea')?.focus());
+    };
+    look();
+    return wantsToWrite.subscribe(look);
+  }, [server]);
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key === 'Delete' && isPrivate(active)) closeConversation(server, active);

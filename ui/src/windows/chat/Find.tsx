@@ -42,7 +42,7 @@ export function Find({
   }
   function close(): void {
     chat.search.set(null);
-    chat.wishesToWrite.set(chat.wishesToWrite.get() + 1);
+    chat.wantsToWrite.set(true);
   }
 
   return (
