@@ -37,6 +37,20 @@ test('talking wakes only the row of the one who talks', () => {
   expect([ana, me, shape].map((each) => each.mock.calls.length)).toEqual([2, 0, 0]);
 });
 
+test('who else talks is known until he stops or leaves', () => {
+  const tree = smallTree();
+  const talk = (clientId: number, talking: boolean) => tree.talk({ clientId, talking, whispering: false });
+  talk(1, true);
+  expect([...tree.talking.get()]).toEqual([]);
+  talk(2, true);
+  expect([...tree.talking.get()]).toEqual(['u-2']);
+  talk(2, false);
+  expect([...tree.talking.get()]).toEqual([]);
+  talk(2, true);
+  tree.patch({ changed: [], removed: ['u-2'] });
+  expect([...tree.talking.get()]).toEqual([]);
+});
+
 test('a patch moves people, forgets those who left, and may come twice', () => {
   const tree = smallTree();
   const patch = {

@@ -24,6 +24,8 @@ export class ChannelTree {
   readonly shape = new Store(0);
   // The client that is the user himself.
   readonly self = new Store<ClientNode | null>(null);
+  // The others who talk, where the user may hear them.
+  readonly talking = new Store<ReadonlySet<string>>(new Set());
   private nodes = new Map<string, FlatNode>();
   private watchers = new Map<string, Set<() => void>>();
   private early: TreePatch[] | null = [];
@@ -125,7 +127,19 @@ export class ChannelTree {
   private changed(ids: Set<string>): void {
     const self = this.self.get();
     if (!self || ids.has(self.id)) this.self.set(this.findSelf());
+    this.followTalk(ids);
     for (const id of ids) this.watchers.get(id)?.forEach((watcher) => watcher());
+  }
+
+  private followTalk(ids: Set<string>): void {
+    let talking = this.talking.get();
+    for (const id of ids) {
+      const meta = this.client(id)?.meta;
+      const talks = meta?.talking === true && !meta.isSelf;
+      if (talks === talking.has(id)) continue;
+      talking = new Set(talks ? [...talking, id] : [...talking].filter((each) => each !== id));
+    }
+    this.talking.set(talking);
   }
 
   private findSelf(): ClientNode | null {

@@ -1,4 +1,4 @@
-import { Circle, CircleAlert, CircleDashed, Clock, Mic, Plus, X } from 'lucide-react';
+import { AudioLines, Circle, CircleAlert, CircleDashed, Clock, Mic, Plus, X } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
@@ -9,7 +9,7 @@ import { run } from '../../stores/dialogs';
 import { activateServer, connections, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { voice } from '../../stores/voice';
-import { t } from '../../texts';
+import { namesText, t } from '../../texts';
 
 const icons: Record<ConnectionState, typeof Clock> = {
   connected: Circle,
@@ -67,10 +67,26 @@ function ServerTab({ summary, isActive, isAlone }: ServerTabProps) {
   const server = serverById(id)!;
   const unread = useStore(server.chat.state, () => server.chat.unread());
   const hasMicrophone = useStore(voice, (now) => now?.microphoneConnectionId === id);
-  const Icon = away ? Clock : icons[state];
-  const status = [t(`connection.${state}`), away && t('person.away'), awayMessage].filter(Boolean).join(', ');
+  // Whose voice comes from a server that is not in front.
+  const talking = useStore(server.tree.talking, (ids) =>
+    isActive || state !== 'connected'
+      ? ''
+      : namesText([...ids].flatMap((each) => server.tree.client(each)?.meta.nickname ?? [])),
+  );
+  const Icon = away ? Clock : talking ? AudioLines : icons[state];
+  const status = [
+    t(`connection.${state}`),
+    away && t('person.away'),
+    awayMessage,
+    talking && `${t('person.talking')}: ${talking}`,
+  ]
+    .filter(Boolean)
+    .join(', ');
   return (
-    <div className={`server-tab ${isActive ? 'active' : ''} ${state}`} role="none">
+    <div
+      className={`server-tab ${isActive ? 'active' : ''} ${state} ${talking ? 'talking' : ''}`}
+      role="none"
+    >
       <button
         id={`server-${id}`}
         role="tab"
