@@ -50,7 +50,9 @@ export function VoiceDock() {
 
   return (
     <section className={`voice-dock ${status}`} aria-label={t('voice.dock')}>
-      {state && <Notes state={state} server={active} isOpenElsewhere={status === 'elsewhere'} />}
+      {state && (
+        <Notes state={state} server={active} isOpenElsewhere={status === 'elsewhere'} isAway={isAway} />
+      )}
       {active && <OwnFace server={active} />}
       {(!active || besideFace.has(status)) && <Icon size={18} className="voice-dock-icon" />}
       <div className="voice-dock-text">
@@ -67,7 +69,7 @@ export function VoiceDock() {
         aria-pressed={state?.muted ?? false}
         title={t(state?.muted ? 'voice.unmute' : 'voice.mute')}
         aria-label={t('voice.muted')}
-        disabled={!state || isAway}
+        disabled={!state || (isAway && state.muted)}
         onClick={() => run(setMuted(!state!.muted))}
       >
         {state?.muted ? <MicOff size={18} /> : <Mic size={18} />}
@@ -77,7 +79,7 @@ export function VoiceDock() {
         aria-pressed={state?.deafened ?? false}
         title={t(state?.deafened ? 'voice.undeafen' : 'voice.deafen')}
         aria-label={t('voice.deafened')}
-        disabled={!state || isAway}
+        disabled={!state || (isAway && state.deafened)}
         onClick={() => run(setDeafened(!state!.deafened))}
       >
         {state?.deafened ? <VolumeX size={18} /> : <Volume2 size={18} />}
@@ -91,10 +93,11 @@ interface NotesProps {
   state: VoiceState;
   server: Server | null;
   isOpenElsewhere: boolean;
+  isAway: boolean;
 }
 
 // What takes more than two words stands above them, in the whole width.
-function Notes({ state, server, isOpenElsewhere }: NotesProps) {
+function Notes({ state, server, isOpenElsewhere, isAway }: NotesProps) {
   const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
   const desktopKey = state.desktopShortcuts?.['push-to-talk'];
   const elsewhere = useStore(connections).list.find(({ id }) => id === state.microphoneConnectionId)?.label;
@@ -122,7 +125,7 @@ function Notes({ state, server, isOpenElsewhere }: NotesProps) {
       {isOpenElsewhere && (
         <p className="failure">
           {elsewhere ? t('voice.elsewhereNamed', { server: elsewhere }) : t('voice.elsewhere')}{' '}
-          {server && (
+          {server && !isAway && (
             <button className="link-btn" onClick={() => run(setMuted(false))}>
               {t('voice.bringHere')}
             </button>
