@@ -176,8 +176,11 @@ std::vector<InstalledPlugin> list_installed_plugins(const fs::path& plugins) {
                                   .problem = manifest.error()});
         } else if (auto copy = with_id(manifest->id); copy == list.end()) {
             list.push_back({std::move(*manifest), entry->path(), read_plugin_switch(entry->path())});
-        } else if (name == manifest->id) {
-            *copy = {std::move(*manifest), entry->path(), read_plugin_switch(entry->path())};
+        } else {
+            log_warning("[plugins] " + name + " and " + copy->folder.filename().string() +
+                        " have the same id: only one of them is listed");
+            if (name == manifest->id)
+                *copy = {std::move(*manifest), entry->path(), read_plugin_switch(entry->path())};
         }
     }
     for (auto& plugin : unreadable)
