@@ -64,6 +64,14 @@ test('a tab that goes to another server begins with empty conversations', async 
   expect(connections.get().active).toBe(serverById('c1'));
 });
 
+test('what is said where the user is counts as missed, also on a server that he has not looked at yet', async () => {
+  const { serverById } = await start();
+  const { chat, tree } = serverById('c2')!;
+  await vi.waitFor(() => expect(tree.self.get()).toBeTruthy());
+  backend.emit('chat:on-message', { ...message('Hello', 'ch-1', 'Ana', false, 1), connectionId: 'c2' });
+  await vi.waitFor(() => expect(chat.unread()).toBe(1));
+});
+
 test('what a flood brings is taken all together, in its order', async () => {
   const { state } = (await start()).serverById('c1')!.chat;
   const texts = () =>

@@ -110,7 +110,9 @@ function applySnapshot({ activeConnectionId, connections: list }: ConnectionsSna
     // Only the main window has conversations.
     if (window.kq.label === 'main') followHistory(server);
   }
-  connections.set({ list, active: activeConnectionId ? (servers.get(activeConnectionId) ?? null) : null });
+  const active = activeConnectionId ? (servers.get(activeConnectionId) ?? null) : null;
+  connections.set({ list, active });
+  if (document.hasFocus()) active?.chat.markSeen();
 }
 
 // What was there before the page: events only tell what changes.
@@ -138,10 +140,11 @@ function followHistory(server: Server): void {
     );
   const look = () => {
     if (status.get().state !== 'connected') return asked.clear();
-    const { active } = chat.state.get();
     const before = channel;
     channel = tree.self.get()?.parentId;
     if (channel && channel !== before) asked.delete(channel);
+    if (channel) chat.enterChannel(channel);
+    const { active } = chat.state.get();
     for (const id of [rootId, channel, isPrivate(active) ? active : undefined]) {
       if (!id || asked.has(id)) continue;
       asked.add(id);
@@ -211,7 +214,6 @@ export function startServers(): void {
 
 export async function activateServer(connectionId: string): Promise<void> {
   applySnapshot(await request('connection:set-active', { connectionId }));
-  connections.get().active?.chat.markSeen();
 }
 
 // Along the row of tabs; after the last comes the first.

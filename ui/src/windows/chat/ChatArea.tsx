@@ -25,9 +25,6 @@ export function ChatArea({ server }: { server: Server }) {
   const ids = [logId, rootId, ...(ownChannel ? [ownChannel] : []), ...chat.left, ...chat.privates];
   const active = ids.includes(chat.active) ? chat.active : rootId;
 
-  useEffect(() => {
-    if (ownChannel) server.chat.enterChannel(ownChannel);
-  }, [server, ownChannel]);
   // The open tab is in sight, however narrow the window becomes.
   const tabs = useRef<HTMLDivElement>(null);
   useEffect(() => {
