@@ -36,6 +36,13 @@ test('several servers at once', async (t) => {
     assert.equal((await ipc(page, 'voice:get-state')).microphoneConnectionId, connections.at(-1).id);
   });
 
+  await t.test('a favourite leads to its tab instead of logging in again', async () => {
+    await page.locator('::-p-xpath(//button[.="Favorites"])').click();
+    await page.locator('::-p-aria([name="Cellar"][role="menuitem"])').click();
+    await shows(page, '.server-tab.active', 'Cellar');
+    assert.equal((await list()).connections.length, names.length);
+  });
+
   const friend = await startProgram(t, english);
   const his = await friend.page('main');
   await ipc(his, 'connection:connect', { address: servers[0].address, nickname: 'Ben' });

@@ -1,4 +1,5 @@
 import { errorKind, errorText, request, send } from '../backend/backend';
+import type { Bookmark } from '../backend/bookmarks';
 import type {
   ConnectionSummary,
   ConnectPayload,
@@ -87,6 +88,23 @@ function askForMore(payload: ConnectPayload, error: unknown): void {
       { label: t('connect.connect'), kind: 'primary', run: (password) => attempt({ ...payload, password }) },
     ],
   });
+}
+
+// Whoever is there already is led to its tab, instead of being there twice. Another name, identity or channel on the
+// same server is another login.
+export async function connectFavorite(favorite: Bookmark): Promise<void> {
+  const { connections } = await request('connection:list');
+  for (const { id: connectionId, address, state } of connections) {
+    if (address !== favorite.address || state === 'error' || state === 'disconnected') continue;
+    const login = await request('connection:get-login', { connectionId });
+    const isSame = (key: 'nickname' | 'defaultChannel') => !favorite[key] || favorite[key] === login?.[key];
+    if ((favorite.identityId || '') !== (login?.identityId || '')) continue;
+    if (!isSame('nickname') || !isSame('defaultChannel')) continue;
+    await request('connection:set-active', { connectionId });
+    if (window.kq.label !== 'main') send('app:focus-main-window');
+    return;
+  }
+  await connect(favorite);
 }
 
 // The backend has tried to connect to it at the start, before any page was there to ask.

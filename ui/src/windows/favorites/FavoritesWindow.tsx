@@ -1,7 +1,7 @@
 import '../../components/sideList.css';
 import { Download, Plug, Plus, Star, Upload } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
-import { connect } from '../../actions/connect';
+import { connectFavorite } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ForumAccountField, useForumAccount } from '../../components/connect/ForumAccountField';
@@ -54,7 +54,7 @@ export default function FavoritesWindow() {
                   setNew(false);
                   setChosen(id);
                 }}
-                onDoubleClick={() => run(connect(list.find((each) => each.id === id)!))}
+                onDoubleClick={() => run(connectFavorite(list.find((each) => each.id === id)!))}
               >
                 <Star size={15} aria-hidden />
                 <span dir="auto">
@@ -184,7 +184,7 @@ function Editor({ bookmark, save }: { bookmark: Bookmark; save: (bookmark: Bookm
           {t('common.save')}
         </button>
         {isKnown && (
-          <button type="button" className="kq-btn kq-btn-primary" onClick={() => run(connect(now))}>
+          <button type="button" className="kq-btn kq-btn-primary" onClick={() => run(connectFavorite(now))}>
             <Plug size={15} />
             {t('connect.connect')}
           </button>

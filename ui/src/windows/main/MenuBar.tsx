@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, Menu, MenuItem, MenuTrigger, Popover, Separator } from 'react-aria-components';
-import { connect, disconnect } from '../../actions/connect';
+import { connectFavorite, disconnect } from '../../actions/connect';
 import { bindingLabel } from '../../actions/hotkeys';
 import { askNickname } from '../../actions/people';
 import { openDialogWindow } from '../../actions/windows';
@@ -95,7 +95,7 @@ export function MenuBar() {
       [
         ...saved.map((bookmark) => ({
           label: bookmark.label,
-          run: () => run(connect(bookmark)),
+          run: () => run(connectFavorite(bookmark)),
         })),
         ...(saved.length > 0 ? (['-'] as const) : []),
         {
