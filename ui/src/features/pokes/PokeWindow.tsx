@@ -68,8 +68,8 @@ export default function PokeWindow() {
                   </button>
                   <button
                     className="icon-btn"
-                    title={t('poke.toServer')}
-                    aria-label={t('poke.toServer')}
+                    title={t('serverTabs.goTo')}
+                    aria-label={t('serverTabs.goTo')}
                     onClick={() => {
                       visitFromElsewhere(placeOf(poke));
                       leave(poke);

@@ -8,7 +8,7 @@ import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
 import { features } from '../../features';
 import { channelAt } from '../../features/invite/link';
-import { type DialogButton, dialogs, openDialog, run, showFailure } from '../../stores/dialogs';
+import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
 import { activateServer, connections, serverById } from '../../stores/servers';
@@ -23,6 +23,12 @@ export function startMainPageTasks(): void {
     const message = say(notice.words);
     if (reconnecting) return showFailure(`${serverName}: ${message}`);
     const server = serverById(connectionId);
+    // Whoever is busy on another server goes on there.
+    if (server && server !== connections.get().active)
+      return showNotice(`${serverName}: ${message}`, false, {
+        label: t('serverTabs.goTo'),
+        run: () => run(activateServer(connectionId)),
+      });
     const again: DialogButton[] = server
       ? [{ label: t('connection.retry'), kind: 'primary', run: () => reconnect(server) }]
       : [];

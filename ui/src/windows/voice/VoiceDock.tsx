@@ -41,8 +41,9 @@ export function VoiceDock() {
   const behind = live.some(({ id }) => id !== active?.id);
   const isAway = list.some(({ id, away }) => away && id === active?.id); // coming back opens what was open
   const isSilenced = useStore(active?.tree.self ?? nobody, (self) => self?.meta.canTalk === false);
+  const front = live.some(({ id }) => id === active?.id);
   const status = microphoneStatus(state, {
-    front: live.some(({ id }) => id === active?.id),
+    front,
     behind,
     isSilenced,
   });
@@ -51,7 +52,12 @@ export function VoiceDock() {
   return (
     <section className={`voice-dock ${status}`} aria-label={t('voice.dock')}>
       {state && (
-        <Notes state={state} server={active} isOpenElsewhere={status === 'elsewhere'} isAway={isAway} />
+        <Notes
+          state={state}
+          server={active}
+          isOpenElsewhere={status === 'elsewhere'}
+          canOpenHere={front && !isAway}
+        />
       )}
       {active && <OwnFace server={active} />}
       {(!active || besideFace.has(status)) && <Icon size={18} className="voice-dock-icon" />}
@@ -93,11 +99,11 @@ interface NotesProps {
   state: VoiceState;
   server: Server | null;
   isOpenElsewhere: boolean;
-  isAway: boolean;
+  canOpenHere: boolean;
 }
 
 // What takes more than two words stands above them, in the whole width.
-function Notes({ state, server, isOpenElsewhere, isAway }: NotesProps) {
+function Notes({ state, server, isOpenElsewhere, canOpenHere }: NotesProps) {
   const key = useStore(settings, ({ pushToTalkKey }) => pushToTalkKey);
   const desktopKey = state.desktopShortcuts?.['push-to-talk'];
   const elsewhere = useStore(connections).list.find(({ id }) => id === state.microphoneConnectionId)?.label;
@@ -125,7 +131,7 @@ function Notes({ state, server, isOpenElsewhere, isAway }: NotesProps) {
       {isOpenElsewhere && (
         <p className="failure">
           {elsewhere ? t('voice.elsewhereNamed', { server: elsewhere }) : t('voice.elsewhere')}{' '}
-          {server && !isAway && (
+          {canOpenHere && (
             <button className="link-btn" onClick={() => run(setMuted(false))}>
               {t('voice.bringHere')}
             </button>
