@@ -50,12 +50,15 @@ std::shared_ptr<Tab> open_tab(TabRegistry& registry, const ConnectOptions& optio
                               bool new_tab) {
     bool beside_others = !registry.tabs.empty();
     auto id = random_uuid();
+    auto place = std::ssize(registry.tabs);
     if (!new_tab && registry.active) {
         id = *registry.active;
+        place = std::ranges::find(registry.tabs, registry.active_tab()) - registry.tabs.begin();
         beside_others = false;
         close_tab(registry, id);
     }
     auto tab = add_tab(registry, id, options.address, options.nickname, beside_others);
+    std::rotate(registry.tabs.begin() + place, registry.tabs.end() - 1, registry.tabs.end());
     tab->session.opened_with_key = !options.privilege_key.empty();
     tab->session.label = std::move(label);
     registry.active = id;

@@ -60,9 +60,10 @@ TEST_F(ConnectRequest, TakesTheActiveTabUnlessANewOneIsWanted) {
     EXPECT_EQ(registry.tabs.size(), 2u);
     EXPECT_EQ(server_of(second), "one");
 
-    // A server that has a tab already keeps it.
+    // A server that has a tab already keeps it, at its place.
     EXPECT_EQ(connect(" TWO:9987"), "connected");
     EXPECT_EQ(registry.active, first);
+    EXPECT_EQ(registry.tabs.front()->session.id, first);
     EXPECT_EQ(registry.tabs.size(), 2u);
     EXPECT_EQ(server_of(second), "one");
     EXPECT_EQ(servers["two:9987"]->world.clients.size(), 1u);
