@@ -38,19 +38,20 @@ export function KeyCapture({ label, binding, onChange }: KeyCaptureProps) {
     take(button);
   }
 
+  const shown = isWaiting ? t('keys.press') : binding ? bindingLabel(binding) : t('keys.none');
   return (
     <span className="key-capture">
       <button
         className={`kq-btn ${isWaiting ? 'waiting' : ''}`}
         data-captures-keys
-        aria-label={`${label}: ${binding ? bindingLabel(binding) : t('keys.none')}`}
+        aria-label={`${label}: ${shown}`}
         onClick={() => setWaiting(true)}
         onBlur={() => setWaiting(false)}
         onKeyDown={onKeyDown}
         onKeyUp={onKeyUp}
         onMouseDown={onMouseDown}
       >
-        {isWaiting ? t('keys.press') : binding ? bindingLabel(binding) : t('keys.none')}
+        {shown}
       </button>
       <button
         className="icon-btn"
