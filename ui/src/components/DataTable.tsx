@@ -103,6 +103,9 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   useEffect(() => onSelect?.(chosen), [chosenIds, rows]);
 
   const at = shown.findIndex((row) => idOf(row) === current);
+  // Where the keys go on when that row is gone.
+  const place = useRef(0);
+  if (at >= 0) place.current = at;
   const virtualizer = useVirtualizer({
     count: shown.length,
     getScrollElement: () => grid.current,
@@ -148,8 +151,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     if (target !== grid.current) return;
     const page = Math.max(1, Math.floor((grid.current?.clientHeight ?? 0) / rowHeight) - 2);
     const steps: Record<string, number> = {
-      ArrowDown: at + 1,
-      ArrowUp: Math.max(0, at - 1),
+      ArrowDown: at < 0 ? Math.min(shown.length - 1, place.current) : at + 1,
+      ArrowUp: Math.max(0, place.current - 1),
       PageDown: Math.min(shown.length - 1, at + page),
       PageUp: Math.max(0, at - page),
       Home: 0,
