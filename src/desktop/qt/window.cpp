@@ -638,6 +638,15 @@ void Window::decline_focus() {
     QTimer::singleShot(500, this, [accept] { accept(true); });
 }
 
+// Beyond the last control of the page lies the first one: there is nothing around the page that could hear keys.
+bool Window::focusNextPrevChild(bool next) {
+    QWidget* shown = focusProxy();
+    if (!shown) return false;
+    shown->clearFocus();
+    shown->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
+}
+
 // On Wayland no program can undo what its user has minimised, and not every desktop does it when asked for
 // the focus. A window that shows anew is there.
 void Window::come_back() {

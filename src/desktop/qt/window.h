@@ -59,6 +59,7 @@ class Window : public QWebEngineView {
     void closeEvent(QCloseEvent* event) override;
     void hideEvent(QHideEvent* event) override;
     void dropEvent(QDropEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
 
   private:
     class Page;

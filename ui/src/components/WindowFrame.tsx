@@ -51,15 +51,21 @@ function leaveField(): void {
   if (!hasUnsaved()) (document.activeElement as HTMLElement | null)?.blur();
 }
 
+// No stops for the Tab key, like those of the desktop's own frames: the desktop has keys for them.
 export function WindowButtons({ onlyClose = false, close = closeAsking }: WindowButtonsProps) {
   return (
     <div className="window-buttons">
       {!onlyClose && (
         <>
-          <button aria-label={t('window.minimize')} onClick={() => tellWindow('plugin:window|minimize')}>
+          <button
+            tabIndex={-1}
+            aria-label={t('window.minimize')}
+            onClick={() => tellWindow('plugin:window|minimize')}
+          >
             <Minus size={16} />
           </button>
           <button
+            tabIndex={-1}
             aria-label={t('window.maximize')}
             onClick={() => tellWindow('plugin:window|toggle_maximize')}
           >
@@ -67,7 +73,7 @@ export function WindowButtons({ onlyClose = false, close = closeAsking }: Window
           </button>
         </>
       )}
-      <button className="close" aria-label={t('window.close')} onClick={close}>
+      <button className="close" tabIndex={-1} aria-label={t('window.close')} onClick={close}>
         <X size={16} />
       </button>
     </div>
