@@ -2,32 +2,35 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { downTo, openMenu, overhearMenus } from './menu.mjs';
-import { startProgram, until } from './program.mjs';
+import { ipc, startProgram, until } from './program.mjs';
 import { english, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 const press = (...keys) => execFileSync('xdotool', ['key', '--delay', '40', ...keys]);
 const type = (text) => execFileSync('xdotool', ['type', '--delay', '25', text]);
 
+const focused = (page, selector) =>
+  until(`the focus on ${selector}`, () => page.evaluate((it) => document.activeElement?.matches(it), selector));
+
+async function jump(page, name) {
+  press('ctrl+k');
+  await focused(page, '.jump input');
+  type(name);
+  await shows(page, '.jump [aria-selected=true]', name);
+  press('Return');
+  await focused(page, '.channel-tree');
+  await page.waitForSelector(`${row(name)}.current`);
+}
+
 test('an evening without a mouse', async (t) => {
   const server = await startServer(t, '--talkers', '1', '--echo');
   const program = await startProgram(t, english);
   const page = await program.page('main');
-  const focused = (selector) =>
-    until(`the focus on ${selector}`, () => page.evaluate((it) => document.activeElement?.matches(it), selector));
-  const jumpTo = async (name) => {
-    press('ctrl+k');
-    await focused('.jump input');
-    type(name);
-    await shows(page, '.jump [aria-selected=true]', name);
-    press('Return');
-    await focused('.channel-tree');
-    await page.waitForSelector(`${row(name)}.current`);
-  };
 
   await t.test('connect', async () => {
-    await focused('.connect-form input');
+    await focused(page, '.connect-form input');
     type(server.address);
     press('Tab');
     type('Mira');
@@ -36,16 +39,16 @@ test('an evening without a mouse', async (t) => {
   });
 
   await t.test('find somebody and write to him', async () => {
-    await jumpTo('Echo');
+    await jump(page, 'Echo');
     press('Return');
-    await focused('textarea');
+    await focused(page, 'textarea');
     type('look: https://example.org');
     press('Return');
     await shows(page, '.chat-lines', 'https://example.org');
   });
 
   await t.test('from the tree to the message field no link is a stop', async () => {
-    await jumpTo('Echo');
+    await jump(page, 'Echo');
     const stops = [];
     await until('the message field', async () => {
       press('Tab');
@@ -54,7 +57,7 @@ test('an evening without a mouse', async (t) => {
     });
     assert.ok(stops.length <= 4 && !stops.includes('A'), stops.join());
     press('shift+Tab', 'Return');
-    await focused('.chat-lines a');
+    await focused(page, '.chat-lines a');
     press('ctrl+a'); // all that was said, and nothing around it
     const selected = await until('a selection', () => page.evaluate(() => getSelection().toString().trim()));
     assert.match(selected, /look: https:\/\/example.org$/);
@@ -62,15 +65,15 @@ test('an evening without a mouse', async (t) => {
 
   await t.test('find a word in the conversation', async () => {
     press('ctrl+f');
-    await focused('.chat-find input');
+    await focused(page, '.chat-find input');
     type('look');
     await shows(page, '.chat-find', '1 of 2');
     press('Escape');
-    await focused('textarea');
+    await focused(page, 'textarea');
   });
 
   await t.test('whisper', async () => {
-    await jumpTo('Echo');
+    await jump(page, 'Echo');
     await overhearMenus(page);
     press('shift+F10');
     await until('the menu', () => openMenu(program));
@@ -96,10 +99,10 @@ test('an evening without a mouse', async (t) => {
   await t.test('where the keys type Russian', async () => {
     execFileSync('setxkbmap', ['ru']);
     execFileSync('xdotool', ['keydown', '37', 'key', '45', 'keyup', '37']); // Ctrl, and what is K elsewhere
-    await focused('.jump input');
+    await focused(page, '.jump input');
     press('Escape');
     execFileSync('setxkbmap', ['us']);
-    await focused(':not(input)');
+    await focused(page, ':not(input)');
   });
 
   await t.test('another window, and away again', async () => {
@@ -113,5 +116,68 @@ test('an evening without a mouse', async (t) => {
     await until('the focus', () => page.evaluate(() => document.hasFocus()));
     press('ctrl+w');
     await page.waitForSelector('.welcome');
+  });
+});
+
+test('among a hundred people', async (t) => {
+  const server = await startServer(t, '--people', '100');
+  const program = await startProgram(t, english);
+  const page = await program.page('main');
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Zoe' });
+  await page.waitForSelector('.tree-row.self');
+  const current = () => page.$eval('.tree-row.current', ({ id }) => id);
+  const leave = async (id) => {
+    await ipc(page, 'connection:kick-client', { clientId: Number(id.slice('row-u-'.length)), reasonId: 5 });
+    await page.waitForSelector(`#${id}`, { hidden: true });
+  };
+
+  await t.test('whoever leaves does not carry the keys from one person to the next', async () => {
+    await page.focus('.channel-tree'); // at the own row
+    press('Up', 'Up');
+    const [above, first] = await page.$$eval('.tree-row', (rows) => {
+      const at = rows.findIndex((each) => each.matches('.current'));
+      return [rows[at - 1].id, rows[at].id];
+    });
+    await leave(first);
+    const next = await current();
+    await leave(above);
+    assert.equal(await current(), next);
+  });
+
+  await t.test('the channel that somebody joins stays before him', async () => {
+    await jump(page, 'Games');
+    press('Return');
+    await shows(page, '.voice-dock', 'Zoe · Games');
+    await sleep(300); // the tree may scroll
+    const isInSight = await page.$eval('.tree-row.current', (it) => {
+      const { top, bottom } = it.getBoundingClientRect();
+      const tree = it.closest('.channel-tree').getBoundingClientRect();
+      return it.ariaLabel.startsWith('Games') && top >= tree.top && bottom <= tree.bottom;
+    });
+    assert.ok(isInSight);
+  });
+
+  await t.test('behind the last control is the first one', async () => {
+    const stops = [];
+    do {
+      press('Tab');
+      stops.push(await page.evaluate(() => (document.hasFocus() ? document.activeElement.className : 'nowhere')));
+    } while (stops.at(-1) !== 'channel-tree' && stops.length < 40);
+    assert.equal(stops.at(-1), 'channel-tree');
+    assert.ok(!stops.includes('nowhere'), stops.join());
+  });
+
+  await t.test('one stop for all who can get permissions', async () => {
+    await ipc(page, 'app:open-permission-editor-window', { tab: 'client' });
+    const editor = await program.page('permission-editor');
+    await editor.waitForSelector('.side-item');
+    await editor.focus('.permission-page input[type=search]');
+    press('Tab');
+    await focused(editor, '.side-item');
+    press('Down', 'Down', 'Return');
+    await editor.waitForSelector('li:nth-child(3) > .side-item[aria-current=true]');
+    await editor.waitForSelector('.permission');
+    press('Tab');
+    await focused(editor, ':not(.side-item)');
   });
 });

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../texts';
 
 export interface Pick {
@@ -16,22 +16,44 @@ interface PickListProps {
   onPick: (id: string) => void;
 }
 
-// One of many, on the side.
+// One of many, on the side. The Tab key stops there once, and the arrows lead through them.
 export function PickList({ label, picks, chosen, onPick }: PickListProps) {
   const list = useRef<HTMLUListElement>(null);
   const one = chosen instanceof Set ? null : chosen;
   useEffect(() => {
     if (one) list.current?.querySelector('[aria-current=true]')?.scrollIntoView({ block: 'nearest' });
   }, [one]);
+  const isChosen = (id: string) => (chosen instanceof Set ? chosen.has(id) : id === chosen);
+  const [reached, setReached] = useState('');
+  const stop = picks.find(({ id }) => id === reached) ?? picks.find(({ id }) => isChosen(id)) ?? picks[0];
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const all = [...list.current!.querySelectorAll('button')];
+    const at = all.indexOf(event.target as HTMLButtonElement);
+    const ways = { ArrowUp: all[at - 1], ArrowDown: all[at + 1], Home: all[0], End: all.at(-1) };
+    const next = ways[event.key as keyof typeof ways];
+    if (!next) return;
+    event.preventDefault();
+    next.focus();
+  }
+
   return (
-    <ul ref={list} className="pick-list" aria-label={label}>
+    <ul
+      ref={list}
+      className="pick-list"
+      aria-label={label}
+      onKeyDown={onKeyDown}
+      onBlur={() => setReached('')}
+    >
       {picks.map(({ id, name, icon, detail, depth = 0 }) => (
         <li key={id}>
           <button
             type="button"
             className="side-item"
-            aria-current={chosen instanceof Set ? chosen.has(id) : id === chosen}
+            aria-current={isChosen(id)}
+            tabIndex={id === stop?.id ? 0 : -1}
             style={{ paddingInlineStart: 12 + depth * 14 }}
+            onFocus={() => setReached(id)}
             onClick={() => onPick(id)}
           >
             {icon}

@@ -1,5 +1,5 @@
 import './tree.css';
-import { useVirtualizer } from '@tanstack/react-virtual';
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import {
   type DragEvent,
   type KeyboardEvent,
@@ -62,18 +62,23 @@ export function ChannelTreeView({ server }: { server: Server }) {
   const typed = useRef({ text: '', at: 0 });
   useEffect(followDrops, []);
 
+  const found = rows.findIndex(({ id }) => id === current);
+  // Who moves by keys goes on from the same place when the person there has left.
+  const place = useRef(0);
+  if (found >= 0) place.current = found;
+  const at = Math.max(0, Math.min(place.current, rows.length - 1));
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => rowHeight,
     getItemKey: (i) => rows[i]!.id,
     overscan: 8,
+    // A screen reader stays at the row of the keys, also when it is out of sight.
+    rangeExtractor: (range) => {
+      const drawn = defaultRangeExtractor(range);
+      return rows.length === 0 || drawn.includes(at) ? drawn : [...drawn, at];
+    },
   });
-  const found = rows.findIndex(({ id }) => id === current);
-  // Who moves by keys goes on from the same place when the person there has left.
-  const place = useRef(0);
-  if (found >= 0) place.current = found;
-  const at = Math.max(0, Math.min(place.current, rows.length - 1));
 
   // The user's own place is what he looks for first; whoever comes back from another tab finds his row again.
   const own = useStore(tree.self, (self) => self?.id);
@@ -88,12 +93,21 @@ export function ChannelTreeView({ server }: { server: Server }) {
     virtualizer.scrollToIndex(anchor.current, { align: 'center' });
   }, [own]);
 
-  // Whoever finds himself in another channel sees it.
+  // Whoever has his place now keeps the keys: those who come and go above must not carry them on.
+  useEffect(() => {
+    const last = server.treeView.get().current;
+    const next = rows[at]?.id;
+    if (own && last && next && !tree.get(last)) server.treeView.change({ current: next });
+  }, [rows]);
+
+  // Whoever finds himself in another channel sees it. Who went there by keys has it before him, and goes on from there.
+  const joinsByKey = useRef(false);
   const lastChannel = useRef(ownChannel);
   useEffect(() => {
     const last = lastChannel.current;
     lastChannel.current = ownChannel;
-    if (own && last && ownChannel && last !== ownChannel) server.reveal(own, false);
+    if (own && last && ownChannel && last !== ownChannel && !joinsByKey.current) server.reveal(own, false);
+    joinsByKey.current = false;
   }, [ownChannel]);
 
   const rowsNow = useRef(rows);
@@ -156,8 +170,9 @@ export function ChannelTreeView({ server }: { server: Server }) {
     server.treeView.change({ collapsed: next });
   }
 
-  function activate(id: string): void {
+  function activate(id: string, byKey: boolean): void {
     const client = tree.client(id);
+    joinsByKey.current = byKey && !client;
     if (client) openPrivateChat(server, client);
     else if (tree.channel(id) && !tree.channel(id)!.flags.includes('spacer')) joinChannel(server, id);
   }
@@ -199,7 +214,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
       if (collapsed.has(row.id)) setCollapsed(row.id, false);
       else if (open) select(at + 1, 'one');
     } else if (key === 'Enter') {
-      activate(row.id);
+      activate(row.id, true);
     } else if (key === ' ' && ctrlKey) {
       select(at, 'toggle');
     } else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) {
@@ -234,7 +249,7 @@ export function ChannelTreeView({ server }: { server: Server }) {
 
   function onDoubleClick(event: MouseEvent): void {
     const row = rows[rowAt(event)];
-    if (row && !isOnArrow(event)) activate(row.id);
+    if (row && !isOnArrow(event)) activate(row.id, false);
   }
 
   function onContextMenu(event: MouseEvent): void {
