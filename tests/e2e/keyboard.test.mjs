@@ -109,6 +109,7 @@ test('an evening without a mouse', async (t) => {
     press('ctrl+t');
     const other = await program.page('connect');
     await other.waitForSelector('.connect-form input:focus');
+    await until('the page behind it to know', () => page.evaluate(() => !document.hasFocus())); // also after a menu
     type('elsewhere'); // takes the place of the last address
     await until('the new address', () => other.$eval('.connect-form input', ({ value }) => value === 'elsewhere'));
     press('Escape');

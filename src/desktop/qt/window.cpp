@@ -638,7 +638,7 @@ void Window::decline_focus() {
     QTimer::singleShot(500, this, [accept] { accept(true); });
 }
 
-// Beyond the last control of the page lies the first one: there is nothing around the page that could hear keys.
+// Beyond the last control of the page lies the first one: nothing around the page could hear keys.
 bool Window::focusNextPrevChild(bool next) {
     QWidget* shown = focusProxy();
     if (!shown) return false;
@@ -728,6 +728,11 @@ bool Window::eventFilter(QObject* receiver, QEvent* event) {
     // The page would take it once it has the answer.
     if (open_question && event->isInputEvent() && receiver->isWidgetType() &&
         !static_cast<QWidget*>(receiver)->isWindow())
+        return true;
+
+    // Over a menu the engine forgets to tell the page when the window loses the focus next.
+    if ((event->type() == QEvent::FocusOut || event->type() == QEvent::FocusIn) && receiver == focusProxy() &&
+        static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason)
         return true;
 
     // The engine leaves the way back to us, and a page may have none.
