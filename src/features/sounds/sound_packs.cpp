@@ -214,7 +214,7 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
                        "author   = \n"
                        "\n"
                        "[soundfiles]\n"
-                       "# Say here which file is heard: connection.connected = play(\"file.wav\")\n"
+                       "# HW3-style: KEY = play(\"file.wav\")\n"
                        "# Or drop WAVs named like connection.connected.wav\n"
                        "# To share the pack, make a ZIP file of this folder\n"
                        "# These events are heard:\n" +
