@@ -585,9 +585,7 @@ class QtDesktop : public Desktop {
         Time& last = revived[label];
         if (now - last < seconds(30)) return dead->wait_for_click();
         last = now;
-        QTimer::singleShot(500, qApp, [this, label] {
-            if (Window* window = find(label)) window->load_again();
-        });
+        QTimer::singleShot(500, dead, &Window::load_again);
     }
 
     // A page from elsewhere may ask the engine for more than it can do, without end, and then nobody gets a
