@@ -1,4 +1,5 @@
 import { MonitorUp, Volume2 } from 'lucide-react';
+import { useId } from 'react';
 import { useNode } from '../../stores/channelTree';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -30,6 +31,7 @@ export function Sharing() {
 function Sign({ share }: { share: Share }) {
   const { server, name, video, picture, preview, sound, isHidden } = share;
   const watching = useStore(viewers).find((each) => each.server === server);
+  const about = useId();
   const count = watching?.[video] ?? 0;
   // Some of them may only watch the user's other video.
   const names = watching?.names.length === count ? watching.names.join(', ') : '';
@@ -49,13 +51,15 @@ function Sign({ share }: { share: Share }) {
         <Picture stream={picture} label={t('media.preview')} isMirrored />
       )}
       <div>
-        <strong title={name}>{t('media.youShow', { name })}</strong>
+        <strong id={about} title={name}>
+          {t('media.youShow', { name })}
+        </strong>
         <span>{[channel, info?.name].filter(Boolean).join(' · ')}</span>
         <span title={names}>{[t('media.viewers', { count }), names].filter(Boolean).join(' · ')}</span>
         {isHidden && <p>{t('media.minimised')}</p>}
       </div>
       <div className="ends">
-        <button className="kq-btn kq-btn-danger" onClick={() => stop(share)}>
+        <button className="kq-btn kq-btn-danger" aria-describedby={about} onClick={() => stop(share)}>
           {t('media.stop')}
         </button>
         {sound && (

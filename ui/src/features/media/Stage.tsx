@@ -1,6 +1,6 @@
 import './media.css';
 import { Camera, ExternalLink, Maximize, MonitorUp, Volume2, X } from 'lucide-react';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { VolumeSlider } from '../../components/voice/VolumeSlider';
 import { isClient, useNode } from '../../stores/channelTree';
@@ -60,6 +60,7 @@ interface LineProps {
 function Line({ server, broadcast, one, isLarge, enlarge }: LineProps) {
   const name = useNameOf(server, broadcast);
   const Icon = broadcast.type === 1 ? MonitorUp : Camera;
+  const about = useId();
   const text = t(broadcast.type === 1 ? 'media.showsScreen' : 'media.showsCamera', { name });
   return (
     <li>
@@ -69,12 +70,15 @@ function Line({ server, broadcast, one, isLarge, enlarge }: LineProps) {
         </button>
       )}
       <Icon size={15} aria-hidden />
-      <span title={text}>{text}</span>
+      <span id={about} title={text}>
+        {text}
+      </span>
       {one ? (
         <button
           className="icon-btn"
           title={t('media.leave')}
           aria-label={t('media.leave')}
+          aria-describedby={about}
           onClick={() => run(leave(server, broadcast))}
         >
           <X size={15} />
@@ -82,6 +86,7 @@ function Line({ server, broadcast, one, isLarge, enlarge }: LineProps) {
       ) : (
         <button
           className="kq-btn"
+          aria-describedby={about}
           onClick={() => {
             enlarge();
             run(watch(server, broadcast));
@@ -107,6 +112,7 @@ function Large({ watched: one }: { watched: Watched }) {
       className="stage-large"
       onMouseMove={wake}
       onKeyDown={wake}
+      onFocus={wake}
       onMouseDown={({ detail }) => {
         if (detail === 1) isPressed.current = true;
       }}
@@ -159,13 +165,18 @@ function Volume({ watched: one }: { watched: Watched }) {
   );
 }
 
-// They lie on the picture, and leave it free once the mouse rests.
+// They lie on the picture, and leave it free once the mouse rests. Whoever is at them with the keys sees them, unless
+// the picture fills the screen.
 function useRestingControls(frame: RefObject<HTMLElement | null>): () => void {
   const timer = useRef(0);
   const wake = () => {
     frame.current!.classList.remove('resting');
     clearTimeout(timer.current);
-    timer.current = window.setTimeout(() => frame.current?.classList.add('resting'), 3000);
+    timer.current = window.setTimeout(() => {
+      const isAtKeys = frame.current?.querySelector(':focus-visible') && !document.fullscreenElement;
+      if (isAtKeys) wake();
+      else frame.current?.classList.add('resting');
+    }, 3000);
   };
   useEffect(() => {
     wake();
