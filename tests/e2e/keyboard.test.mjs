@@ -72,6 +72,16 @@ test('an evening without a mouse', async (t) => {
     await focused(page, 'textarea');
   });
 
+  await t.test('close the conversation, and be told who writes again', async () => {
+    press('shift+Tab', 'shift+Tab');
+    await focused(page, '.private [role=tab]');
+    const channelId = await page.evaluate(() => document.activeElement.id.replace('chat-', ''));
+    press('Delete');
+    await focused(page, '.active:not(.private) [role=tab]');
+    await ipc(page, 'chat:send-message', { channelId, text: 'Still there?' });
+    await shows(page, '.announced[role=status]', 'Echo has written to you.');
+  });
+
   await t.test('whisper', async () => {
     await jump(page, 'Echo');
     await overhearMenus(page);

@@ -1,7 +1,7 @@
 import './dialogs.css';
 import { X } from 'lucide-react';
 import { lazy, Suspense } from 'react';
-import { dialogs, dismissNotice, notices } from '../stores/dialogs';
+import { announced, dialogs, dismissNotice, notices } from '../stores/dialogs';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
 
@@ -10,6 +10,7 @@ const DialogBox = lazy(() => import('./DialogBox'));
 // Shows the dialogs and notices that other code asks for. Stands once in each window.
 export function Dialogs() {
   const open = useStore(dialogs);
+  const { key, text } = useStore(announced);
   return (
     <>
       <Suspense>
@@ -18,6 +19,9 @@ export function Dialogs() {
         ))}
       </Suspense>
       <Notices hasTime={open.length === 0} />
+      <p className="announced" role="status" data-live-announcer>
+        <span key={key}>{text}</span>
+      </p>
     </>
   );
 }
@@ -26,7 +30,7 @@ export function Dialogs() {
 function Notices({ hasTime }: { hasTime: boolean }) {
   const shown = useStore(notices).filter(({ isFailure, action }) => hasTime || isFailure || !action);
   return (
-    <div className="notices" role="status">
+    <div className="notices" role="status" data-live-announcer>
       {shown.map(({ key, text, isFailure, action }) => (
         <div key={key} className={isFailure ? 'notice failed' : 'notice'}>
           <span>{text}</span>

@@ -1,5 +1,5 @@
 import { onEvent, request } from '../../backend/backend';
-import { dialogs, run } from '../../stores/dialogs';
+import { announce, dialogs, run } from '../../stores/dialogs';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 import { askPoke } from './askPoke';
@@ -24,6 +24,7 @@ export const pokes: Feature = {
   parts: () => import('./parts'),
   start() {
     onEvent('connection:on-poke', (poke) => {
+      announce(`${t('poke.receivedTitle')}: ${poke.invokerName}. ${poke.message}`);
       waiting.push(poke);
       waiting.splice(0, waiting.length - mostWaiting);
       showPokes();

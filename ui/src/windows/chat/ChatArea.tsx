@@ -48,7 +48,10 @@ export function ChatArea({ server }: { server: Server }) {
   }, [server]);
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === 'Delete' && isPrivate(active)) closeConversation(server, active);
+    if (event.key === 'Delete' && isPrivate(active)) {
+      closeConversation(server, active);
+      document.getElementById(tabId(server.chat.state.get().active))?.focus();
+    }
     const next = neighbour(ids, ids.indexOf(active), event);
     if (!next) return;
     server.chat.open(next);

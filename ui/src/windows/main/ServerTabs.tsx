@@ -1,5 +1,5 @@
 import { AudioLines, Circle, CircleAlert, CircleDashed, Clock, Mic, Plus, X } from 'lucide-react';
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { disconnect } from '../../actions/connect';
 import { request } from '../../backend/backend';
 import type { ConnectionState, ConnectionSummary } from '../../backend/connection';
@@ -22,8 +22,18 @@ const icons: Record<ConnectionState, typeof Clock> = {
 export function ServerTabs() {
   const { list, active } = useStore(connections);
 
+  // Whoever closes one by a key goes on from the one that is then open.
+  const isClosing = useRef(false);
+  useLayoutEffect(() => {
+    if (isClosing.current && active) document.getElementById(`server-${active.id}`)?.focus();
+    isClosing.current = false;
+  }, [active?.id]);
+
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === 'Delete' && active) return disconnect(active.id);
+    if (event.key === 'Delete' && active) {
+      isClosing.current = true;
+      return disconnect(active.id);
+    }
     const at = list.findIndex(({ id }) => id === active?.id);
     const next = neighbour(list, at, event);
     if (!next) return;

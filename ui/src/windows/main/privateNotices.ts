@@ -1,6 +1,6 @@
 import { onEvent, quietly, request, send } from '../../backend/backend';
-import { run } from '../../stores/dialogs';
-import { activateServer, serverById } from '../../stores/servers';
+import { announce, run } from '../../stores/dialogs';
+import { activateServer, connections, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 
 // Who writes to somebody who does not look. The task bar shows it, but a hidden window has no place there: then the
@@ -8,9 +8,13 @@ import { t } from '../../texts';
 export function tellPrivateMessages(): void {
   const told = new Map<string, () => void>(); // ends it, by conversation
   onEvent('chat:on-message', ({ own, targetMode, channelId, connectionId, author }) => {
-    if (own || targetMode !== 1 || document.hasFocus()) return;
-    send('app:flash-frame');
+    if (own || targetMode !== 1) return;
     const server = serverById(connectionId);
+    if (document.hasFocus()) {
+      const isOpen = connections.get().active === server && server?.chat.state.get().active === channelId;
+      return isOpen ? undefined : announce(t('chat.hasWritten', { name: author }));
+    }
+    send('app:flash-frame');
     const conversation = `${connectionId} ${channelId}`;
     if (!server || !document.hidden || told.has(conversation)) return;
     const isRead = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
