@@ -51,10 +51,16 @@ function followConnections(play: Play): void {
 
 function followSwitches(play: Play): void {
   let before: VoiceState | null = null;
+  let place: Server | null = null;
   onEvent('voice:on-state-changed', (now) => {
+    // The sound may be off on one server and on on the next: who looks there has switched nothing.
+    const { active } = connections.get();
+    const isElsewhere = active !== place;
+    place = active;
     // Whoever mutes the sound mutes the microphone with it.
-    if (before && now.deafened !== before.deafened) play(now.deafened ? 'sound.muted' : 'sound.activated');
-    else if (before && now.muted !== before.muted)
+    if (before && now.deafened !== before.deafened) {
+      if (!isElsewhere) play(now.deafened ? 'sound.muted' : 'sound.activated');
+    } else if (before && now.muted !== before.muted)
       play(now.muted ? 'microphone.muted' : 'microphone.activated');
     before = now;
   });
@@ -63,8 +69,7 @@ function followSwitches(play: Play): void {
 function followWhispers(play: Play): void {
   const heard = new Map<string, number>();
   onEvent('connection:on-talking-changed', ({ connectionId, clientId, whispering }) => {
-    const { active } = connections.get();
-    const isOwn = active?.id === connectionId && active.tree.self.get()?.id === `u-${clientId}`;
+    const isOwn = serverById(connectionId)?.tree.self.get()?.id === `u-${clientId}`;
     if (!whispering || isOwn) return;
     const who = `${connectionId} ${clientId}`;
     const now = performance.now();

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { voiceState } from '../../../dev/world';
 import type { EventRecord } from '../../backend/backend';
+import { connections, Server } from '../../stores/servers';
 import { soundFile, startEventSounds } from './play';
 import { followSoundEvents } from './soundEvents';
 
@@ -63,6 +64,10 @@ test('muting the sound mutes the microphone without another word', () => {
   expect(voice({ muted: true })).toBe('microphone.muted');
   expect(voice({ talking: true })).toBe('microphone.activated');
   expect(voice({ muted: true, deafened: true })).toBe('sound.muted');
+  expect(voice({})).toBe('sound.activated');
+  const server = new Server('c2', 'harbour.example', 'connected');
+  connections.set({ list: [], active: server });
+  expect(voice({ deafened: true }), 'away on the server in the next tab').toBe('');
   expect(voice({})).toBe('sound.activated');
 });
 
