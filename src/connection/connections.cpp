@@ -391,7 +391,7 @@ bool Connection::ends_for_good(const Error& failure, bool was_connected) {
         report_lost_wire(*tab, failure, again);
     } else {
         report_failed_attempt(*tab, failure);
-        again = again && tab->session.connected_once;
+        again = again && (tab->session.connected_once || options.keeps_trying);
     }
     if (!again) finish_disconnect(*tab, TabState::error, failure);
     return !again;

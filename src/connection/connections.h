@@ -33,6 +33,7 @@ struct ConnectOptions {
     std::string hardware_id;
     std::string client_version;
     bool with_forum_identity = false;
+    bool keeps_trying = false;  // also when the first attempt fails
     std::string quit_message;
 };
 

@@ -77,6 +77,7 @@ class RememberedRequests {
         payload.erase("reconnect");
         payload.erase("privilegeKey");  // works once
         payload.erase("serverKey");
+        payload.erase("keepsTrying");
         requests[tab_id] = {std::move(payload), ++count};
         std::erase_if(requests, [&](const auto& each) {
             return count - each.second.number >= connections_until_forgotten && !registry.find(each.first);
@@ -151,7 +152,8 @@ void add_connect_request(Router& router, Connections& connections, std::string c
                                .default_channel_password = request.text("channelPassword"),
                                .privilege_key = request.text("privilegeKey"),
                                .client_version = client_version,
-                               .with_forum_identity = request.flag("useForumIdentity")};
+                               .with_forum_identity = request.flag("useForumIdentity"),
+                               .keeps_trying = request.flag("keepsTrying")};
         if (options.address.empty()) co_return fail("failure.addressMissing");
         if (options.nickname.empty()) options.nickname = "Talvori KQ";
         auto turn = co_await past->opening.take(runtime);

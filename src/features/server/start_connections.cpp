@@ -11,6 +11,7 @@ namespace {
 Task<> connect_favourite(Windows& windows, Json favourite) {
     Json request = favourite;
     request["newTab"] = true;
+    request["keepsTrying"] = true;  // the network may come later than the program
     auto outcome = co_await windows.router.dispatch("connection:connect", std::move(request), "main");
     Json failure;
     if (!outcome) failure = {{"kind", outcome.error().kind}, {"words", words_json(outcome.error())}};

@@ -92,6 +92,20 @@ TEST_F(ConnectRequest, SaysWhyItFailedAndLeavesTheTabToTryAgain) {
     EXPECT_EQ(connect("one"), fail("Verbindung fehlgeschlagen", "given-up"));
 }
 
+TEST_F(ConnectRequest, WhatConnectsByItselfWaitsForTheNetwork) {
+    bool has_network = false;
+    connections.resolve = [&, resolve = connections.resolve](std::string address) -> Task<std::string> {
+        if (!has_network) co_return fail("no network");
+        co_return co_await resolve(std::move(address));
+    };
+    EXPECT_EQ(connect("one"), fail("no network"));
+    EXPECT_FALSE(connect("two", {{"newTab", true}, {"keepsTrying", true}}));
+    has_network = true;
+    runtime.run_for(1min);
+    EXPECT_EQ(registry.tabs.front()->session.state, TabState::error);
+    EXPECT_EQ(server_of(*registry.active), "two");
+}
+
 TEST_F(ConnectRequest, NothingGoesToAServerWithAnotherKeyBeforeTheUserAgrees) {
     auto& server = *servers["one:9987"];
     server.world.password = hash_password("secret");

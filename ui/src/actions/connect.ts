@@ -6,7 +6,7 @@ import type {
   FavoriteTried,
   ServerKeyChange,
 } from '../backend/connection';
-import { openDialog, run } from '../stores/dialogs';
+import { openDialog, run, showFailure } from '../stores/dialogs';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
 
@@ -109,8 +109,13 @@ export async function connectFavorite(favorite: Bookmark): Promise<void> {
 
 // The backend has tried to connect to it at the start, before any page was there to ask.
 export async function followFavorite({ favorite, failure }: FavoriteTried): Promise<void> {
-  if (failure) askForMore({ newTab: true, ...favorite }, Object.assign(new Error(), failure));
-  else rememberAddress(favorite);
+  if (!failure) return rememberAddress(favorite);
+  const error = Object.assign(new Error(), failure);
+  try {
+    askForMore({ newTab: true, ...favorite }, error);
+  } catch {
+    showFailure(`${favorite.label || favorite.address}: ${errorText(error)}`); // there may be several
+  }
 }
 
 // With the name and the passwords that led there before.
