@@ -45,6 +45,7 @@ test('an evening without a mouse', async (t) => {
     type('look: https://example.org');
     press('Return');
     await shows(page, '.chat-lines', 'https://example.org');
+    await shows(page, '.announced[role=log]', 'Echo: look: https://example.org');
   });
 
   await t.test('from the tree to the message field no link is a stop', async () => {
@@ -79,7 +80,7 @@ test('an evening without a mouse', async (t) => {
     press('Delete');
     await focused(page, '.active:not(.private) [role=tab]');
     await ipc(page, 'chat:send-message', { channelId, text: 'Still there?' });
-    await shows(page, '.announced[role=status]', 'Echo has written to you.');
+    await shows(page, '.announced[role=log]', 'Echo has written to you.');
   });
 
   await t.test('whisper', async () => {

@@ -10,7 +10,6 @@ const DialogBox = lazy(() => import('./DialogBox'));
 // Shows the dialogs and notices that other code asks for. Stands once in each window.
 export function Dialogs() {
   const open = useStore(dialogs);
-  const { key, text } = useStore(announced);
   return (
     <>
       <Suspense>
@@ -19,9 +18,11 @@ export function Dialogs() {
         ))}
       </Suspense>
       <Notices hasTime={open.length === 0} />
-      <p className="announced" role="status" data-live-announcer>
-        <span key={key}>{text}</span>
-      </p>
+      <div className="announced" role="log" data-live-announcer>
+        {useStore(announced).map(({ key, text }) => (
+          <p key={key}>{text}</p>
+        ))}
+      </div>
     </>
   );
 }

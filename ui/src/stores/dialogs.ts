@@ -75,10 +75,11 @@ export function showNotice(text: string, isFailure = false, action?: Notice['act
   if (!action) setTimeout(() => dismissNotice(notice.key), 8_000);
 }
 
-// For screen readers: what others see or hear happen beside what they are doing.
-export const announced = new Store({ key: 0, text: '' });
+// For screen readers: what others see happen beside what they are doing.
+export const announced = new Store<{ key: number; text: string }[]>([]);
 
-export const announce = (text: string): void => announced.set({ key: nextKey++, text });
+export const announce = (text: string): void =>
+  announced.set([...announced.get().slice(-9), { key: nextKey++, text }]);
 
 export function dismissNotice(key: number): void {
   notices.set(notices.get().filter((notice) => notice.key !== key));

@@ -88,7 +88,7 @@ export function serverAt(id: string, address: string): Server | undefined {
 }
 
 // The reader looks at this server's conversation right now.
-const isRead = (server: Server, conversation: string): boolean =>
+export const isRead = (server: Server, conversation: string): boolean =>
   document.hasFocus() &&
   connections.get().active === server &&
   server.chat.state.get().active === conversation;

@@ -142,7 +142,7 @@ export function Lines({ server, id, conversation, labelledBy }: LinesProps) {
             {t(id === logId ? 'chat.emptyLog' : 'chat.empty')}
           </EmptyState>
         )}
-        <div role="log">
+        <div>
           {lines.map((line, i) => (
             <Guarded key={line.key}>
               <LineView

@@ -1,5 +1,5 @@
 import { watchQuitQuestion } from './closing';
-import { tellPrivateMessages } from './privateNotices';
+import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
@@ -17,7 +17,7 @@ import { say, t } from '../../texts';
 // What only one page may do, because every window hears every event: the main one does it.
 
 export function startMainPageTasks(): void {
-  tellPrivateMessages();
+  tellMessages();
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = say(notice.words);

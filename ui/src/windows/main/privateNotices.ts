@@ -1,28 +1,32 @@
 import { onEvent, quietly, request, send } from '../../backend/backend';
+import { parseMarkup, plainText } from '../../components/markup/markup';
 import { announce, run } from '../../stores/dialogs';
-import { activateServer, connections, serverById } from '../../stores/servers';
+import { activateServer, isRead, serverById } from '../../stores/servers';
 import { t } from '../../texts';
+import { takePictures } from '../chat/pictures/pictureMarks';
 
-// Who writes to somebody who does not look. The task bar shows it, but a hidden window has no place there: then the
-// desktop says it, once for each person until he was read.
-export function tellPrivateMessages(): void {
+// Screen readers read the open conversation out, and say who writes elsewhere. When nobody looks, the task bar shows who
+// has written. A hidden window has no place there: then the desktop says it, once for each person until he was read.
+export function tellMessages(): void {
   const told = new Map<string, () => void>(); // ends it, by conversation
-  onEvent('chat:on-message', ({ own, targetMode, channelId, connectionId, author }) => {
-    if (own || targetMode !== 1) return;
+  onEvent('chat:on-message', ({ own, targetMode, channelId, connectionId, author, text }) => {
+    if (own) return;
     const server = serverById(connectionId);
-    if (document.hasFocus()) {
-      const isOpen = connections.get().active === server && server?.chat.state.get().active === channelId;
-      return isOpen ? undefined : announce(t('chat.hasWritten', { name: author }));
+    if (server && isRead(server, channelId)) {
+      const words = takePictures(text).text || t('picture.label');
+      return announce(`${author}: ${plainText(parseMarkup(words))}`);
     }
+    if (targetMode !== 1) return;
+    if (document.hasFocus()) return announce(t('chat.hasWritten', { name: author }));
     send('app:flash-frame');
     const conversation = `${connectionId} ${channelId}`;
     if (!server || !document.hidden || told.has(conversation)) return;
-    const isRead = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
+    const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
     let wasUnread = false; // the message itself may come to the conversation after this
     const forget = server.chat.state.subscribe(() => {
-      wasUnread ||= !isRead();
-      if (wasUnread && isRead()) told.get(conversation)?.();
+      wasUnread ||= !isSeen();
+      if (wasUnread && isSeen()) told.get(conversation)?.();
     });
     told.set(conversation, () => {
       forget();
