@@ -56,7 +56,7 @@ test('two people and what they know of each other', async (t) => {
     await write(ana, 'Message for the others', 'Coffee');
     await ana.keyboard.press('Enter');
     await shows(mira, '.side-panel .states', 'away: Coffee');
-    await shows(ana, '.voice-dock', 'Away, so everything is muted.');
+    await shows(ana, '.voice-dock', 'Away, so everything is muted here.');
     await press(ana, 'I am back');
     await until('her', () => mira.evaluate(() => !document.querySelector('.side-panel').innerText.includes('Coffee')));
     assert.equal((await ipc(ana, 'voice:get-state')).muted, false);

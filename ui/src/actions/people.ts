@@ -73,8 +73,8 @@ export function reveal(server: Server, id: string): void {
   askOtherWindows({ connectionId: server.id, reveal: id });
 }
 
-export const writeFromElsewhere = (wish: Conversation): void => askOtherWindows(wish);
-export const visitFromElsewhere = (wish: Visit): void => askOtherWindows(wish);
+// From a window that shows no server.
+export const visitFromElsewhere = (wish: Visit | Conversation): void => askOtherWindows(wish);
 
 export function showDetails(server: Server, id: string): void {
   if (window.kq.label !== 'main') askOtherWindows({ connectionId: server.id, show: id });
@@ -85,7 +85,7 @@ export function openPrivateChat(server: Server, { meta }: ClientNode): void {
   const { id: connectionId, address } = server;
   const [writeTo, partner] = [privateId(meta.uid, meta.clid), meta.nickname];
   if (window.kq.label === 'main') server.chat.writeTo(writeTo, partner);
-  else writeFromElsewhere({ connectionId, address, writeTo, partner });
+  else askOtherWindows({ connectionId, address, writeTo, partner });
 }
 
 // With each login people get new numbers: whoever a dialog speaks of may have another one by now, and somebody else his.

@@ -1,7 +1,7 @@
 import './poke.css';
 import { ExternalLink, Zap } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { visitFromElsewhere, writeFromElsewhere } from '../../actions/people';
+import { visitFromElsewhere } from '../../actions/people';
 import { onEvent, request, send, tellWindow } from '../../backend/backend';
 import { EmptyState } from '../../components/EmptyState';
 import { Markup } from '../../components/markup/Markup';
@@ -56,7 +56,7 @@ export default function PokeWindow() {
                   <button
                     className="kq-btn"
                     onClick={() => {
-                      writeFromElsewhere({
+                      visitFromElsewhere({
                         ...placeOf(poke),
                         writeTo: partnerOf(poke),
                         partner: poke.invokerName,
