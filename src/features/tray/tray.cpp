@@ -45,6 +45,8 @@ std::string build_tray_tooltip(const TrayState& state) {
         text += lookup_translation("tray.tooltip.connected");
     else
         text += lookup_translation("tray.tooltip.connectedNamed", {{"server", name}});
+    if (!state.heard_on.empty())
+        text += "\n" + lookup_translation("voice.elsewhereNamed", {{"server", on_one_line(state.heard_on)}});
     switch (tray_icon_kind(state)) {
         case TrayIconKind::idle:
             return text;
@@ -132,6 +134,8 @@ TrayState TrayControl::capture_tray_state() const {
     state.name = session.label.empty() ? session.server_name : session.label;
     state.connected = session.is_live();
     state.away = session.away;
+    if (auto heard = tabs.transmit ? tabs.find(*tabs.transmit) : nullptr; heard && heard != tab)
+        state.heard_on = heard->session.label;
     return state;
 }
 

@@ -10,6 +10,7 @@ namespace kq {
 struct TrayState {
     std::string connection;  // the tab that the menu is about: the active one, else the first live one
     std::string name;        // of its server
+    std::string heard_on;    // the name of another one, where the microphone is open
     std::vector<std::string> shown;  // screens, windows and cameras that others see, on all servers
     bool connected = false;          // or about to be
     bool away = false;

@@ -101,6 +101,12 @@ TEST_F(TrayTest, TellsHowTheVoiceStandsAndWhatCanBeDone) {
     retitle_windows(windows);
     runtime.run_for(milliseconds(300));
     EXPECT_EQ(desktop.tray->tooltip, "Talvori KQ\nVerbunden: The lobby\nSpricht");
+
+    other->session.label = "Den";
+    registry.transmit = other->session.id;
+    registry.changes.tell();
+    runtime.run_for(milliseconds(300));
+    EXPECT_THAT(desktop.tray->tooltip, testing::HasSubstr("\nDein Mikrofon ist auf „Den“ offen.\n"));
 }
 
 TEST_F(TrayTest, TellsWhatOthersSeeAndStopsIt) {
