@@ -90,12 +90,18 @@ function askForMore(payload: ConnectPayload, error: unknown): void {
   });
 }
 
+// "Voice.example" and "voice.example:9987" are one.
+export function isSameServer(one: string, other: string): boolean {
+  const [a, b] = [one, other].map((each) => each.toLowerCase().replace(/:9987$/, ''));
+  return a === b;
+}
+
 // Whoever is there already is led to its tab, instead of being there twice. Another name, identity or channel on the
 // same server is another login.
 export async function connectFavorite(favorite: Bookmark): Promise<void> {
   const { connections } = await request('connection:list');
   for (const { id: connectionId, address, state } of connections) {
-    if (address !== favorite.address || state === 'error' || state === 'disconnected') continue;
+    if (!isSameServer(address, favorite.address) || state === 'error' || state === 'disconnected') continue;
     const login = await request('connection:get-login', { connectionId });
     const isSame = (key: 'nickname' | 'defaultChannel') => !favorite[key] || favorite[key] === login?.[key];
     if ((favorite.identityId || '') !== (login?.identityId || '')) continue;

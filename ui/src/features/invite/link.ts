@@ -18,5 +18,6 @@ export function inviteLink(
   { address, tree }: Pick<Server, 'address' | 'tree'>,
   channel?: FlatChannel,
 ): string {
-  return `tkqserver://${address}${channel ? `?channel=${encodeURIComponent(wayTo(tree, channel))}` : ''}`;
+  const host = /^[^[]*:[^[]*:/.test(address) ? `[${address}]` : address; // or the end of an IPv6 address would be its port
+  return `tkqserver://${host}${channel ? `?channel=${encodeURIComponent(wayTo(tree, channel))}` : ''}`;
 }

@@ -1,7 +1,7 @@
 import { watchQuitQuestion } from './closing';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
-import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
+import { askAboutServerKey, connect, followFavorite, isSameServer, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { joinChannel, serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
@@ -117,7 +117,9 @@ function askConnectLink(link: ConnectLink): void {
 // Whoever is on that server already goes to the channel, instead of being there twice.
 async function followLink(link: ConnectLink): Promise<void> {
   const { address, nickname, defaultChannel, privilegeKey, password, channelPassword } = link;
-  const here = connections.get().list.find((each) => each.address === address && each.state === 'connected');
+  const here = connections
+    .get()
+    .list.find((each) => isSameServer(each.address, address) && each.state === 'connected');
   const server = here && serverById(here.id);
   if (server && !nickname && !privilegeKey && !channelPassword) {
     await activateServer(server.id);
