@@ -18,14 +18,18 @@ export function Dialogs() {
         ))}
       </Suspense>
       <Notices hasTime={open.length === 0} />
-      <div className="announced" role="log" data-live-announcer>
-        {useStore(announced).map(({ key, text }) => (
-          <p key={key}>{text}</p>
-        ))}
-      </div>
+      <Announced />
     </>
   );
 }
+
+const Announced = () => (
+  <div className="announced" role="log" data-live-announcer>
+    {useStore(announced).map(({ key, text }) => (
+      <p key={key}>{text}</p>
+    ))}
+  </div>
+);
 
 // What waits for an answer must not lie over a question that the user has before him.
 function Notices({ hasTime }: { hasTime: boolean }) {
