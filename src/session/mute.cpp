@@ -65,10 +65,7 @@ void deafen(Tab& tab) {
         set_muted_before_deafen(tab, session.input_muted);
     }
     if (!session.input_muted) set_microphone(tab, true);
-    session.output_muted = true;
-    // Whoever silences one server of several wants to hear the others after the next start.
-    tab.registry.preferred.output_muted =
-        std::ranges::all_of(tab.registry.tabs, [](const auto& each) { return each->session.output_muted; });
+    session.output_muted = tab.registry.preferred.output_muted = true;
 }
 
 void undeafen(Tab& tab) {

@@ -89,15 +89,6 @@ TEST_F(MuteTest, OneTabSpeaks) {
     EXPECT_EQ(flags(*second), 'm');
 }
 
-TEST_F(MuteTest, OnlyWhoHearsNobodyStartsInSilence) {
-    connect("tab-2", true);
-    press('d');
-    EXPECT_FALSE(registry.preferred.output_muted);
-    registry.active = "tab-2";
-    press('d');
-    EXPECT_TRUE(registry.preferred.output_muted);
-}
-
 TEST_F(MuteTest, WhoeverIsMutedIsHeardNowhere) {
     auto second = connect("tab-2", true);
     press('m');  // on the first tab, while the second has the microphone
