@@ -179,6 +179,24 @@ test('among a hundred people', async (t) => {
     assert.ok(!stops.includes('nowhere'), stops.join());
   });
 
+  await t.test('whoever lifts a ban goes on from there', async () => {
+    for (const name of ['Ana', 'Ben', 'Cem', 'Dora'])
+      await ipc(page, 'connection:add-ban', { name, ip: '', uid: '', duration: 3600, reason: '' });
+    await ipc(page, 'app:open-dialog-window', { view: 'ban-list' });
+    const bans = await program.page('dialog-ban-list');
+    await focused(bans, 'input:focus');
+    await shows(bans, '.table-body', 'Dora');
+    press('Down', 'Down', 'Delete');
+    await bans.waitForSelector('.dialog .kq-btn-danger');
+    await bans.focus('.dialog .kq-btn-danger');
+    press('Return');
+    await bans.waitForSelector('.table-body [role=row]:nth-child(4)', { hidden: true });
+    await focused(bans, '.table-rows');
+    press('Down');
+    await shows(bans, '.table-body .current', 'Cem');
+    press('Escape');
+  });
+
   await t.test('one stop for all who can get permissions', async () => {
     await ipc(page, 'app:open-permission-editor-window', { tab: 'client' });
     const editor = await program.page('permission-editor');
