@@ -19,6 +19,8 @@ const icons: Record<ConnectionState, typeof Clock> = {
   error: CircleAlert,
 };
 
+const readable = 110; // pixels for each tab; with less the toolbar makes room
+
 export function ServerTabs() {
   const { list, active } = useStore(connections);
 
@@ -42,7 +44,7 @@ export function ServerTabs() {
   }
 
   return (
-    <div className="server-tabs">
+    <div className="server-tabs" style={{ flexBasis: list.length * readable }}>
       <div role="tablist" aria-label={t('serverTabs.label')} onKeyDown={onKeyDown}>
         {list.map((each) => (
           <ServerTab
