@@ -44,8 +44,8 @@ struct WindowOptions {
     bool stays_awake = false;  // its page works as fast as ever while nobody sees it
     bool comes_back = true;    // its page is loaded again when it has died
 
-    // Its page may open "popout.html" or "about:blank" with window.open and write into it. The new window is
-    // made like this one, with a number after the label.
+    // Its page may open kq.popouts with window.open and write into it. The new window is made like this one,
+    // with a number after the label.
     std::shared_ptr<const WindowOptions> popouts;
 };
 

@@ -107,6 +107,7 @@ test('editing together', async (t) => {
     await open();
     const form = await mira.program.page('channel-edit');
     await rewrite(form, 'Topic', 'Lost?');
+    await mira.program.window('Edit channel: Pier'); // on a busy machine it shows later
     await shell(form, 'window|minimize');
     await until('its rest', () => shell(form, 'window|is_minimized'));
     await close();
