@@ -32,10 +32,11 @@ std::vector<std::string> wishes_of(const PluginManifest& manifest) {
 void agree_to_earlier_plugins(const fs::path& data_dir, const std::vector<InstalledPlugin>& installed) {
     std::error_code error;
     if (fs::exists(data_dir / file, error) || error) return;
-    auto notes = Json::object();
-    for (auto& plugin : installed)
-        if (plugin.enabled) notes[plugin.manifest.id] = wishes_of(plugin.manifest);
-    (void)write_json_file(data_dir, file, notes);
+    // Meanwhile the user may agree to another one.
+    (void)change_notes(data_dir, file, [&](Json& notes) {
+        for (auto& plugin : installed)
+            if (plugin.enabled) notes.emplace(plugin.manifest.id, wishes_of(plugin.manifest));
+    });
 }
 
 std::optional<std::vector<std::string>> new_plugin_permissions(const fs::path& data_dir,
