@@ -79,16 +79,11 @@ function Pieces({ pieces, ...how }: PiecesProps) {
     const inside = <Pieces pieces={piece.children} {...how} />;
     switch (piece.tag) {
       case 'link':
-        return (
-          <a key={i} tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
-            {inside}
-            {piece.host && <span className="link-host"> ({piece.host})</span>}
-          </a>
-        );
       case 'invitation':
         return (
           <a key={i} tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
             {inside}
+            {piece.host && <span className="link-host"> ({piece.host})</span>}
           </a>
         );
       case 'client': {

@@ -7,8 +7,8 @@ export type Piece =
   | { tag: 'size'; pixels: number; children: Piece[] }
   | { tag: 'img'; href: string; children: Piece[] } // the children lead to it where it cannot be shown
   | { tag: 'hr'; children: Piece[] }
-  | { tag: 'link'; href: string; host?: string; children: Piece[] } // host: where it leads, if the text says otherwise
-  | { tag: 'invitation'; href: string; children: Piece[] } // to a server; where it leads is asked before anything happens
+  // To a web page or onto a server; `host` is where it leads, if the text says otherwise.
+  | { tag: 'link' | 'invitation'; href: string; host?: string; children: Piece[] }
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
 const simple = new Set(['b', 'i', 'u', 's', 'quote', 'center', 'li']);
