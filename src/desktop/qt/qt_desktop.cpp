@@ -4,27 +4,13 @@
 #include <langinfo.h>
 #include <unistd.h>
 
-#include <QAbstractButton>
-#include <QAbstractItemView>
 #include <QApplication>
 #include <QDesktopServices>
-#include <QDir>
-#include <QEventLoop>
-#include <QFileDialog>
-#include <QInputDialog>
-#include <QLabel>
-#include <QLibraryInfo>
-#include <QMessageBox>
+#include <QFileInfo>
 #include <QPointer>
-#include <QPushButton>
-#include <QRegularExpression>
 #include <QScreen>
 #include <QSocketNotifier>
-#include <QStandardPaths>
-#include <QTemporaryDir>
 #include <QTimer>
-#include <QTranslator>
-#include <QWebEngineDownloadRequest>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineNotification>
 #include <QWebEngineProfile>
@@ -39,6 +25,8 @@
 #include "base/log.h"
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
+#include "desktop/qt/dialogs.h"
+#include "desktop/qt/downloads.h"
 #include "desktop/qt/engine_start.h"
 #include "desktop/qt/graphics.h"
 #include "desktop/qt/main_thread.h"
@@ -54,7 +42,6 @@ namespace {
 
 constexpr std::string_view plugin_icon = "/brand/plugin-128.png";
 constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
-constexpr int most_downloads = 10;             // of a world in a minute
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
 template <class T>
@@ -80,24 +67,6 @@ bool is_as_it_should_be(const QString& message) {
                                           "Unable to detect GPU vendor",
                                           "Detected locale \"C\""};
     return std::ranges::any_of(beginnings, [&](auto beginning) { return message.startsWith(beginning); });
-}
-
-// A dialog grows with its text, until its buttons lie beside the screen.
-QString fitting_text(QString text, const QWidget& dialog) {
-    static const QRegularExpression long_word("(\\S{40})(?=\\S)");
-    text.replace(long_word, u"\\1\u200b"_qs);  // may be broken there
-    constexpr int width = 450;
-    const int most_high = dialog.screen()->availableGeometry().height() / 2;
-    auto height = [&] {
-        return dialog.fontMetrics().boundingRect({0, 0, width, 1 << 20}, Qt::TextWordWrap, text).height();
-    };
-    if (height() <= most_high) return text;
-    while (height() > most_high) text.chop(text.size() / 10 + 1);
-    return text + u"…"_qs;
-}
-
-void open_dialog(QDialog* dialog, Window* window) {
-    window && !is_ours(window->world()) ? window->ask(dialog) : dialog->open();
 }
 
 std::function<void()> screen_is_gone;
@@ -274,58 +243,22 @@ class QtDesktop : public Desktop {
 
     Awaitable<std::vector<std::string>> choose_files(FileDialog wanted) override {
         return ask<std::vector<std::string>>([this, wanted = std::move(wanted)](auto answer) {
-            QFileDialog* dialog = file_dialog(wanted);
-            QObject::connect(dialog, &QFileDialog::finished, [this, dialog, answer](int result) {
+            dialogs.choose_files(wanted, [answer](const QStringList& chosen) {
                 std::vector<std::string> files;
-                for (const QString& file : chosen_in(*dialog, result)) files.push_back(file.toStdString());
+                for (const QString& file : chosen) files.push_back(file.toStdString());
                 answer(std::move(files));
             });
-            dialog->open();
         });
     }
 
     Awaitable<std::string> show_message(MessageDialog wanted) override {
-        return ask<std::string>([this, wanted = std::move(wanted)](auto answer) {
-            static constexpr QMessageBox::Icon icons[] = {QMessageBox::Information, QMessageBox::Warning,
-                                                          QMessageBox::Critical};
-            Window* window = find(wanted.window);
-            auto* box = new QMessageBox(window);
-            prepare(*box, window);
-            box->setIcon(icons[int(wanted.kind)]);
-            box->setWindowTitle(text(wanted.title));
-            box->setTextFormat(Qt::PlainText);
-            box->setText(fitting_text(text(wanted.text), *box));
-            for (const std::string& label : wanted.buttons) {
-                bool is_last = &label == &wanted.buttons.back();
-                auto* button = box->addButton(text(label).replace('&', "&&"),
-                                              is_last ? QMessageBox::RejectRole : QMessageBox::AcceptRole);
-                if (is_last) box->setEscapeButton(button);
-                if (&label == &wanted.buttons.front()) box->setDefaultButton(button);
-                QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
-            }
-            open_dialog(box, window);
-        });
+        return ask<std::string>(
+            [this, wanted = std::move(wanted)](auto answer) { dialogs.show_message(wanted, answer); });
     }
 
     Awaitable<std::optional<std::string>> ask_for_text(MessageDialog wanted, std::string start) override {
-        return ask<std::optional<std::string>>([=, this](auto answer) {
-            Window* window = find(wanted.window);
-            auto* dialog = new QInputDialog(window);
-            prepare(*dialog, window);
-            dialog->setWindowTitle(text(wanted.title));
-            dialog->setLabelText(fitting_text(text(wanted.text), *dialog));
-            for (auto* label : dialog->findChildren<QLabel*>()) {
-                label->setTextFormat(Qt::PlainText);
-                label->setWordWrap(true);
-            }
-            dialog->setTextValue(text(start));
-            dialog->setOkButtonText(text(wanted.buttons.front()));
-            dialog->setCancelButtonText(text(wanted.buttons.back()));
-            QObject::connect(dialog, &QDialog::finished, [dialog, answer](int result) {
-                if (result == QDialog::Accepted) answer(dialog->textValue().toStdString());
-            });
-            open_dialog(dialog, window);
-        });
+        return ask<std::optional<std::string>>(
+            [=, this](auto answer) { dialogs.ask_for_text(wanted, start, answer); });
     }
 
     Awaitable<std::optional<std::string>> popup_menu(std::string label, std::vector<MenuItem> items,
@@ -350,7 +283,7 @@ class QtDesktop : public Desktop {
                 event.tray = name;
                 tell_tray(std::move(event));
             };
-            auto colours = [this] { return colours_for(nullptr); };
+            auto colours = [this] { return dialogs.colours_for(nullptr); };
             trays.try_emplace(name, std::move(tell), std::move(colours))
                 .first->second.show(*wanted, std::move(answer));
         });
@@ -375,160 +308,6 @@ class QtDesktop : public Desktop {
     }
 
   private:
-    void prepare(QDialog& dialog, Window* owner) {
-        dialog.setPalette(colours_for(owner));
-        dialog.setAttribute(Qt::WA_DeleteOnClose);
-        // That of a hidden window would lie behind those of the same world that are always on top.
-        auto covers = [&](auto& each) {
-            const Window& window = *each.second;
-            return window.world().name == owner->world().name && window.isVisible() &&
-                   window.windowFlags().testFlag(Qt::WindowStaysOnTopHint);
-        };
-        if (owner && !owner->isVisible() && std::ranges::any_of(windows, covers))
-            dialog.setWindowFlag(Qt::WindowStaysOnTopHint);
-    }
-
-    // By itself Qt begins wherever the program was started from.
-    QString begin_at(const QString& wanted) {
-        if (QDir::isAbsolutePath(wanted)) return wanted;
-        if (last_folder.isEmpty() || !QDir(last_folder).exists())
-            last_folder = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
-        if (!QDir(last_folder).exists()) last_folder = QDir::homePath();
-        return QDir(last_folder).filePath(wanted);
-    }
-
-    // Where people keep their files, one click away; a desktop's own dialog has its own list.
-    static QList<QUrl> usual_places() {
-        QList<QUrl> places;
-        for (auto kind : {QStandardPaths::HomeLocation, QStandardPaths::DesktopLocation,
-                          QStandardPaths::DocumentsLocation, QStandardPaths::DownloadLocation,
-                          QStandardPaths::MusicLocation, QStandardPaths::PicturesLocation}) {
-            auto folder = QStandardPaths::writableLocation(kind);
-            auto place = QUrl::fromLocalFile(folder);
-            if (QDir(folder).exists() && !places.contains(place)) places << place;
-        }
-        return places;
-    }
-
-    // What belongs to no window, or to the unseen one of a plugin, looks like the main one.
-    QPalette colours_for(Window* window) {
-        if (!window || !window->isVisible()) window = find("main");
-        return window ? window->palette() : QPalette();
-    }
-
-    QFileDialog* file_dialog(const FileDialog& wanted) {
-        follow_language();
-        Window* window = find(wanted.window);
-        auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
-        prepare(*dialog, window);
-        dialog->setSidebarUrls(usual_places());
-        bool saves = wanted.kind == FileDialog::Kind::save;
-        dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
-        switch (wanted.kind) {
-            case FileDialog::Kind::open:
-                dialog->setFileMode(QFileDialog::ExistingFile);
-                break;
-            case FileDialog::Kind::open_several:
-                dialog->setFileMode(QFileDialog::ExistingFiles);
-                break;
-            case FileDialog::Kind::save:
-                dialog->setFileMode(QFileDialog::AnyFile);
-                break;
-            case FileDialog::Kind::folder:
-                dialog->setFileMode(QFileDialog::Directory);
-                break;
-            case FileDialog::Kind::several_folders:
-                dialog->setFileMode(QFileDialog::Directory);
-                dialog->setOption(QFileDialog::DontUseNativeDialog);  // no desktop's dialog can do it
-                for (auto* list : dialog->findChildren<QAbstractItemView*>())
-                    list->setSelectionMode(QAbstractItemView::ExtendedSelection);
-                break;
-        }
-        QStringList filters;
-        for (const FileFilter& filter : wanted.filters) {
-            QStringList patterns;
-            // Some desktops tell "a.ZIP" from "a.zip".
-            for (const std::string& extension : filter.extensions)
-                if (auto ending = text(extension); ending == "*")
-                    patterns << "*";
-                else
-                    patterns << "*." + ending << "*." + ending.toUpper();
-            filters << text(filter.name) + " (" + patterns.join(' ') + ")";
-        }
-        dialog->setOption(QFileDialog::HideNameFilterDetails);
-        if (!filters.isEmpty()) dialog->setNameFilters(filters);
-        return dialog;
-    }
-
-    QStringList chosen_in(const QFileDialog& dialog, int result) {
-        if (result != QDialog::Accepted) return {};
-        QStringList files = dialog.selectedFiles();
-        if (!files.empty()) {
-            QFileInfo chosen(files.front());
-            last_folder = chosen.isDir() ? chosen.filePath() : chosen.path();
-        }
-        return files;
-    }
-
-    // For the engine, which waits for the answer. Only the window of the dialog waits with it.
-    QStringList wait_for_files(const FileDialog& wanted) {
-        QStringList files;
-        QEventLoop loop;
-        QFileDialog* dialog = file_dialog(wanted);
-        QObject::connect(dialog, &QFileDialog::finished, &loop, [&, dialog](int result) {
-            files = chosen_in(*dialog, result);
-            loop.quit();
-        });
-        QObject::connect(dialog, &QObject::destroyed, &loop, &QEventLoop::quit);
-        dialog->open();
-        loop.exec();
-        return files;
-    }
-
-    // While the engine asks where to, no page works. So the file comes first, beside what the page stores,
-    // and the user is asked when it is there.
-    void save_for_page(QWebEngineDownloadRequest& download) {
-        auto* window = qobject_cast<Window*>(QWebEngineView::forPage(download.page()));
-        if (!window || window->world().asks_as.empty() || !window->isVisible()) return;
-        auto& [minute_end, count] = downloads[window->world().name];
-        if (Clock::now() > minute_end) {
-            minute_end = Clock::now() + seconds(60);
-            count = 0;
-        }
-        if (++count > most_downloads) return;
-
-        auto place = std::make_shared<QTemporaryDir>(text(window->world().data_folder) + "/download-XXXXXX");
-        const QString name = QFileInfo(download.downloadFileName()).fileName();
-        download.setDownloadDirectory(place->path());
-        download.setDownloadFileName("file");
-        QObject::connect(
-            &download, &QWebEngineDownloadRequest::isFinishedChanged, window,
-            [this, &download, window, place, name] {
-                if (download.state() == QWebEngineDownloadRequest::DownloadCompleted)
-                    hand_over(*window, place, name);
-                else
-                    log_warning("[main] a file of " + window->world().name +
-                                " has not arrived: " + download.interruptReasonString().toStdString());
-            });
-        download.accept();
-    }
-
-    void hand_over(const Window& window, std::shared_ptr<QTemporaryDir> place, const QString& name) {
-        QFileDialog* dialog = file_dialog({.kind = FileDialog::Kind::save,
-                                           .window = window.label(),
-                                           .title = window.world().asks_as,
-                                           .start = name.toStdString()});
-        QObject::connect(dialog, &QFileDialog::finished, [this, dialog, place](int result) {
-            for (const QString& file : chosen_in(*dialog, result)) {
-                QFile::remove(file);  // the dialog has asked
-                if (QFile arrived(place->filePath("file")); !arrived.rename(file))
-                    log_error("[main] " + file.toStdString() +
-                              " cannot be written: " + arrived.errorString().toStdString());
-            }
-        });
-        dialog->open();
-    }
-
     // Held by each event that a page has yet to take.
     std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>();
 
@@ -556,10 +335,7 @@ class QtDesktop : public Desktop {
         });
     }
 
-    Window* find(const std::string& label) {
-        auto found = windows.find(label);
-        return found == windows.end() ? nullptr : found->second;
-    }
+    Window* find(const std::string& label) { return kq::find(windows, label); }
 
     void report(WindowEvent event) {
         if (event.kind == WindowEvent::Kind::destroyed) {
@@ -636,8 +412,8 @@ class QtDesktop : public Desktop {
         Window* window = take_window(options.world);
         window->become(options);
         if (options.world.open_link)
-            window->open_link = [this, label = options.label,
-                                 open = options.world.open_link](const QString& address) {
+            window->page()->open_link = [this, label = options.label,
+                                         open = options.world.open_link](const QString& address) {
                 runtime.post([open, label, address = address.toStdString()] { open(label, address); });
             };
         windows[options.label] = window;
@@ -657,10 +433,13 @@ class QtDesktop : public Desktop {
                 if (only.empty() || only == options.label) window->bridge()->deliver(record, backlog);
         }
         if (options.popouts)
-            window->open_popout = [this, look = options.popouts](QWebEngineNewWindowRequest& request) {
+            window->page()->open_popout = [this,
+                                           look = options.popouts](QWebEngineNewWindowRequest& request) {
                 open_popout(*look, request);
             };
-        window->choose_files = [this](const FileDialog& wanted) { return wait_for_files(wanted); };
+        window->page()->choose_files = [this](const FileDialog& wanted) {
+            return dialogs.wait_for_files(wanted);
+        };
         if (Window* owner = find(options.owner)) window->belong_to(owner);
         if (!has_page) window->load_page();
         if (options.visible) is_ours(options.world) ? window->open_when_drawn() : window->open();
@@ -688,7 +467,7 @@ class QtDesktop : public Desktop {
         if (profile) return profile.get();
         profile = folder.empty() ? std::make_unique<QWebEngineProfile>() : make_profile(folder);
         QObject::connect(profile.get(), &QWebEngineProfile::downloadRequested,
-                         [this](QWebEngineDownloadRequest* download) { save_for_page(*download); });
+                         [this](QWebEngineDownloadRequest* download) { downloads.save(*download); });
         // What pages tell somebody who does not see them.
         profile->setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
             if (!notices) notices = std::make_unique<Notices>();
@@ -700,14 +479,6 @@ class QtDesktop : public Desktop {
         return profile.get();
     }
 
-    // For the texts that Qt brings itself, where the desktop has no file dialog of its own.
-    void follow_language() {
-        QCoreApplication::removeTranslator(&qt_texts);
-        if (qt_texts.load("qtbase_" + text(current_locale()),
-                          QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-            QCoreApplication::installTranslator(&qt_texts);
-    }
-
     void tell_tray(TrayEvent event) {
         if (callbacks.tray_event)
             runtime.post([this, event = std::move(event)] { callbacks.tray_event(event); });
@@ -717,15 +488,14 @@ class QtDesktop : public Desktop {
     const DesktopCallbacks& callbacks;
     const Assets& assets;
     std::map<std::string, std::unique_ptr<QWebEngineProfile>> profiles;  // by folder
-    std::map<std::string, Window*> windows;
+    OpenWindows windows;
+    Dialogs dialogs{windows};
+    Downloads downloads{dialogs};
     QPointer<Window> ready_page;  // no window yet, and in none of the lists
     std::optional<PageWorld> world_of_ready_page;
     std::map<std::string, Time> revived;
     std::map<std::string, TrayIcon> trays;  // by name
     std::unique_ptr<Notices> notices;
-    QTranslator qt_texts;
-    QString last_folder;                                    // in which the user has chosen a file
-    std::map<std::string, std::pair<Time, int>> downloads;  // of this minute, by world
     int popout_count = 0;
     bool has_had_page = false;
     std::vector<std::pair<PageEvent, std::string>>

@@ -7,6 +7,7 @@
 #include <QWebEngineProfile>
 #include <QWebEngineView>
 
+#include "desktop/qt/guarded_page.h"
 #include "desktop/qt/page_bridge.h"
 #include "desktop/qt/page_watch.h"
 
@@ -46,9 +47,7 @@ class Window : public QWebEngineView {
     bool comes_back() const { return wanted.comes_back; }
     PageBridge* bridge() const { return page_bridge; }  // none in a world without a door
 
-    std::function<void(QWebEngineNewWindowRequest&)> open_popout;
-    std::function<QStringList(const FileDialog&)> choose_files;  // waits for the user
-    std::function<void(const QString& address)> open_link;
+    GuardedPage* page() const { return static_cast<GuardedPage*>(QWebEngineView::page()); }
 
     void setVisible(bool visible) override;
 
@@ -62,7 +61,6 @@ class Window : public QWebEngineView {
     bool focusNextPrevChild(bool next) override;
 
   private:
-    class Page;
     void name_page();
     void open_with_next_picture();
     void end_rehearsal();

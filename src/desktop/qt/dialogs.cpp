@@ -1,0 +1,214 @@
+#include "desktop/qt/dialogs.h"
+
+#include <QAbstractItemView>
+#include <QCoreApplication>
+#include <QDir>
+#include <QEventLoop>
+#include <QInputDialog>
+#include <QLabel>
+#include <QLibraryInfo>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QRegularExpression>
+#include <QScreen>
+#include <QStandardPaths>
+#include <algorithm>
+
+#include "base/translations.h"
+#include "desktop/qt/conversions.h"
+
+namespace kq {
+namespace {
+
+// A dialog grows with its text, until its buttons lie beside the screen.
+QString fitting_text(QString text, const QWidget& dialog) {
+    static const QRegularExpression long_word("(\\S{40})(?=\\S)");
+    text.replace(long_word, u"\\1\u200b"_qs);  // may be broken there
+    constexpr int width = 450;
+    const int most_high = dialog.screen()->availableGeometry().height() / 2;
+    auto height = [&] {
+        return dialog.fontMetrics().boundingRect({0, 0, width, 1 << 20}, Qt::TextWordWrap, text).height();
+    };
+    if (height() <= most_high) return text;
+    while (height() > most_high) text.chop(text.size() / 10 + 1);
+    return text + u"…"_qs;
+}
+
+void open_dialog(QDialog* dialog, Window* window) {
+    window && !is_ours(window->world()) ? window->ask(dialog) : dialog->open();
+}
+
+// Where people keep their files, one click away; a desktop's own dialog has its own list.
+QList<QUrl> usual_places() {
+    QList<QUrl> places;
+    for (auto kind : {QStandardPaths::HomeLocation, QStandardPaths::DesktopLocation,
+                      QStandardPaths::DocumentsLocation, QStandardPaths::DownloadLocation,
+                      QStandardPaths::MusicLocation, QStandardPaths::PicturesLocation}) {
+        auto folder = QStandardPaths::writableLocation(kind);
+        auto place = QUrl::fromLocalFile(folder);
+        if (QDir(folder).exists() && !places.contains(place)) places << place;
+    }
+    return places;
+}
+
+QStringList name_filters(const std::vector<FileFilter>& wanted) {
+    QStringList filters;
+    for (const FileFilter& filter : wanted) {
+        QStringList patterns;
+        // Some desktops tell "a.ZIP" from "a.zip".
+        for (const std::string& extension : filter.extensions)
+            if (auto ending = text(extension); ending == "*")
+                patterns << "*";
+            else
+                patterns << "*." + ending << "*." + ending.toUpper();
+        filters << text(filter.name) + " (" + patterns.join(' ') + ")";
+    }
+    return filters;
+}
+
+void set_kind(QFileDialog& dialog, FileDialog::Kind kind) {
+    using enum FileDialog::Kind;
+    dialog.setAcceptMode(kind == save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    switch (kind) {
+        case open:
+            return dialog.setFileMode(QFileDialog::ExistingFile);
+        case open_several:
+            return dialog.setFileMode(QFileDialog::ExistingFiles);
+        case save:
+            return dialog.setFileMode(QFileDialog::AnyFile);
+        case folder:
+            return dialog.setFileMode(QFileDialog::Directory);
+        case several_folders:
+            dialog.setFileMode(QFileDialog::Directory);
+            dialog.setOption(QFileDialog::DontUseNativeDialog);  // no desktop's dialog can do it
+            for (auto* list : dialog.findChildren<QAbstractItemView*>())
+                list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    }
+}
+
+}  // namespace
+
+Window* find(const OpenWindows& windows, const std::string& label) {
+    auto found = windows.find(label);
+    return found == windows.end() ? nullptr : found->second;
+}
+
+QPalette Dialogs::colours_for(const Window* owner) const {
+    const Window* seen = owner && owner->isVisible() ? owner : find(windows, "main");
+    return seen ? seen->palette() : QPalette();
+}
+
+void Dialogs::prepare(QDialog& dialog, const Window* owner) const {
+    dialog.setPalette(colours_for(owner));
+    dialog.setAttribute(Qt::WA_DeleteOnClose);
+    // That of a hidden window would lie behind those of the same world that are always on top.
+    auto covers = [&](auto& each) {
+        const Window& window = *each.second;
+        return window.world().name == owner->world().name && window.isVisible() &&
+               window.windowFlags().testFlag(Qt::WindowStaysOnTopHint);
+    };
+    if (owner && !owner->isVisible() && std::ranges::any_of(windows, covers))
+        dialog.setWindowFlag(Qt::WindowStaysOnTopHint);
+}
+
+void Dialogs::show_message(const MessageDialog& wanted, std::function<void(std::string)> answer) {
+    static constexpr QMessageBox::Icon icons[] = {QMessageBox::Information, QMessageBox::Warning,
+                                                  QMessageBox::Critical};
+    Window* window = find(windows, wanted.window);
+    auto* box = new QMessageBox(window);
+    prepare(*box, window);
+    box->setIcon(icons[int(wanted.kind)]);
+    box->setWindowTitle(text(wanted.title));
+    box->setTextFormat(Qt::PlainText);
+    box->setText(fitting_text(text(wanted.text), *box));
+    for (const std::string& label : wanted.buttons) {
+        bool is_last = &label == &wanted.buttons.back();
+        auto* button = box->addButton(text(label).replace('&', "&&"),
+                                      is_last ? QMessageBox::RejectRole : QMessageBox::AcceptRole);
+        if (is_last) box->setEscapeButton(button);
+        if (&label == &wanted.buttons.front()) box->setDefaultButton(button);
+        QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
+    }
+    open_dialog(box, window);
+}
+
+void Dialogs::ask_for_text(const MessageDialog& wanted, const std::string& start,
+                           std::function<void(std::string)> answer) {
+    Window* window = find(windows, wanted.window);
+    auto* dialog = new QInputDialog(window);
+    prepare(*dialog, window);
+    dialog->setWindowTitle(text(wanted.title));
+    dialog->setLabelText(fitting_text(text(wanted.text), *dialog));
+    for (auto* label : dialog->findChildren<QLabel*>()) {
+        label->setTextFormat(Qt::PlainText);
+        label->setWordWrap(true);
+    }
+    dialog->setTextValue(text(start));
+    dialog->setOkButtonText(text(wanted.buttons.front()));
+    dialog->setCancelButtonText(text(wanted.buttons.back()));
+    QObject::connect(dialog, &QDialog::finished, [dialog, answer](int result) {
+        if (result == QDialog::Accepted) answer(dialog->textValue().toStdString());
+    });
+    open_dialog(dialog, window);
+}
+
+void Dialogs::choose_files(const FileDialog& wanted, std::function<void(QStringList)> answer) {
+    QFileDialog* dialog = file_dialog(wanted);
+    QObject::connect(dialog, &QFileDialog::finished,
+                     [this, dialog, answer](int result) { answer(chosen_in(*dialog, result)); });
+    dialog->open();
+}
+
+QStringList Dialogs::wait_for_files(const FileDialog& wanted) {
+    QStringList files;
+    QEventLoop loop;
+    QFileDialog* dialog = file_dialog(wanted);
+    QObject::connect(dialog, &QFileDialog::finished, &loop, [&, dialog](int result) {
+        files = chosen_in(*dialog, result);
+        loop.quit();
+    });
+    QObject::connect(dialog, &QObject::destroyed, &loop, &QEventLoop::quit);
+    dialog->open();
+    loop.exec();
+    return files;
+}
+
+QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
+    follow_language();
+    Window* window = find(windows, wanted.window);
+    auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
+    prepare(*dialog, window);
+    dialog->setSidebarUrls(usual_places());
+    set_kind(*dialog, wanted.kind);
+    dialog->setOption(QFileDialog::HideNameFilterDetails);
+    if (auto filters = name_filters(wanted.filters); !filters.isEmpty()) dialog->setNameFilters(filters);
+    return dialog;
+}
+
+// By itself Qt begins wherever the program was started from.
+QString Dialogs::begin_at(const QString& wanted) {
+    if (QDir::isAbsolutePath(wanted)) return wanted;
+    if (last_folder.isEmpty() || !QDir(last_folder).exists())
+        last_folder = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
+    if (!QDir(last_folder).exists()) last_folder = QDir::homePath();
+    return QDir(last_folder).filePath(wanted);
+}
+
+QStringList Dialogs::chosen_in(const QFileDialog& dialog, int result) {
+    if (result != QDialog::Accepted) return {};
+    QStringList files = dialog.selectedFiles();
+    if (!files.empty()) {
+        QFileInfo chosen(files.front());
+        last_folder = chosen.isDir() ? chosen.filePath() : chosen.path();
+    }
+    return files;
+}
+
+// For the texts that Qt brings itself, where the desktop has no file dialog of its own.
+void Dialogs::follow_language() {
+    QCoreApplication::removeTranslator(&qt_texts);
+    if (qt_texts.load("qtbase_" + text(current_locale()), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(&qt_texts);
+}
+
+}  // namespace kq

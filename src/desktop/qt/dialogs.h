@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QFileDialog>
+#include <QTranslator>
+#include <functional>
+#include <map>
+#include <string>
+
+#include "desktop/desktop.h"
+#include "desktop/qt/window.h"
+
+namespace kq {
+
+using OpenWindows = std::map<std::string, Window*>;  // by label
+
+Window* find(const OpenWindows& windows, const std::string& label);
+
+// What asks the user something before his windows. Each function but the last returns at once and calls
+// `answer` later, at most once: not at all when the question is closed without a choice. Main thread.
+class Dialogs {
+  public:
+    explicit Dialogs(const OpenWindows& windows) : windows(windows) {}
+
+    void show_message(const MessageDialog& wanted, std::function<void(std::string button)> answer);
+    void ask_for_text(const MessageDialog& wanted, const std::string& start,
+                      std::function<void(std::string text)> answer);
+    void choose_files(const FileDialog& wanted, std::function<void(QStringList paths)> answer);
+    // For the engine, which waits for the answer. Only the window of the dialog waits with it.
+    QStringList wait_for_files(const FileDialog& wanted);
+
+    // Those of the page before which it comes up; without one, or for a plugin's unseen one, of the main
+    // window.
+    QPalette colours_for(const Window* owner) const;
+
+  private:
+    void prepare(QDialog& dialog, const Window* owner) const;
+    QFileDialog* file_dialog(const FileDialog& wanted);
+    QString begin_at(const QString& wanted);
+    QStringList chosen_in(const QFileDialog& dialog, int result);
+    void follow_language();
+
+    const OpenWindows& windows;
+    QTranslator qt_texts;
+    QString last_folder;  // in which the user has chosen a file
+};
+
+}  // namespace kq

@@ -1,0 +1,198 @@
+#include "desktop/qt/guarded_page.h"
+
+#include <fmt/format.h>
+#include <sys/resource.h>
+
+#include <QMimeDatabase>
+#include <QTimer>
+#include <QWebEngineFullScreenRequest>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+#include <QWebEngineSettings>
+
+#include "base/log.h"
+#include "base/translations.h"
+#include "desktop/qt/conversions.h"
+#include "desktop/qt/page_bridge.h"
+#include "desktop/qt/schemes.h"
+
+namespace kq {
+namespace {
+
+constexpr qsizetype longest_address = 65'536;
+constexpr qsizetype most_weight = 3 << 20;  // of all addresses of a page in a minute, unless it is ours
+constexpr rlim_t most_memory = rlim_t(2) << 30;
+constexpr int most_lines = 600;  // of the log in a minute, likewise
+constexpr qsizetype longest_line = 4000;
+constexpr int most_links = 60;  // out of its world in a minute, likewise
+
+#if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
+bool may(const PageGrants& grants, QWebEnginePage::Feature feature) {
+    if (feature == QWebEnginePage::Notifications) return grants.notices;
+    return feature == QWebEnginePage::MediaVideoCapture && grants.camera;
+}
+#else
+bool may(const PageGrants& grants, QWebEnginePermission::PermissionType type) {
+    using enum QWebEnginePermission::PermissionType;
+    if (type == Notifications) return grants.notices;
+    if (type == ClipboardReadWrite) return grants.clipboard;
+    return type == MediaVideoCapture && grants.camera;
+}
+#endif
+
+}  // namespace
+
+GuardedPage::GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent)
+    : QWebEnginePage(profile, parent), window(window) {
+    set_grants();
+    answer_permissions();
+    connect(this, &QWebEnginePage::newWindowRequested, this, &GuardedPage::open_new_window);
+    connect(this, &QWebEnginePage::fullScreenRequested, this, [this](QWebEngineFullScreenRequest request) {
+        if (!world().grants.full_screen) return request.reject();
+        request.accept();
+        Q_EMIT fills_screen(request.toggleOn());
+    });
+    if (!is_ours(world())) limit_others();
+}
+
+void GuardedPage::set_grants() {
+    auto& engine = *settings();
+    // Without a click. Frames in our pages may be from elsewhere.
+    engine.setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, !is_ours(world()));
+    // All of them come to acceptNavigationRequest.
+    engine.setUnknownUrlSchemePolicy(QWebEngineSettings::AllowAllUnknownUrlSchemes);
+    const PageGrants& grants = world().grants;
+    engine.setAttribute(QWebEngineSettings::FullScreenSupportEnabled, grants.full_screen);
+    engine.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !grants.sound);
+    engine.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, grants.clipboard);
+    engine.setAttribute(QWebEngineSettings::ScreenCaptureEnabled, false);
+    // Else whoever has once shown his camera tells servers all addresses of this computer.
+    engine.setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
+}
+
+void GuardedPage::answer_permissions() {
+#if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
+    connect(
+        this, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl& origin, Feature feature) {
+            bool allowed = is_from(origin, world().origin) && may(world().grants, feature);
+            setFeaturePermission(origin, feature, allowed ? PermissionGrantedByUser : PermissionDeniedByUser);
+        });
+#else
+    connect(this, &QWebEnginePage::permissionRequested, this, [this](QWebEnginePermission permission) {
+        bool allowed =
+            is_from(permission.origin(), world().origin) && may(world().grants, permission.permissionType());
+        allowed ? permission.grant() : permission.deny();
+    });
+#endif
+}
+
+void GuardedPage::limit_others() {
+    // One that takes without end dies before the computer has to swap.
+    connect(this, &QWebEnginePage::loadProgress, this, [this] {
+        const rlimit memory{most_memory, most_memory};
+        if (auto process = renderProcessPid()) ::prlimit(pid_t(process), RLIMIT_DATA, &memory, nullptr);
+    });
+    keep_quiet_when_left();
+    if (!world().script.empty()) {
+        QWebEngineScript script;
+        script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+        script.setWorldId(QWebEngineScript::MainWorld);
+        script.setSourceCode(text(world().script));
+        scripts().insert(script);
+    }
+    connect(this, &QWebEnginePage::urlChanged, this, &GuardedPage::weigh);
+    auto* minute = new QTimer(this);
+    minute->callOnTimeout([this] { weight = lines = links = 0; });
+    minute->start(std::chrono::minutes(1));
+}
+
+// The engine would ask the user whether he may leave, in a dialog for which all pages wait.
+void GuardedPage::keep_quiet_when_left() {
+    QWebEngineScript script;
+    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    script.setRunsOnSubFrames(true);
+    script.setSourceCode("addEventListener('beforeunload', event => event.stopImmediatePropagation(), true)");
+    scripts().insert(script);
+}
+
+bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, bool is_main_frame) {
+    if (!is_ours(world())) weigh(address);
+    // What else is accepted starts the program that the system has for it, also from a hidden frame.
+    static const QStringList shown_here{"http", "https", "about", "data", "blob"};
+    bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
+    if (!is_main_frame || address == QUrl("about:blank")) return is_page;
+    auto name = address.toString(QUrl::FullyEncoded);
+    if (is_endless(name)) return false;
+    bool may_load =
+        world().may_load ? world().may_load(name.toStdString()) : is_from(address, world().origin);
+    if (may_load && is_page) return true;
+    leave_by(name);
+    return false;
+}
+
+void GuardedPage::open_new_window(QWebEngineNewWindowRequest& request) {
+    // A frame from elsewhere can pretend that the user has clicked with a key held.
+    if (is_ours(world()) && !request.isUserInitiated()) return;
+    QUrl address = request.requestedUrl();
+    if (open_popout && address == QUrl(popout_address()))
+        open_popout(request);
+    else
+        leave_by(address.toString(QUrl::FullyEncoded));
+}
+
+void GuardedPage::leave_by(const QString& address) {
+    if (!open_link || is_endless(address)) return;
+    if (is_ours(world()) || ++links <= most_links) open_link(address);
+}
+
+// Reading an address of megabytes takes seconds, and the engine reads those of frames, too. Who has one after
+// the other leaves no time for anything else.
+void GuardedPage::weigh(const QUrl& address) {
+    weight += address.toEncoded().size();
+    if (weight > most_weight) Q_EMIT holds_up_program();
+}
+
+bool GuardedPage::is_endless(const QString& address) const {
+    return !is_ours(world()) && address.size() > longest_address;
+}
+
+bool GuardedPage::javaScriptPrompt(const QUrl& origin, const QString& question, const QString&,
+                                   QString* answer) {
+    if (!world().answer_at_once || !is_from(origin, world().origin)) return false;
+    *answer = text(world().answer_at_once(question.toStdString()));
+    return true;
+}
+
+QStringList GuardedPage::chooseFiles(FileSelectionMode mode, const QStringList&, const QStringList& types) {
+    FileDialog dialog{
+        .kind = mode == FileSelectOpenMultiple ? FileDialog::Kind::open_several : FileDialog::Kind::open,
+        .window = window.label};
+    if (!world().asks_as.empty() && (mode == FileSelectOpen || mode == FileSelectOpenMultiple)) {
+        dialog.title = world().asks_as;
+    } else if (world().grants.pictures) {
+        FileFilter pictures{.name = lookup_translation("pictures.kind")};
+        for (const QString& type : types)
+            for (const QString& ending : QMimeDatabase().mimeTypeForName(type).suffixes())
+                pictures.extensions.push_back(ending.toStdString());
+        dialog.title = lookup_translation("picture.add");
+        dialog.filters = {pictures};
+    } else {
+        return {};
+    }
+    auto wait_for_files = choose_files;  // the window may be closed meanwhile
+    return wait_for_files ? wait_for_files(dialog) : QStringList();
+}
+
+void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message,
+                                           int line, const QString& source) {
+    const bool ours = is_ours(world());
+    if (!ours && (!world().logs || ++lines > most_lines)) return;
+    auto record =
+        fmt::format("[{}] {} ({}:{})", ours ? window.label : world().name,
+                    message.left(longest_line).toStdString(), source.left(longest_line).toStdString(), line);
+    auto usual = ours ? LogLevel::debug : LogLevel::info;
+    log_record({level == ErrorMessageLevel ? LogLevel::warning : usual, "talvori_kq::page", record});
+}
+
+}  // namespace kq
