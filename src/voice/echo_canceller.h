@@ -5,7 +5,8 @@
 
 namespace kq {
 
-// Takes out of the microphone what the loudspeakers play. Works on 10 ms of mono sound at 48 kHz.
+// Takes out of the microphone what the loudspeakers play: acoustic echo cancellation. Works on 10 ms of mono
+// sound at 48 kHz.
 class EchoCanceller {
   public:
     EchoCanceller();

@@ -15,9 +15,8 @@
 #include "platform/sound_surplus.h"
 #include "voice/sample_queue.h"
 #include "voice/sound_turn.h"
+#include "voice/talker.h"
 #include "voice/voice_types.h"
-
-struct OpusDecoder;
 
 namespace kq {
 
@@ -35,9 +34,8 @@ struct ClientAudio {
     std::optional<StereoGains> position;  // where he stands; usually in the middle
 };
 
-// Everybody the user hears: decodes their packets, keeps a little in store against the moods of the network,
-// and mixes them with the sounds of the program, 10 ms at a time. Not thread-safe; the time comes from
-// outside.
+// Everybody the user hears, each from his Talker, and the sounds of the program, mixed 10 ms at a time. Not
+// thread-safe; the time comes from outside.
 class Mixer {
   public:
     using Time = std::chrono::steady_clock::time_point;
@@ -75,51 +73,6 @@ class Mixer {
         int silent_chunks = 0;
         SoundSurplus surplus{100};
     };
-    // How many samples before their turn somebody's packets are there.
-    struct Arrivals {
-        float usual = 0;   // in this spurt
-        float uneven = 0;  // how far from it, on average; remembered from spurt to spurt
-        // Packets that count, in this spurt and in all: the first ones already tell what the way is like.
-        int count = 0, known = 0;
-
-        void begin(float ahead) {
-            usual = ahead;
-            count = 1;
-        }
-        void add(float ahead) {
-            count = std::min(count + 1, 25);
-            usual += (ahead - usual) / float(count);
-            known = std::min(known + 1, 50);
-            uneven += (std::abs(ahead - usual) - uneven) / float(known);
-        }
-        // What is wanted in store is there when the quickest packets have come: the others are later, and use
-        // it up. Only when they are later still, more is needed. On a way with even jitter the quickest are
-        // about 3.6 times as far ahead of the usual ones as packets are on average; 8 times covers them all.
-        float needed(float wanted) const { return std::max(wanted, 8 * uneven); }
-        std::size_t surplus(float wanted) const {
-            return std::size_t(std::max(usual + 3.6f * uneven - needed(wanted), 0.0f));
-        }
-    };
-    struct Talker {
-        Talker();
-        SampleQueue queue;
-        std::vector<VoicePacket> waiting;  // in order, behind one that is still missing
-        std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder;
-        Codec codec = Codec::opus_voice;
-        Time last_packet;
-        std::optional<std::uint16_t> last_sequence;
-        bool buffering = true;  // not heard until enough is in store
-        bool begun = false;     // enough has come by now, even if a part of it is still missing
-        float due = 0;          // samples that would be in store by now, had all come as soon as the quickest
-        std::optional<Time> beginning;  // when the first packet of the spurt was there
-        bool begins_at_once = false;    // the first packets of his spurts leave together
-        bool talking = false;
-        bool whispering = false;
-        bool ended = false;          // the spurt's last packet was there
-        std::uint8_t concealed = 0;  // frames made up since the last packet
-        Arrivals arrivals;
-        int chunks = 0, last_cut = 0, silent_chunks = 0;  // see catch_up()
-    };
     struct Client {
         float volume = 1;
         bool muted = false;
@@ -151,24 +104,14 @@ class Mixer {
     void cut_words_short();
     bool make_room();
     void forget_unused();
-    static bool counts_anew(const Talker& talker, const VoicePacket& packet, Time now);
-    static void expect(Talker& talker, const VoicePacket& packet, Time now);
-    void settle(Client& client, bool all = false);
-    void take(Client& client, const VoicePacket& packet);
-    bool prepare_decoder(Talker& talker, Codec codec);
-    bool decode(Talker& talker, std::string_view payload, bool lost);
-    bool is_due(const Client& client) const;
-    bool has_chunk(Client& client);
-    void catch_up(Client& client);
-    void mix_video(Video& video, std::span<float, 480> left, std::span<float, 480> right, float gain);
-    void mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right, float gain);
+    static void mix_video(Video& video, std::span<float, 480> left, std::span<float, 480> right, float gain);
+    static void mix_talker(Client& client, std::span<float, 480> left, std::span<float, 480> right,
+                           float gain);
 
     std::map<std::string, Connection> connections;
     std::map<std::uint64_t, Video> videos;
     std::deque<Sound> sounds;
     std::size_t speaking = 0;  // samples until the last word is said
-    std::vector<std::int16_t> decoded = std::vector<std::int16_t>(11520);
-    std::vector<float> mono = std::vector<float>(11520);
 };
 
 }  // namespace kq

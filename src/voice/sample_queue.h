@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Samples in the order of their arrival. Its room is taken when it is made: adding and taking never allocate.
-// When it is full, the oldest samples make way.
+// Samples in the order of their arrival, in a ring buffer. Its room is taken when it is made: adding and
+// taking never allocate. When it is full, the oldest samples make way.
 class SampleQueue {
   public:
     explicit SampleQueue(std::size_t capacity) : room(capacity) {}

@@ -15,7 +15,7 @@ float frame_level(float energy);
 // infinity = no sound opens it.
 float opening_amplitude(const VoiceSettings& settings, bool ptt_held);
 
-// Decides, frame by frame, whether the microphone is open.
+// Decides, frame by frame, whether the microphone is open: push-to-talk and voice activity detection.
 class VoiceGate {
   public:
     // `voice` is the denoiser's probability that the frame holds a voice.
@@ -32,7 +32,7 @@ class VoiceGate {
     float doubt = 0;  // seconds without a voice while speaking
 };
 
-// Brings the speaker to an even loudness, chunk by chunk.
+// Brings the speaker to an even loudness, chunk by chunk: automatic gain control.
 class AutoGain {
   public:
     void apply(std::span<float> chunk);

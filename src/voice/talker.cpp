@@ -1,0 +1,348 @@
+#include "voice/talker.h"
+
+#include <opus/opus.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+namespace kq {
+
+using std::chrono::milliseconds;
+
+// Where these come from stands in README.md.
+namespace {
+
+constexpr std::size_t chunk = 480;            // samples: 10 ms
+constexpr int frame = 960;                    // one packet
+constexpr std::size_t longest_packet = 5760;  // that Opus makes
+constexpr int first_packets = 5;              // of a spurt, which are marked
+constexpr int longest_made_up = 5;            // packets from the last one before a gap to the first behind it
+constexpr int most_concealed = 5;             // packets in a row
+constexpr int furthest = 100;                 // packets from the last one, or he counts anew
+constexpr milliseconds longest_silence(400);  // within a spurt
+constexpr milliseconds longest_wait_alone(60);  // for a packet that is missing, when no other comes
+constexpr std::size_t spare = 14400;            // beyond what is wanted in store, then the oldest goes
+constexpr std::size_t fade = 120;               // so that speech begins and ends without a click
+constexpr std::size_t shortest_period = 120, longest_period = 600;  // of a voice
+constexpr int chunks_between_cuts = 3, chunks_of_a_pause = 8, chunks_of_a_beginning = 15;
+constexpr std::size_t least_left = 2400;  // before something is left out
+
+// How many packets later; the counter begins anew after 65535.
+int distance(std::uint16_t from, std::uint16_t to) {
+    return std::int16_t(to - from);
+}
+
+int channels(Codec codec) {
+    return codec == Codec::opus_music ? 2 : 1;
+}
+
+bool is_quiet(float sample) {
+    return std::abs(sample) < 0.003f;
+}
+
+// After how many samples the sound repeats itself best; 0 when it never does so with less `difference` than
+// this.
+std::size_t repeated_period(std::span<const float> sound, std::size_t longest, float difference) {
+    std::size_t best = 0;
+    for (std::size_t period = shortest_period; period <= longest; period += 4) {
+        float apart = 0, energy = 0;
+        for (std::size_t i = 0; i < period; i += 4) {
+            float one = sound[i], next = sound[i + period];
+            apart += (one - next) * (one - next);
+            energy += one * one + next * next;
+        }
+        if (apart >= difference * energy) continue;
+        difference = apart / energy;
+        best = period;
+    }
+    return best;
+}
+
+// Whether the frame before is also in there, in a coarser form: forward error correction.
+bool holds_frame_before(std::string_view payload) {
+    auto data = reinterpret_cast<const unsigned char*>(payload.data());
+    bool one_speech_frame = payload.size() > 1 && (data[0] & 0x83) == 0;
+    return one_speech_frame && opus_packet_get_samples_per_frame(data, 48000) == frame && (data[1] & 0x40);
+}
+
+}  // namespace
+
+void Talker::Arrivals::begin(float ahead) {
+    usual = ahead;
+    count = 1;
+}
+
+void Talker::Arrivals::add(float ahead) {
+    count = std::min(count + 1, 25);
+    usual += (ahead - usual) / float(count);
+    known = std::min(known + 1, 50);
+    uneven += (std::abs(ahead - usual) - uneven) / float(known);
+}
+
+// What is wanted in store is there when the quickest packets have come: the others are later, and use it up.
+// Only when they are later still, more is needed.
+float Talker::Arrivals::needed(float in_store) const {
+    return std::max(in_store, 8 * uneven);
+}
+
+std::size_t Talker::Arrivals::surplus(float in_store) const {
+    return std::size_t(std::max(usual + 3.6f * uneven - needed(in_store), 0.0f));
+}
+
+Talker::Talker(std::size_t wanted_, Time now)
+    : wanted(wanted_),
+      store(4800 + spare + 2 * frame),
+      decoder(nullptr, opus_decoder_destroy),
+      last_packet(now) {}
+
+// --- packets ---
+
+bool Talker::receive(const VoicePacket& packet, Time now) {
+    // A new spurt may count from anywhere.
+    if (packet.starts_spurt && (!talking || ended)) last_sequence.reset();
+    if (counts_anew(packet, now)) {
+        settle(true);
+        last_sequence.reset();
+    }
+    if (!put_in_order(packet)) return false;
+    expect(packet, now);
+    settle();
+    if (packet.payload.empty()) return false;
+    // The first packets of a spurt leave together, and say nothing about the way; nor does a jump in the
+    // count.
+    if (!buffering && last_sequence && !packet.starts_spurt)
+        if (int ahead = distance(*last_sequence, packet.sequence); ahead <= furthest)
+            arrivals.add(float(store.size()) + float(ahead * frame));
+
+    last_packet = now;
+    bool known = talking && whispering == packet.whisper;
+    talking = true;
+    whispering = packet.whisper;
+    return !known;
+}
+
+// Some programs begin to count anew without a word, in the middle of a spurt too. What is this far behind, or
+// comes after such a silence, is not late.
+bool Talker::counts_anew(const VoicePacket& packet, Time now) const {
+    int behind = last_sequence ? distance(packet.sequence, *last_sequence) : 0;
+    return behind > furthest || (behind > 0 && now - last_packet > longest_silence);
+}
+
+// false = too late, or here already.
+bool Talker::put_in_order(const VoicePacket& packet) {
+    if (last_sequence && distance(*last_sequence, packet.sequence) <= 0) return false;
+    auto place = std::ranges::find_if(
+        waiting, [&](const VoicePacket& other) { return distance(packet.sequence, other.sequence) >= 0; });
+    if (place != waiting.end() && place->sequence == packet.sequence) return false;
+    waiting.insert(place, packet);
+    return true;
+}
+
+// When a word is heard depends on when it was said, and not on which of its packets are late: whoever sends
+// along what came before his gate opened has sent all of that as soon as the first of it is there.
+void Talker::expect(const VoicePacket& packet, Time now) {
+    if (beginning && !packet.starts_spurt) {
+        // The next one leaves 20 ms after them, or 100 ms after the first.
+        begins_at_once = now - *beginning < (first_packets - 1) * milliseconds(20);
+        beginning.reset();
+    }
+    if (!buffering) return;
+    if (packet.starts_spurt && !due) beginning = now;
+    // What is lost for good with a long gap is not waited for, and would never be in store.
+    auto first = waiting.front().sequence;
+    bool goes_on = last_sequence && distance(*last_sequence, first) <= longest_made_up;
+    int place = goes_on ? distance(*last_sequence, packet.sequence) : distance(first, packet.sequence) + 1;
+    if (packet.starts_spurt && begins_at_once) place = std::max(place, first_packets);
+    due = std::max(due, float(store.size()) + float(place * frame));
+}
+
+// Decodes what has its turn. A packet that is missing has time until what is in store runs out.
+void Talker::settle(bool all) {
+    std::size_t done = 0;
+    for (; done < waiting.size(); ++done) {
+        auto first = waiting[done].sequence;
+        int left = distance(first, waiting.back().sequence) + 1;
+        bool has_turn = last_sequence && distance(*last_sequence, first) == 1;
+        bool complete = waiting.back().payload.empty() && left == int(waiting.size() - done);
+        // The first packets of a spurt leave together, and one that is late or lost holds up none of them.
+        bool begins = buffering && done == 0 && store.size() + std::size_t(left) * frame >= wanted;
+        bool too_many = (waiting.size() - done) * frame > wanted + spare;
+        if (!all && !has_turn && !complete && !begins && !too_many) break;
+        take(waiting[done]);
+        begun |= begins;
+    }
+    waiting.erase(waiting.begin(), waiting.begin() + std::ptrdiff_t(done));
+}
+
+bool Talker::has_fallen_silent(Time now) {
+    auto silence = now - last_packet;
+    if (silence > longest_wait_alone) settle(true);
+    bool finished = ended && store.empty() && waiting.empty();
+    if (!talking || (silence <= longest_silence && !finished)) return false;
+    talking = false;
+    ended = true;  // a short word without its last packet is still heard
+    return true;
+}
+
+// --- sound ---
+
+void Talker::take(const VoicePacket& packet) {
+    int step = last_sequence ? distance(*last_sequence, packet.sequence) : 1;
+    bool new_spurt = !last_sequence || ended;
+    last_sequence = packet.sequence;
+    ended = packet.payload.empty();
+    if (ended) return;
+
+    std::size_t most = wanted + spare;
+    store.grow(most + 2 * frame);
+    if (new_spurt) decoder.reset();
+    if (!prepare_decoder(packet.codec)) return;
+    // Lost packets are made up, except those that were made up already when their time had come. The last of
+    // them still lies in this packet, in a coarser form.
+    if (!new_spurt && step <= longest_made_up)
+        for (int lost = concealed + 1; lost < step; ++lost)
+            decode(lost == step - 1 ? std::string_view(packet.payload) : "", true);
+    if (new_spurt && holds_frame_before(packet.payload)) decode(packet.payload, true);
+    concealed = 0;
+    decode(packet.payload, false);
+    if (store.size() > most) store.drop(store.size() - most);
+}
+
+void Talker::take_first() {
+    take(waiting.front());
+    waiting.erase(waiting.begin());
+}
+
+bool Talker::prepare_decoder(Codec wanted_codec) {
+    if (decoder && codec == wanted_codec) return true;
+    decoder.reset(opus_decoder_create(48000, channels(wanted_codec), nullptr));
+    codec = wanted_codec;
+    return decoder != nullptr;
+}
+
+// With `lost`, the frame before the payload; without a payload, a guess from what came before.
+bool Talker::decode(std::string_view payload, bool lost) {
+    std::array<std::int16_t, 2 * longest_packet> decoded;
+    std::array<float, longest_packet> mono;
+    int sides = channels(codec);
+    auto data = payload.empty() ? nullptr : reinterpret_cast<const unsigned char*>(payload.data());
+    int count = opus_decode(decoder.get(), data, opus_int32(payload.size()), decoded.data(),
+                            lost ? frame : int(longest_packet), lost && data);
+    if (count < 0) return false;
+    for (auto i = 0uz; i < std::size_t(count); ++i)
+        mono[i] = sides == 1 ? float(decoded[i]) / 32768 : float(decoded[2 * i] + decoded[2 * i + 1]) / 65536;
+    store.push(std::span(mono).first(std::size_t(count)));
+    return true;
+}
+
+// --- time ---
+
+std::size_t Talker::play(std::span<float, chunk> samples) {
+    bool starts = buffering;
+    if (!has_chunk()) return 0;
+    if (starts) begin_to_play();
+    catch_up();
+    std::size_t count = store.pop(samples);
+    auto heard = samples.first(count);
+    silent_chunks = std::ranges::all_of(heard, is_quiet) ? silent_chunks + 1 : 0;
+    // A rest that is shorter than the fade would end with a click, and so would what is made up.
+    bool ends =
+        ended ? store.size() < fade : concealed >= most_concealed && waiting.empty() && store.size() < chunk;
+    if (ends) store.clear();
+    buffering = ends;  // the next spurt begins with a store of its own
+    std::size_t faded = std::min(fade, count);
+    if (starts)
+        for (std::size_t i = 0; i < faded; ++i) heard[i] *= float(i) / fade;
+    if (ends)
+        for (std::size_t i = 0; i < faded; ++i) heard[count - 1 - i] *= float(i) / float(faded);
+    return count;
+}
+
+// Whether it is time for what waits to be heard. Each frame that is missing in store is waited for as long as
+// it lasts.
+bool Talker::is_due() const {
+    if (waiting.empty()) return false;
+    int frames = distance(waiting.front().sequence, waiting.back().sequence) + 1;
+    float missing = std::max(float(wanted) - float(store.size()) - float(frames * frame), 0.0f);
+    return due >= arrivals.needed(float(wanted)) + missing;
+}
+
+// Whether enough is in store to begin.
+bool Talker::has_waited() {
+    if (is_due()) {
+        take_first();
+        settle();
+        begun = true;
+    }
+    buffering = !std::exchange(begun, false) && store.size() < wanted && (!ended || store.empty());
+    // A last packet that comes late brings nothing to hear.
+    if (store.empty() && waiting.empty()) due = 0;
+    if (buffering && due > 0) due += chunk;
+    return !buffering;
+}
+
+bool Talker::has_chunk() {
+    if (buffering && !has_waited()) return false;
+    while (store.size() < chunk && !ended && !waiting.empty()) take_first();
+    if (store.size() >= chunk || ended) return true;
+    if (talking && concealed < most_concealed && decoder && decode("", true)) ++concealed;
+    buffering = store.size() < chunk;
+    return !buffering;
+}
+
+void Talker::begin_to_play() {
+    std::size_t there = store.size();
+    if (last_sequence && !waiting.empty()) {
+        int behind = distance(*last_sequence, waiting.back().sequence);
+        there += std::size_t(std::max(behind, 0)) * frame;  // numbers without order may go back
+    }
+    arrivals.begin(std::max(float(there), std::exchange(due, 0.0f)));
+    silent_chunks = chunks_of_a_pause;
+    chunks = last_cut = 0;
+}
+
+// When the first packets of a spurt are late, or the way becomes shorter, more is in store than is wanted,
+// and all that follows is heard later. That time is made good by leaving out what nobody misses: a part of a
+// pause, or one of two periods of the voice that are alike.
+void Talker::catch_up() {
+    ++chunks;
+    std::size_t surplus = arrivals.surplus(float(wanted));
+    // The less is left, the sooner something must be made up when the next packet is late.
+    if (store.size() + waiting.size() * frame < least_left) return;
+    std::array<float, 2 * longest_period> ahead;
+    if (ended || !surplus || store.peek(ahead) < ahead.size()) return;
+    if (!leave_out_pause(ahead, surplus)) leave_out_period(ahead, surplus);
+}
+
+bool Talker::leave_out_pause(std::span<const float> ahead, std::size_t surplus) {
+    if (silent_chunks < chunks_of_a_pause) return false;
+    auto pause = ahead.first(std::min(surplus, ahead.size() - chunk));
+    auto left_out = std::size_t(std::ranges::find_if_not(pause, is_quiet) - pause.begin());
+    store.drop(left_out);
+    arrivals.usual -= float(left_out);
+    return true;
+}
+
+// The more there is in store, the less alike the two periods need to be.
+void Talker::leave_out_period(std::span<float> ahead, std::size_t surplus) {
+    // A word is short: its first moments are the time to do it. In music nearly all would be missed, and
+    // nobody waits for an answer.
+    bool is_music = codec == Codec::opus_music;
+    bool begins = !is_music && chunks <= chunks_of_a_beginning;
+    if (surplus < shortest_period || chunks - last_cut < (begins ? 1 : chunks_between_cuts)) return;
+    float late = float(surplus) / float(chunk);
+    float difference = is_music ? 0.005f + 0.00002f * late * late * late : 0.05f + 0.1f * late;
+    std::size_t period =
+        repeated_period(ahead, std::min(longest_period, surplus), std::min(difference, begins ? 0.7f : 0.5f));
+    if (!period) return;
+    for (std::size_t i = 0; i < period; ++i)
+        ahead[i] += (ahead[i + period] - ahead[i]) * float(i) / float(period);
+    store.drop(period);
+    store.replace(ahead.first(period));
+    last_cut = chunks;
+    arrivals.usual -= float(period);
+}
+
+}  // namespace kq
