@@ -49,7 +49,7 @@ Task<Json> choose_whisper(Voice& voice, PluginCall call, Json target) {
     auto& own = call.plugin->of<PluginWhisper>();
     own.target = std::move(target);
     auto choose = [&voice, &own, plugin = call.plugin] {
-        voice.keys.choose_whisper_target(plugin->scope, std::exchange(own.target, {}));
+        voice.whispers.choose_target(plugin->scope, std::exchange(own.target, {}));
     };
     own.changes.act(voice.tabs.runtime, std::move(choose), own.changes.last() + between_whispers);
     co_return Json();

@@ -5,6 +5,7 @@ namespace kq {
 
 void add_talk_key_requests(Router& router, Voice& voice) {
     TalkKeys& keys = voice.keys;
+    Whispers& whispers = voice.whispers;
     auto add = [&](std::string channel, std::function<Json(const Json& payload)> answer) {
         router.add(std::move(channel),
                    [answer](IpcRequest& request) -> Task<Json> { co_return answer(request.payload); });
@@ -30,29 +31,29 @@ void add_talk_key_requests(Router& router, Voice& voice) {
         return nullptr;
     });
     add("voice:configure-whisper-holds", [&, list_at](const Json& payload) {
-        keys.configure_whisper_holds(list_at(payload, "holds"));
+        keys.configure_whispers(list_at(payload, "holds"));
         return Json{{"backgroundCapable", keys.sees_all_keys()}};
     });
     add("voice:configure-hotkey-actions", [&, list_at](const Json& payload) {
-        keys.configure_actions(keys.user, list_at(payload, "actions"), [&](const std::string& id) {
+        keys.configure_actions(whispers.user, list_at(payload, "actions"), [&](const std::string& id) {
             emit_event(voice.tabs.events, "voice:on-hotkey-action", {{"action", id}});
         });
         return Json{{"globalCapable", keys.sees_all_keys()}};
     });
     add("voice:start-whisper", [&](const Json& payload) {
-        keys.choose_whisper_target(keys.user, payload);
+        whispers.choose_target(whispers.user, payload);
         return payload;
     });
     add("voice:stop-whisper", [&](const Json&) {
-        keys.stop_whisper();
+        whispers.stop();
         return nullptr;
     });
     add("voice:set-whisper-held", [&](const Json& payload) {
-        payload == true ? keys.hold_whisper() : keys.stop_whisper();
+        payload == true ? whispers.start() : whispers.stop();
         return nullptr;
     });
     router.add("voice:set-whisper-list", [&](IpcRequest& request) -> Task<Json> {
-        CO_TRY(keys.set_whisper_list(request.payload));
+        CO_TRY(whispers.set_list(request.payload));
         co_return nullptr;
     });
     router.add("voice:set-held-keys", [&](IpcRequest& request) -> Task<Json> {

@@ -36,11 +36,12 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                     [folder = tabs.data_dir](const VoiceSettings& settings) {
                         return store_voice_settings(folder, settings);
                     }),
-      keys(tabs, engine, keyboard),
+      whispers(tabs, engine),
+      keys(tabs.runtime, engine, keyboard, whispers),
       recording(tabs.runtime, engine.recorder, tabs.data_dir) {
     tabs.voice = {.apply_routing =
                       [this](const VoiceRouting& routing) {
-                          keys.follow_microphone();
+                          whispers.follow_microphone();
                           engine.apply_routing(routing);
                           show_state();
                       },
@@ -63,9 +64,9 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
     // Whoever is missing on a whisper list may come, and the other way round.
     for (auto command : {"notifycliententerview", "notifyclientleftview"})
         tabs.follow(command, [this](Tab& tab, const Command&) {
-            if (keys.whisper_list(tab)) show_state();
+            if (whispers.list(tab)) show_state();
         });
-    keys.changed = [this] { show_state(); };
+    keys.changed = whispers.changed = [this] { show_state(); };
     add_sound_requests(router, *this);
     add_talk_key_requests(router, *this);
     add_recording_requests(router, recording);
@@ -91,7 +92,7 @@ Json Voice::state() const {
         {"nativeVoice", true},
         {"keysEverywhere", keys.sees_all_keys()},
         {"desktopShortcuts", keys.desktop_shortcuts() ? Json(keys.desktop_shortcuts()->keys) : Json()},
-        {"whisperTarget", keys.whisper_target()},
+        {"whisperTarget", whispers.target()},
         {"whisperHeld", engine.is_whispering()},
         {"audioError", trouble.text},
         {"audioErrorKind", trouble.kind},
@@ -101,7 +102,7 @@ Json Voice::state() const {
     Json lists = Json::array(), strangers = Json::array();
     for (auto& tab : tabs.tabs) {
         auto& id = tab->session.id;
-        if (auto list = keys.whisper_list(*tab))
+        if (auto list = whispers.list(*tab))
             lists.push_back(
                 {{"connectionId", id}, {"clientIds", list->client_ids}, {"channelIds", list->channel_ids}});
         for (auto clid : tab->session.whispering)

@@ -2,6 +2,7 @@
 
 #include "features/voice/recording.h"
 #include "features/voice/talk_keys.h"
+#include "features/voice/whispers.h"
 #include "ipc/router.h"
 #include "runtime/saver.h"
 #include "session/registry.h"
@@ -44,6 +45,7 @@ class Voice {
     TabRegistry& tabs;
     VoiceEngine engine;
     Saver<VoiceSettings> settings_file;
+    Whispers whispers;
     TalkKeys keys;
     Recording recording;
 

@@ -40,7 +40,8 @@ struct PluginShortcutTest : PluginsTest {
     FakeAudio audio;
     FakeKeyboard keyboard;
     VoiceEngine engine{audio, {}, {}};
-    TalkKeys keys{tabs, engine, keyboard};
+    Whispers whispers{tabs, engine};
+    TalkKeys keys{runtime, engine, keyboard, whispers};
     std::shared_ptr<FarPage> page;
 
     Task<bool> ask(std::string op, std::string accelerator) {

@@ -122,12 +122,12 @@ TEST_F(TalkKeysTest, AHoldReachesWhomAPluginHasChosenLast) {
         return ask("get-state")["whisperTarget"]["clientIds"];
     };
     Scope first, second;
-    voice.keys.choose_whisper_target(first, {{"clientIds", {5}}});
-    voice.keys.choose_whisper_target(second, {{"clientIds", {6}}});
+    voice.whispers.choose_target(first, {{"clientIds", {5}}});
+    voice.whispers.choose_target(second, {{"clientIds", {6}}});
     EXPECT_EQ(reached(), Json({2, 6}));
     EXPECT_EQ(reached(), Json({2, 6})) << "though the user has whispered since";
     press(f8);
-    voice.keys.choose_whisper_target(first, {{"clientIds", {5}}});
+    voice.whispers.choose_target(first, {{"clientIds", {5}}});
     EXPECT_EQ(ask("get-state")["whisperTarget"]["clientIds"], Json({2, 6})) << "who hears him now";
     release(f8);
     second.end();
@@ -197,7 +197,7 @@ TEST_F(TalkKeysTest, WhatAGuestHasChosenGoesWithHim) {
     auto shown_target = [&] { return next_event("voice:on-state-changed")["whisperTarget"]["clientIds"]; };
     ask("start-whisper", {{"clientIds", {5}}});
     emitted.clear();
-    voice.keys.choose_whisper_target(guest, {{"clientIds", {7}}});
+    voice.whispers.choose_target(guest, {{"clientIds", {7}}});
     EXPECT_EQ(shown_target(), Json({7}));
     guest.end();
     EXPECT_EQ(shown_target(), Json({5}));

@@ -1,0 +1,191 @@
+#include "features/voice/whispers.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "session/node_ids.h"
+#include "session/voice_routing.h"
+
+namespace kq {
+namespace {
+
+constexpr const char* too_many_targets = "failure.whisperTooMany";
+
+std::vector<std::uint64_t> channel_ids_at(const Json& object, std::string_view key) {
+    std::vector<std::uint64_t> ids;
+    for (auto id : integers_at(object, key)) ids.push_back(std::uint64_t(id));
+    return ids;
+}
+
+std::vector<std::uint16_t> client_ids_at(const Json& object, std::string_view key) {
+    std::vector<std::uint16_t> ids;
+    for (auto id : integers_at(object, key))
+        if (id <= 0xffff) ids.push_back(std::uint16_t(id));
+    return ids;
+}
+
+// Nobody has the id 0.
+template <class Id>
+std::vector<Id> without_zero(std::vector<Id> ids) {
+    std::erase(ids, 0);
+    return ids;
+}
+
+std::shared_ptr<const Audience> audience(const Tab* tab, std::vector<std::string> unique_ids,
+                                         std::vector<std::uint64_t> channel_ids,
+                                         const std::vector<std::uint16_t>& client_ids) {
+    if (!tab) return std::make_shared<Audience>();
+    for (auto id : client_ids)
+        if (auto client = tab->session.clients.find(id))
+            if (auto unique_id = prop_text(*client, "client_unique_identifier"); !unique_id.empty())
+                unique_ids.push_back(std::move(unique_id));
+    return std::make_shared<Audience>(server_of(*tab), std::move(unique_ids), std::move(channel_ids));
+}
+
+}  // namespace
+
+WhisperKey read_whisper_key(const Json& entry) {
+    WhisperKey key{.label = text_at(entry, "label"),
+                   .server = text_at(entry, "server"),
+                   .to_chosen = flag_at(entry, "toChosen")};
+    auto unique_ids = member(entry, "targetUids");
+    if ((unique_ids && unique_ids->is_array()) || entry.contains("targetChannelIds")) {
+        for (const std::string& text : texts_at(entry, "targetUids"))
+            if (!trim(text).empty()) key.unique_ids.emplace_back(trim(text));
+        key.channel_ids = without_zero(channel_ids_at(entry, "targetChannelIds"));
+    } else {
+        key.channel_ids = without_zero(channel_ids_at(entry, "channelIds"));
+        key.client_ids = without_zero(client_ids_at(entry, "clientIds"));
+    }
+    key.target_count = std::uint64_t(std::max<std::int64_t>(0, integer_at(entry, "targetCount").value_or(0)));
+    if (key.target_count == 0)
+        key.target_count = key.channel_ids.size() + key.client_ids.size() + key.unique_ids.size();
+    return key;
+}
+
+std::shared_ptr<Tab> Whispers::server_of_wish(const Json& wish) const {
+    auto id = text_at(wish, "connectionId");
+    return id.empty() ? speaking_tab(tabs) : tabs.find(id);
+}
+
+void Whispers::choose_target(const Scope& owner, Json target) {
+    if (target.is_null()) {
+        targets.drop(owner);
+        return changed();
+    }
+    auto people = without_zero(client_ids_at(target, "clientIds"));
+    if (auto id = client_of_node(text_at(target, "userId")); people.empty() && id)
+        if (*id == std::uint16_t(*id)) people = {std::uint16_t(*id)};
+    auto reached = audience(server_of_wish(target).get(), {},
+                            without_zero(channel_ids_at(target, "channelIds")), people);
+    targets.set(owner, {std::move(target), std::move(reached)});
+    changed();
+}
+
+Json Whispers::target() const {
+    auto target = engine.is_whispering() ? &held_target : targets.last();
+    return target ? target->shown : Json();
+}
+
+void Whispers::start() {
+    auto target = targets.last();
+    if (!target) {
+        log_warning("[whisper] hold ignored — no whisper target set");
+        return;
+    }
+    source = text_at(target->shown, "listId");
+    whisper_to(*target, 0);
+}
+
+void Whispers::stop() {
+    source.clear();
+    engine.stop_whisper();
+}
+
+void Whispers::whisper_to(const Target& target, std::uint64_t wanted) {
+    held_target = target;
+    const Audience& people = *held_target.people;
+    auto tab = speaking_tab(tabs);
+    bool is_anybody_there = tab && find_audience(*tab, people) != WhisperTargets{};
+    bool too_many =
+        people.unique_ids.size() > most_whisper_people || people.channel_ids.size() > most_whisper_channels;
+    engine.start_whisper(held_target.people);
+    if ((is_anybody_there && !too_many) || tabs.runtime.now() < complain_at) return;
+    complain_at = tabs.runtime.now() + milliseconds(2500);
+    auto [code, key] = too_many ? std::pair("too_many_targets", too_many_targets)
+                       : wanted ? std::pair("targets_unresolved", "failure.whisperUnreachable")
+                                : std::pair("list_empty", "failure.whisperEmpty");
+    auto error = make_error(key);
+    emit_event(
+        tabs.events, "voice:on-whisper-error",
+        {{"code", code}, {"message", error.text}, {"words", words_json(error)}, {"targetCount", wanted}});
+}
+
+void Whispers::set_keys(std::map<std::string, WhisperKey> now) {
+    keys = std::move(now);
+    if (!source.empty() && !keys.contains(source)) stop();
+}
+
+void Whispers::press(const std::string& id) {
+    if (engine.is_whispering()) return;
+    const WhisperKey& key = keys.at(id);
+    auto tab = speaking_tab(tabs);
+    // People are the same everywhere. A channel's number means another one on each server.
+    bool has_its_channels = key.server.empty() || (tab && key.server == server_of(*tab));
+    auto unique_ids = key.unique_ids;
+    const Audience* chosen = nullptr;
+    for (auto& [owner, target, _] : targets.all())
+        if (owner.token() != user.token()) chosen = target.people.get();
+    if (key.to_chosen && chosen)
+        unique_ids.insert(unique_ids.end(), chosen->unique_ids.begin(), chosen->unique_ids.end());
+    auto people = audience(tab.get(), std::move(unique_ids),
+                           has_its_channels ? key.channel_ids : std::vector<std::uint64_t>(), key.client_ids);
+    WhisperTargets found = tab ? find_audience(*tab, *people) : WhisperTargets{};
+    std::string first = found.client_ids.empty() ? "" : client_node_id(found.client_ids.front());
+    Json shown{{"listId", id},
+               {"label", key.label},
+               {"nickname", key.label},
+               {"userId", first},
+               {"clientIds", found.client_ids},
+               {"channelIds", found.channel_ids}};
+    const Target target{std::move(shown), std::move(people)};
+    targets.set(user, target);
+    source = id;
+    whisper_to(target, key.target_count);
+}
+
+void Whispers::release(const std::string& id) {
+    if (engine.is_whispering() && (source.empty() || source == id)) stop();
+}
+
+Result<> Whispers::set_list(const Json& list) {
+    auto people = client_ids_at(list, "clientIds");
+    auto channels = channel_ids_at(list, "channelIds");
+    if (people.size() > most_whisper_people || channels.size() > most_whisper_channels)
+        return fail(too_many_targets);
+    auto tab = server_of_wish(list);
+    if (!tab) return fail("failure.noServer");
+    if (people.empty() && channels.empty())
+        lists.erase(server_of(*tab));
+    else
+        lists[server_of(*tab)] = audience(tab.get(), {}, channels, people);
+    follow_microphone();
+    changed();
+    return {};
+}
+
+std::optional<WhisperTargets> Whispers::list(const Tab& tab) const {
+    auto list = lists.find(server_of(tab));
+    if (list == lists.end()) return {};
+    return find_audience(tab, *list->second);
+}
+
+void Whispers::follow_microphone() {
+    auto tab = speaking_tab(tabs);
+    auto list = tab ? lists.find(server_of(*tab)) : lists.end();
+    engine.set_whisper_list(list == lists.end() ? nullptr : list->second);
+}
+
+}  // namespace kq

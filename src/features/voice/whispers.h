@@ -1,0 +1,78 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "runtime/wishes.h"
+#include "session/registry.h"
+#include "voice/voice_engine.h"
+
+namespace kq {
+
+// The people and channels behind a key that whispers to them while it is pressed.
+struct WhisperKey {
+    std::vector<std::string> unique_ids;
+    std::vector<std::uint64_t> channel_ids;
+    std::vector<std::uint16_t> client_ids;
+    std::string label;
+    std::string server;              // whose the channels are; empty = whichever hears the user
+    bool to_chosen = false;          // also to whom somebody beside the user has chosen last: a plugin
+    std::uint64_t target_count = 0;  // as many as the user had chosen
+};
+WhisperKey read_whisper_key(const Json& entry);  // as the pages describe it
+
+// Whom a whisper reaches: who was chosen for one, whom each whisper key means, and who alone hears the user
+// on a server while no whisper is held. Runtime thread only.
+class Whispers {
+  public:
+    Whispers(TabRegistry& tabs, VoiceEngine& engine) : tabs(tabs), engine(engine) {}
+
+    // Whose our pages' choices are: what one has begun, any other may change or end.
+    const Scope user;
+
+    std::function<void()> changed = [] {};  // whom a whisper reaches
+
+    // The last one who chooses decides, until his choice ends with him or he takes it back. Numbers of people
+    // mean those who have them now, on the server that the target names ("connectionId") or else on the one
+    // that hears the user.
+    void choose_target(const Scope& owner, Json target);  // as the pages describe it; null = none
+    Json target() const;  // during a whisper those whom it reaches, whoever chooses others meanwhile
+    // What our pages begin is the user's: any of them may end it.
+    void start();  // to the chosen target
+    void stop();
+
+    void set_keys(std::map<std::string, WhisperKey> keys);  // by id
+    void press(const std::string& id);
+    void release(const std::string& id);
+
+    // Who hears the user on a server while no whisper is held: kept while he is muted, over a new login and
+    // while another server hears him. What he has said to a few is never for all only because he was
+    // elsewhere.
+    Result<> set_list(const Json& list);                       // the server as for a target
+    std::optional<WhisperTargets> list(const Tab& tab) const;  // who is there; none = everybody hears
+    void follow_microphone();
+
+  private:
+    struct Target {
+        Json shown;
+        std::shared_ptr<const Audience> people;
+    };
+
+    std::shared_ptr<Tab> server_of_wish(const Json& wish) const;
+    // Whispers to whoever of the audience is there: to nobody, rather than to everybody, if nobody is.
+    void whisper_to(const Target& target, std::uint64_t wanted);
+
+    TabRegistry& tabs;
+    VoiceEngine& engine;
+
+    std::map<std::string, WhisperKey> keys;
+    Wishes<Target> targets{[this] { changed(); }};
+    Target held_target;  // of the present whisper, or the last one
+    std::string source;  // the key or list that started the present whisper; empty = neither
+    std::map<std::string, std::shared_ptr<const Audience>> lists;  // by server
+    Time complain_at;  // not before: one error is enough for an impatient user
+};
+
+}  // namespace kq
