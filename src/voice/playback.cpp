@@ -67,7 +67,7 @@ bool Playback::mix(std::span<float, 480> left, std::span<float, 480> right, floa
     return silent_chunks < long_silence;
 }
 
-void Playback::run() {
+void Playback::run(const std::function<void()>& then) {
     std::vector<Arrival> batch;
     auto next_look = Clock::now();
     for (;;) {
@@ -83,6 +83,7 @@ void Playback::run() {
             next_look = std::min(next_look, Clock::now() + 100ms);
         }
         batch.clear();
+        then();
         if (Clock::now() < next_look) continue;
         next_look = Clock::now() + (silent_chunks < long_silence ? 100ms : 1000ms);
         std::vector<TalkUpdate> silent;

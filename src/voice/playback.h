@@ -36,7 +36,9 @@ class Playback {
     bool mix(std::span<float, 480> left, std::span<float, 480> right, float gain, bool needs_silence);
     void woken() { silent_chunks = 0; }  // the loudspeakers do not rest any more
 
-    void run();   // decodes what arrives and notices who has stopped, on the calling thread, until stop()
+    // Decodes what arrives and notices who has stopped, on the calling thread, until stop(). Calls `then`
+    // each time, at least ten times a second while somebody `needs_silence`.
+    void run(const std::function<void()>& then = [] {});
     void stop();  // any thread
 
   private:

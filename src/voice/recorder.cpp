@@ -6,7 +6,10 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_samples = longest_recording.count() * 48000;
+constexpr std::size_t second = 48000;
+constexpr std::size_t most_samples = longest_recording.count() * second;
+constexpr std::size_t shortest_gap = second / 10;  // to either side; less is the moods of a device
+constexpr std::size_t unsettled = 2 * second;      // at the end of the take, which may still change
 
 std::int16_t to_16_bit(float sample) {
     return saturate<std::int16_t>(double(sample) * 32767);
@@ -21,13 +24,44 @@ std::vector<std::int16_t> both(std::vector<std::int16_t> take, std::vector<std::
 
 }  // namespace
 
+void Recorder::Side::clear() {
+    samples.clear();
+    samples.reserve(most_samples);  // address space; memory is used as the take grows
+    gap = gap_end = 0;
+}
+
+// For the next samples, which are there when `due` would be. false = the take is full.
+bool Recorder::Side::make_room(std::size_t count, std::size_t due) {
+    std::size_t missing = due - std::min(due, samples.size() + count);
+    if (missing < shortest_gap) missing = 0;
+    if (samples.size() + missing + count > samples.capacity()) return false;
+    if (missing) {
+        samples.resize(samples.size() + missing);
+        gap = missing;
+        gap_end = samples.size();
+    }
+    return true;
+}
+
+// What only comes late, after a busy moment, comes all at once: then more is there than there can be by now,
+// and so much of the silence before it was none.
+void Recorder::Side::close_gap(std::size_t due) {
+    std::size_t early = samples.size() - std::min(samples.size(), due);
+    std::size_t too_long = samples.size() - gap_end < unsettled ? std::min(early, gap) : 0;
+    if (!too_long) return;
+    auto end = samples.begin() + std::ptrdiff_t(gap_end);
+    samples.erase(end - std::ptrdiff_t(too_long), end);
+    gap -= too_long;
+    gap_end -= too_long;
+}
+
 void Recorder::start() {
     {
         std::lock_guard guard(lock);
-        for (auto side : {&said, &heard}) {
-            side->clear();
-            side->reserve(most_samples);  // address space; memory is used as the take grows
-        }
+        said.clear();
+        heard.clear();
+        beginning.reset();
+        is_repeated = false;
         running = true;
     }
     started();
@@ -38,46 +72,60 @@ std::vector<std::uint8_t> Recorder::stop() {
     std::vector<std::int16_t> mine, theirs;
     {
         std::lock_guard guard(lock);
-        mine.swap(said);
-        theirs.swap(heard);
+        mine.swap(said.samples);
+        theirs.swap(heard.samples);
     }
     auto take = both(std::move(mine), std::move(theirs));
     if (std::ranges::all_of(take, [](std::int16_t sample) { return sample == 0; })) return {};
     return encode_wav(take);
 }
 
-void Recorder::add_said(std::span<const Frame> sent) {
-    if (!running) return;
-    std::lock_guard guard(lock);
-    // All but the last one were held back till now: silence stands in their place.
-    std::size_t held_back = sent.size() > 1 ? (sent.size() - 1) * frame_samples : 0;
-    if (said.size() + frame_samples > said.capacity()) return;
-    said.resize(said.size() - std::min(held_back, said.size()));
-    for (const Frame& frame : sent) std::ranges::transform(frame, std::back_inserter(said), to_16_bit);
-    if (sent.empty()) said.resize(said.size() + frame_samples);
+// How long a side is when it has all until now, of which the last `count` samples have just come.
+std::size_t Recorder::due_at(Time now, std::size_t count) {
+    if (!beginning) beginning = now - std::chrono::microseconds(count * 1'000'000 / second);
+    auto elapsed = std::chrono::duration_cast<std::chrono::microseconds>(now - *beginning).count();
+    return std::size_t(std::max<std::int64_t>(elapsed, 0)) * second / 1'000'000;
 }
 
-void Recorder::add_heard(std::span<const float, chunk_samples> chunk) {
+void Recorder::add_said(std::span<const Frame> sent, Time now) {
     if (!running) return;
     std::lock_guard guard(lock);
+    std::size_t due = due_at(now, frame_samples);
+    if (!said.make_room(frame_samples, due)) return;
+    // All but the last one were held back till now: silence stands in their place.
+    std::size_t held_back = sent.size() > 1 ? (sent.size() - 1) * frame_samples : 0;
+    auto& samples = said.samples;
+    samples.resize(samples.size() - std::min(held_back, samples.size()));
+    for (const Frame& frame : sent) std::ranges::transform(frame, std::back_inserter(samples), to_16_bit);
+    if (sent.empty()) samples.resize(samples.size() + frame_samples);
+    said.close_gap(due);
+}
+
+void Recorder::add_heard(std::span<const float, chunk_samples> chunk, Time now) {
+    if (!running) return;
+    std::lock_guard guard(lock);
+    std::size_t due = due_at(now, chunk.size());
+    // After a break a loudspeaker may ask once more for time that the take has already.
+    is_repeated = heard.samples.size() > due + (is_repeated ? 0 : shortest_gap);
+    if (is_repeated) return;
+    if (!heard.make_room(chunk.size(), due)) return;
     // The room was taken at the start.
-    if (heard.size() + chunk.size() <= heard.capacity())
-        std::ranges::transform(chunk, std::back_inserter(heard), to_16_bit);
+    std::ranges::transform(chunk, std::back_inserter(heard.samples), to_16_bit);
+    heard.close_gap(due);
 }
 
 std::vector<std::int16_t> Recorder::samples_from(std::size_t first) {
-    constexpr std::size_t second = 48000;
     std::unique_lock guard(lock);
     // The two sides bring their parts at different times.
-    std::size_t length = std::max(said.size(), heard.size());
-    std::size_t end = std::min(length - std::min(length, 2 * second), first + 10 * second);
+    std::size_t length = std::max(said.samples.size(), heard.samples.size());
+    std::size_t end = std::min(length - std::min(length, unsettled), first + 10 * second);
     auto part = [&](const std::vector<std::int16_t>& side) {
         auto at = [&](std::size_t sample) {
             return side.begin() + std::ptrdiff_t(std::min(sample, side.size()));
         };
         return first < end ? std::vector(at(first), at(end)) : std::vector<std::int16_t>();
     };
-    auto mine = part(said), theirs = part(heard);
+    auto mine = part(said.samples), theirs = part(heard.samples);
     guard.unlock();
     return both(std::move(mine), std::move(theirs));
 }

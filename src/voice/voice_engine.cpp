@@ -41,7 +41,7 @@ VoiceEngine::VoiceEngine(AudioSystem& audio_, VoiceSettings settings, VoiceOutle
     };
     start("kq-audio-device", [this] { run_devices(); });
     start("kq-voice-tx", [this] { run_microphone(); });
-    start("kq-talk", [this] { playback.run(); });
+    start("kq-talk", [this] { playback.run([this] { record_unheard(); }); });
 }
 
 VoiceEngine::~VoiceEngine() {
@@ -134,7 +134,13 @@ Result<> VoiceEngine::play_transmit_sound(const std::filesystem::path& file, dou
     return {};
 }
 
-// Runs on the sound system's thread.
+void VoiceEngine::record_unheard() {
+    std::array<float, 480> left, right;
+    for (int chunks = unheard.take(recorder.is_running(), Clock::now()); chunks > 0; --chunks)
+        mix(left, right);
+}
+
+// Runs on the sound system's thread, as a rule.
 bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
     float gain;
     bool echo_matters;
@@ -153,7 +159,7 @@ bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
         std::lock_guard guard(played_lock);
         played.push(mono);
     }
-    recorder.add_heard(mono);
+    recorder.add_heard(mono, Clock::now());
     return true;
 }
 
@@ -225,7 +231,7 @@ TalkControls VoiceEngine::talk_controls() const {
 
 void VoiceEngine::finish(MicrophoneFrame frame) {
     if (++frames % 2 == 0 && microphone_test) outlets.microphone_level(frame.level);
-    recorder.add_said(frame.sent);
+    recorder.add_said(frame.sent, Clock::now());
     send(std::move(frame.packets));
 }
 
@@ -247,7 +253,11 @@ void VoiceEngine::run_devices() {
     DeviceStreams streams(
         audio,
         [this](auto samples, auto format) { return captured.push(samples, format, loudness_of_interest()); },
-        [this] { captured.clear(); }, [this](auto left, auto right) { return mix(left, right); });
+        [this] { captured.clear(); },
+        [this](auto left, auto right) {
+            unheard.loudspeaker_asks(Clock::now());
+            return mix(left, right);
+        });
     Clock::time_point warned{};
     while (!stopping) {
         bool wanted = microphone_test || recorder.is_running() || connected;

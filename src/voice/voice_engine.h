@@ -18,6 +18,7 @@
 #include "voice/playback.h"
 #include "voice/recorder.h"
 #include "voice/transmit_sound.h"
+#include "voice/unheard_sound.h"
 #include "voice/voice_settings.h"
 #include "voice/voice_types.h"
 
@@ -90,6 +91,7 @@ class VoiceEngine {
     void wake_devices();
     float loudness_of_interest();
     bool mix(std::span<float, 480> left, std::span<float, 480> right);
+    void record_unheard();
     TalkControls talk_controls() const;
     void finish(MicrophoneFrame frame);
     void send(std::vector<UplinkFrame> packets);
@@ -115,6 +117,7 @@ class VoiceEngine {
     std::mutex played_lock;
     SampleQueue played{48000};  // for the echo canceller
     std::uint64_t frames = 0;
+    UnheardSound unheard;
 
     std::mutex wake_lock;
     std::condition_variable device_work;

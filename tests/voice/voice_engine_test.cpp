@@ -107,7 +107,10 @@ TEST(VoiceEngine, RecordsBothSides) {
     ASSERT_TRUE(
         wait_until([&] { return !room.audio.open_inputs().empty() && !room.audio.open_outputs().empty(); }));
     ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 0.1)));
-    room.audio.hear(9600);
+    for (int i = 0; i < 20; ++i) {
+        room.audio.hear(480);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
     room.speak(tone(0.1, 0.5f));  // not sent to anybody: silence in the take
     auto take = room.engine->recorder.stop();
     ASSERT_GE(take.size(), 44 + 2 * 9600u);
