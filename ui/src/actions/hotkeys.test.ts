@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keyBinding, letterOf } from './hotkeys';
+import { isUsedToWrite, keyBinding, letterOf } from './hotkeys';
 
 const press = (key: string, code: string, held = '') => ({
   key,
@@ -38,4 +38,11 @@ test('shortcuts work on keyboards with other letters, and stay where the letters
   expect(letterOf(press(',', 'KeyW'))).toBe(','); // there, too: it must not close the server
   expect(letterOf(press('é', 'KeyW'))).toBe('é'); // Bépo
   expect(letterOf(press('Tab', 'Tab'))).toBe('Tab');
+});
+
+test('one is warned of talk keys with which one also writes', () => {
+  for (const binding of ['v', 'ö', '.', 'shift+a', 'space', 'shiftleft', 'enter'])
+    expect(isUsedToWrite(binding), binding).toBe(true);
+  for (const binding of ['', 'f8', 'ctrl+v', 'controlleft', 'mouse4', 'numpad0', 'capslock'])
+    expect(isUsedToWrite(binding), binding).toBe(false);
 });

@@ -87,13 +87,19 @@ export async function accentBinding({ key, code }: KeyEvent): Promise<string | n
 export const mouseBinding = (button: number): string | null =>
   ({ 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' })[button] ?? null;
 
+const types = (binding: string): boolean => /^(shift\+)?(.|space|vk187)$/u.test(binding);
+
+// Whether one presses it again and again while one writes.
+export const isUsedToWrite = (binding: string): boolean =>
+  types(binding) || /^(shiftleft|shiftright|enter|backspace)$/.test(binding);
+
 // The bindings of a key that was pressed to bring something about; none where it is only written or chosen. It stays the
 // key of its Latin letter while it types another, as for the backend.
 export function commandKeys(event: KeyboardEvent): (string | null)[] {
   const target = event.target as Element;
   if (event.repeat || target.closest('[data-captures-keys]')) return [];
   const pressed = keyBinding(event);
-  const isWritten = target.matches('input, textarea') && /^(shift\+)?(.|space|vk187)$/u.test(pressed ?? '');
+  const isWritten = target.matches('input, textarea') && types(pressed ?? '');
   return isWritten ? [] : [pressed, keyBinding(event, letterOf(event))];
 }
 

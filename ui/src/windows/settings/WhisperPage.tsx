@@ -2,7 +2,6 @@ import { Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { bindingLabel, sendHotkeys } from '../../actions/hotkeys';
 import type { WhisperHold } from '../../backend/voice';
-import { KeyCapture } from '../../components/KeyCapture';
 import { Setting } from '../../components/Setting';
 import { useUnsaved } from '../../components/unsaved';
 import { connections, type Server, type ServerStatus } from '../../stores/servers';
@@ -10,6 +9,7 @@ import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { compareNames, t } from '../../texts';
 import { BackgroundKeys } from './BackgroundKeys';
+import { TalkKey } from './TalkKey';
 
 // A key that, while it is held, carries the voice to chosen people and channels only.
 export function WhisperPage() {
@@ -25,14 +25,7 @@ export function WhisperPage() {
   const others = whisperHolds.filter(({ id }) => id !== edited?.id);
 
   if (edited) {
-    return (
-      <Editor
-        hold={edited}
-        server={active}
-        save={(hold) => save([...others, hold])}
-        cancel={() => setEdited(null)}
-      />
-    );
+    return <Editor hold={edited} server={active} save={(hold) => save([...others, hold])} cancel={() => setEdited(null)} />;
   }
   return (
     <>
@@ -121,13 +114,11 @@ function Editor({ hold, server, save, cancel }: EditorProps) {
           onChange={(event) => setNow({ ...now, label: event.target.value })}
         />
       </label>
-      <Setting title={t('whisper.key')}>
-        <KeyCapture
-          label={t('whisper.key')}
-          binding={now.binding}
-          onChange={(binding) => setNow({ ...now, binding })}
-        />
-      </Setting>
+      <TalkKey
+        title={t('whisper.key')}
+        binding={now.binding}
+        onChange={(binding) => setNow({ ...now, binding })}
+      />
       <div className="field">
         <span>{t('whisper.who')}</span>
         {server ? (
