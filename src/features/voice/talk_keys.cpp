@@ -146,8 +146,9 @@ void TalkKeys::follow_keys() {
             pressed_whispers.insert(binding.id);
         else if (before.contains(binding.id))
             whispers.release(binding.id);
-    for (auto& id : pressed_whispers)
-        if (!before.contains(id)) whispers.press(id);
+    // Of several on one key the first in the list counts.
+    for (auto& binding : whisper_keys)
+        if (pressed_whispers.contains(binding.id) && !before.contains(binding.id)) whispers.press(binding.id);
 
     before = std::move(pressed_actions);
     pressed_actions.clear();

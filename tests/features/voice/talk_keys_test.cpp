@@ -112,6 +112,17 @@ TEST_F(TalkKeysTest, HoldWhispersWhileItsKeyIsPressed) {
     EXPECT_THAT(news(), IsEmpty());
 }
 
+TEST_F(TalkKeysTest, OfTwoWhispersOnOneKeyTheFirstInTheListCounts) {
+    add_client(*tab, 2, "bob");
+    Json first{{"id", "z"}, {"binding", "f8"}, {"targetUids", {"bob"}}}, second = first;
+    second["id"] = "a";
+    ask("configure-whisper-holds", {{"holds", {first, second}}});
+    press(f8);
+    EXPECT_EQ(ask("get-state")["whisperTarget"]["listId"], "z");
+    release(f8);
+    EXPECT_FALSE(state("whisperHeld"));
+}
+
 TEST_F(TalkKeysTest, AHoldReachesWhomAPluginHasChosenLast) {
     for (auto [id, name] : {std::pair(2, "bob"), {5, "eve"}, {6, "ann"}}) add_client(*tab, id, name);
     ask("configure-whisper-holds",

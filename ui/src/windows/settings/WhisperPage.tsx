@@ -22,10 +22,17 @@ export function WhisperPage() {
     sendHotkeys();
     setEdited(null);
   }
-  const others = whisperHolds.filter(({ id }) => id !== edited?.id);
+  // One key does one thing: it is taken from whichever whisper had it.
+  function keep(hold: WhisperHold): void {
+    const others = whisperHolds.map((each) =>
+      each.binding === hold.binding ? { ...each, binding: '' } : each,
+    );
+    const isNew = whisperHolds.every(({ id }) => id !== hold.id);
+    save(isNew ? [...others, hold] : others.map((each) => (each.id === hold.id ? hold : each)));
+  }
 
   if (edited) {
-    return <Editor hold={edited} server={active} save={(hold) => save([...others, hold])} cancel={() => setEdited(null)} />;
+    return <Editor hold={edited} server={active} save={keep} cancel={() => setEdited(null)} />;
   }
   return (
     <>
@@ -36,7 +43,7 @@ export function WhisperPage() {
             <Setting
               key={hold.id}
               title={hold.label}
-              hint={`${bindingLabel(hold.binding)} · ${t('whisper.targets', { count: hold.targetCount })}`}
+              hint={`${hold.binding ? bindingLabel(hold.binding) : t('keys.none')} · ${t('whisper.targets', { count: hold.targetCount })}`}
             >
               <span className="button-row">
                 <button className="kq-btn" onClick={() => setEdited(hold)}>
