@@ -1,5 +1,7 @@
 #include "features/profiles/damaged_files.h"
 
+#include "voice/voice_settings.h"
+
 namespace kq {
 namespace {
 
@@ -37,31 +39,60 @@ std::size_t tidy_known_servers(Json& servers) {
                   [](const auto& each) { return !each.second.is_string(); });
     return servers.size();
 }
+// Nobody must be heard unasked: the microphone waits for a key, whatever the damaged part said.
+std::size_t tidy_sound(Json& settings) {
+    const Json known = voice_settings_json({});
+    std::erase_if(settings.get_ref<Json::object_t&>(), [&](const auto& each) {
+        return !known.contains(each.first) || !read_voice_settings({{each.first, each.second}});
+    });
+    std::size_t rescued = settings.size();
+    settings["pushToTalk"] = true;
+    return rescued;
+}
+// Half a login is none.
+std::size_t drop_forum_login(Json& account) {
+    account = nullptr;
+    return 0;
+}
+
+template <Json::value_t kind>
+bool is_whole(std::string_view text) {
+    auto value = parse_json(text);
+    return value && (value->is_null() || value->type() == kind);
+}
+bool is_whole_sound(std::string_view text) {
+    return parse_voice_settings(text).has_value();
+}
+
 struct UserFile {
     const char* name;
     Json::value_t kind;
     std::size_t (*tidy)(Json&);
+    bool (*is_whole)(std::string_view text);
 };
+using enum Json::value_t;
 constexpr UserFile user_files[] = {
-    {"identities.json", Json::value_t::object, tidy_identities},
-    {"bookmarks.json", Json::value_t::array, tidy_bookmarks},
-    {"settings.json", Json::value_t::object, tidy_settings},
-    {"known-servers.json", Json::value_t::object, tidy_known_servers},
+    {"identities.json", object, tidy_identities, is_whole<object>},
+    {"bookmarks.json", array, tidy_bookmarks, is_whole<array>},
+    {"settings.json", object, tidy_settings, is_whole<object>},
+    {"known-servers.json", object, tidy_known_servers, is_whole<object>},
+    {"known-server-ids.json", object, tidy_known_servers, is_whole<object>},
+    {"audio-device-prefs.json", object, tidy_sound, is_whole_sound},
+    {"forum.json", object, drop_forum_login, is_whole<object>},
 };
 
 }  // namespace
 
 std::vector<DamagedFile> mend_damaged_files(const fs::path& data_dir) {
     std::vector<DamagedFile> damaged;
-    for (const auto& [name, kind, tidy] : user_files) {
+    for (const auto& [name, kind, tidy, is_whole] : user_files) {
         auto text = read_file(data_dir / name);
-        if (!text) continue;  // missing, or not ours to judge
-        auto is_usable = [&](const Json& value) { return value.is_null() || value.type() == kind; };
-        if (auto value = parse_json(*text); value && is_usable(*value)) continue;
+        if (!text || is_whole(*text)) continue;  // one that is missing is not ours to judge
         Json rest = readable_part(*text);
         if (rest.type() != kind) rest = Json(kind);
         std::size_t rescued = tidy(rest);
-        if (update_json_file(data_dir, name, [&](Json& value) { value = rest; }, is_usable))
+        auto replace = [&](Json& value) { value = rest; };
+        if (update_json_file(data_dir, name, replace, [](const Json&) { return false; }))
             damaged.push_back({name, rescued});
     }
     return damaged;

@@ -10,7 +10,7 @@ namespace kq {
 // One of the user's files that a crash or a full disk has damaged.
 struct DamagedFile {
     std::string name;     // "identities.json"
-    std::size_t rescued;  // identities, favourites, settings or servers that could still be read
+    std::size_t rescued;  // how much could still be read: identities, favourites, settings, servers
 };
 
 // What stands before the damage takes the file's place, and the damaged one is kept aside. For the start,

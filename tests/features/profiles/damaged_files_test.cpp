@@ -7,6 +7,7 @@
 #include "features/profiles/bookmarks.h"
 #include "features/profiles/identities.h"
 #include "support/test_program.h"
+#include "voice/voice_settings.h"
 
 namespace kq {
 namespace {
@@ -45,6 +46,20 @@ TEST_F(DamagedFilesTest, WhatStandsBeforeTheDamageIsTakenOverAndTheUserIsTold) {
     EXPECT_EQ(read_json_file(folder.path, "known-servers.json"), (Json{{"a.example", "a2V5"}}));
     auto files = std::distance(fs::directory_iterator(folder.path), fs::directory_iterator());
     EXPECT_EQ(files, 8);  // each damaged one is still there
+}
+
+TEST_F(DamagedFilesTest, WhoseSoundSettingsAreDamagedIsToldAndNotHeardUnasked) {
+    std::ofstream(folder.path / "known-server-ids.json") << R"({"home": "a2V5", "other": )";
+    std::ofstream(folder.path / "audio-device-prefs.json")
+        << R"({"inputDeviceName": "Headset", "pushToTalk": false, "masterVolume": "loud"})";
+    std::ofstream(folder.path / "forum.json") << R"({"forumData": {"userid": 7)";
+    EXPECT_EQ(told(), Json::parse(R"([{"name": "known-server-ids.json", "rescued": 1},
+                                      {"name": "audio-device-prefs.json", "rescued": 2},
+                                      {"name": "forum.json", "rescued": 0}])"));
+    auto sound = load_voice_settings(folder.path);
+    EXPECT_EQ(sound.input_device_name, "Headset");
+    EXPECT_TRUE(sound.push_to_talk);
+    EXPECT_FALSE(fs::exists(folder.path / "forum.json")) << "half a login is none";
 }
 
 TEST_F(DamagedFilesTest, AnEmptyFileLeavesNothingAndAGoodOneIsLeftAlone) {

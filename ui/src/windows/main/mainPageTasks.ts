@@ -160,8 +160,12 @@ async function tellDamagedFiles(): Promise<void> {
     'bookmarks.json': t('damaged.favorites'),
     'settings.json': t('damaged.settings'),
     'known-servers.json': t('damaged.servers'),
+    'known-server-ids.json': t('damaged.serverIds'),
+    'audio-device-prefs.json': t('damaged.sound'),
+    'forum.json': t('damaged.forum'),
   };
   const isStranger = files.some(({ name, rescued }) => name === 'identities.json' && rescued === 0);
+  const isMicrophoneClosed = files.some(({ name }) => name === 'audio-device-prefs.json');
   const hasForgottenServers = files.some(({ name }) => name === 'known-servers.json');
   openDialog({
     title: t('damaged.title'),
@@ -170,6 +174,7 @@ async function tellDamagedFiles(): Promise<void> {
       t('damaged.text'),
       isStranger && t('damaged.stranger'),
       hasForgottenServers && t('damaged.forgottenServers'),
+      isMicrophoneClosed && t('damaged.closedMicrophone'),
     ]
       .filter(Boolean)
       .join('\n\n'),
@@ -182,6 +187,14 @@ async function tellDamagedFiles(): Promise<void> {
     ],
     buttons: [
       ...(isStranger ? [{ label: t('menu.profiles'), run: () => request('app:open-profiles-window') }] : []),
+      ...(isMicrophoneClosed
+        ? [
+            {
+              label: t('settings.windowTitle'),
+              run: () => request('app:open-settings-window', { page: 'microphone' }),
+            },
+          ]
+        : []),
       { label: t('common.close'), kind: 'primary' },
     ],
   });
