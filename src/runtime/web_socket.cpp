@@ -26,6 +26,7 @@ struct WebSocket::State : std::enable_shared_from_this<State> {
     explicit State(tcp::socket socket) : stream(std::move(socket)) {}
     beast::websocket::stream<tcp::socket, false> stream;
     std::deque<Message> leaving;  // the first one is being written
+    std::function<void()> taken;
     bool closed = false;
 
     void write() {
@@ -36,6 +37,7 @@ struct WebSocket::State : std::enable_shared_from_this<State> {
                                if (kept->closed) return;
                                kept->leaving.pop_front();
                                if (!kept->leaving.empty()) kept->write();
+                               if (kept->taken) kept->taken();
                            });
     }
 
@@ -95,6 +97,10 @@ void WebSocket::send(Message message) {
 
 std::size_t WebSocket::under_way() const {
     return state->leaving.size();
+}
+
+void WebSocket::on_taken(std::function<void()> work) {
+    state->taken = std::move(work);
 }
 
 void WebSocket::close() {

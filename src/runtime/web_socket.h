@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -31,6 +32,7 @@ class WebSocket {
     // yet. It takes a few MB ahead of the page, which has to confirm itself what it is done with.
     void send(Message message);
     std::size_t under_way() const;
+    void on_taken(std::function<void()> work);  // after each message that the system has taken
 
     void close();  // messages under way are lost
 

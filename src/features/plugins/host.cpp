@@ -1,13 +1,14 @@
 #include "features/plugins/host.h"
 
-#include <mutex>
-
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "features/plugins/aside.h"
+#include "features/plugins/content_type.h"
 #include "features/plugins/paths.h"
 #include "features/plugins/permissions.h"
-#include "features/plugins/web_exchange.h"
+#include "features/plugins/urgent_call.h"
+#include "features/plugins/web_servers.h"
 #include "runtime/local_server.h"
 #include "runtime/reply.h"
 #include "runtime/turns.h"
@@ -21,14 +22,10 @@ constexpr std::size_t largest_message = 100 << 20;  // a file of 64 MiB in Base6
 constexpr int calls_in_a_moment = 50;
 constexpr milliseconds moment{10};
 constexpr int most_calls_under_way = 2000, most_messages_under_way = 1000;
-constexpr std::size_t most_servers = 50;
 constexpr int most_log_lines = 1000;  // in a minute
-constexpr std::size_t longest_log_line = 4000, large_message = 32 << 10;
+constexpr std::size_t longest_log_line = 4000;
 constexpr std::size_t heaviest_call = 64 << 10;
 constexpr seconds patience_for_web{60};
-// What goes over the thread of the windows.
-constexpr int most_times_asked = 20;
-constexpr std::size_t longest_quick_answer = 64 << 10;
 // Files travel as one long text. Many small values take fifty times the memory that they have as text.
 constexpr std::size_t most_values = 4'000'000;
 
@@ -92,45 +89,6 @@ LocalAnswer not_found() {
     return answer;
 }
 
-// The call that a page waits for, on its way between two threads.
-class UrgentCall {
-  public:
-    std::string ask(std::string call) {
-        std::scoped_lock lock(mutex);
-        if (!begin) return "later";
-        if (!call.empty()) {
-            if (std::exchange(is_under_way, true)) return "later";  // a frame asks beside its page
-            answer.clear();
-            times_asked = 0;
-            begin(std::move(call));
-        } else if (++times_asked > most_times_asked || answer.size() > longest_quick_answer) {
-            return "later";
-        }
-        return answer;
-    }
-    void open(std::function<void(std::string call)> work) {
-        std::scoped_lock lock(mutex);
-        begin = std::move(work);
-    }
-    void close() { open({}); }
-    void set_answer(std::string text) {
-        std::scoped_lock lock(mutex);
-        is_under_way = false;
-        answer = std::move(text);
-    }
-    std::string take_answer() {
-        std::scoped_lock lock(mutex);
-        return std::exchange(answer, "");
-    }
-
-  private:
-    std::mutex mutex;
-    std::function<void(std::string call)> begin;  // none = the plugin has ended
-    bool is_under_way = false;
-    std::string answer;
-    int times_asked = 0;
-};
-
 }  // namespace
 
 struct PluginHost::Page {
@@ -138,6 +96,8 @@ struct PluginHost::Page {
         : manifest(std::move(page.manifest)),
           files(std::move(page.files)),
           went_on(runtime),
+          servers(runtime),
+          takes_answers(runtime),
           urgent_answered(runtime) {
         for (auto& permission : manifest.permissions) permissions.emplace(trim(permission));
     }
@@ -175,14 +135,15 @@ struct PluginHost::Page {
     std::optional<WebSocket> socket;
     std::vector<std::string> unsent;
     std::map<std::uint64_t, ReplySender<Result<Json>>> asked;
-    std::map<std::uint16_t, LocalServer> servers;
+    PluginWebServers servers;
 
     Turns turn_for_files{1};
-    int blocked = 0;  // calls for which the whole page waits
+    int blocked = 0;       // calls for which the whole page waits
+    Signal takes_answers;  // maybe again
     const std::shared_ptr<UrgentCall> urgent = std::make_shared<UrgentCall>();
     Signal urgent_answered;
 
-    int calls_under_way = 0;
+    Turns calls_under_way{most_calls_under_way};
     int calls_now = 0;
     Time moment_end{};
     int log_lines = 0, lines_left_out = 0;
@@ -203,14 +164,6 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     std::shared_ptr<Page> find(const std::string& key) {
         auto page = pages.find(key);
         return page == pages.end() ? nullptr : page->second;
-    }
-
-    // What takes long is done elsewhere, so that the other plugins need not wait for it.
-    template <class Function>
-    auto aside(std::size_t size, Function function)
-        -> boost::asio::awaitable<typename ResultOf<std::invoke_result_t<Function&>>::type> {
-        if (size <= large_message) co_return function();
-        co_return co_await runtime.on_pool(std::move(function));
     }
 
     // ---- To the page
@@ -290,7 +243,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         auto turn = co_await page->turn_for_files.take(runtime);
         // A page that does not take its answers gets no more of them; one that is blocked cannot.
         while (page->socket && page->socket->under_way() > 2 && !page->blocked && !page->is_closed())
-            co_await runtime.sleep_for(milliseconds(5));
+            co_await page->takes_answers.wait();
         if (auto there = page->still_runs(); !there) co_return outcome_text(std::unexpected(there.error()));
         co_return *co_await runtime.on_pool(
             [files = page->files, op = std::move(op), arguments = std::move(arguments)] {
@@ -308,14 +261,24 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         } else if (op == "host.reply") {
             take_reply(page, arguments);
         } else if (op == "http.listen") {
-            return listen(page, arguments);
+            auto wanted = std::clamp<std::int64_t>(integer_at(arguments, "port").value_or(0), 0, 65535);
+            return Json{{"port", TRY(page->servers.listen(std::uint16_t(wanted), ask_for_web(page)))}};
         } else if (op == "http.close") {
-            page->servers.erase(
+            page->servers.close(
                 std::uint16_t(std::max<std::int64_t>(0, integer_at(arguments, "port").value_or(0))));
         } else {
             return unknown_call(op);
         }
         return Json();
+    }
+
+    PluginWebServers::AskPage ask_for_web(const PagePointer& page) {
+        return [self = weak_from_this(), weak = std::weak_ptr(page)](std::string request) -> Task<Json> {
+            auto state = self.lock();
+            auto owner = weak.lock();
+            if (!state || !owner) co_return fail("Plugin not running");
+            co_return co_await state->ask(owner, "http", std::move(request), patience_for_web);
+        };
     }
 
     Json info(const Page& page) const {
@@ -349,45 +312,6 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             ++page.lines_left_out;
         else
             write(first_characters(text, longest_log_line));
-    }
-
-    // ---- The plugin's own servers
-
-    Result<Json> listen(const PagePointer& page, const Json& arguments) {
-        auto wanted =
-            std::uint16_t(std::clamp<std::int64_t>(integer_at(arguments, "port").value_or(0), 0, 65535));
-        if (page->servers.size() >= most_servers) return fail("listen EMFILE: too many servers", "EMFILE");
-        auto port = std::make_shared<std::uint16_t>(wanted);
-        auto opened = LocalServer::listen(
-            runtime, wanted,
-            [self = weak_from_this(), weak = std::weak_ptr(page),
-             port](LocalRequest request) -> Task<LocalAnswer> {
-                auto state = self.lock();
-                auto owner = weak.lock();
-                if (!state || !owner) co_return fail("Plugin not running");
-                co_return co_await state->serve_for_plugin(owner, *port, std::move(request));
-            },
-            is_for_this_computer);
-        if (!opened) {
-            std::string_view code = opened.error().kind == failure::address_in_use ? "EADDRINUSE" : "EACCES";
-            return fail("listen " + std::string(code) + ": address already in use 127.0.0.1:" +
-                            std::to_string(wanted) + " (" + opened.error().text + ")",
-                        code);
-        }
-        *port = opened->port();
-        page->servers.insert_or_assign(*port, std::move(*opened));
-        return Json{{"port", *port}};
-    }
-
-    Task<LocalAnswer> serve_for_plugin(PagePointer page, std::uint16_t port, LocalRequest request) {
-        if (!is_for_this_computer(request)) co_return LocalAnswer{.status = 403, .body = "Forbidden"};
-        auto size = request.body.size();
-        auto exchange = CO_TRY(co_await aside(size, [port, request = std::move(request)] {
-            return json_text(exchange_for_page(port, request));
-        }));
-        auto reply = CO_TRY(co_await ask(page, "http", std::move(exchange), patience_for_web));
-        size = text_at(reply, "body").size();
-        co_return co_await aside(size, [reply = std::move(reply)] { return answer_from_page(reply); });
     }
 
     // ---- The page's own server
@@ -482,36 +406,35 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     }
 
     boost::asio::awaitable<std::string> answer_blocked(PagePointer page, std::string body) {
-        co_await pace(page);
+        ++page->blocked;
+        page->takes_answers.notify();
+        auto turn = co_await pace(page);
         auto size = body.size();
-        auto call = co_await aside(size, [body = std::move(body)] { return parse_message(body); });
+        auto call = co_await aside(runtime, size, [body = std::move(body)] { return parse_message(body); });
         Json arguments;
         if (call && call->is_object() && call->contains("args")) arguments = std::move((*call)["args"]);
-        ++page->blocked;
         auto outcome = co_await carry_out(page, call ? text_at(*call, "op") : "", std::move(arguments));
         --page->blocked;
         co_return "{" + outcome + "}";
     }
 
-    // Lets a plugin that calls without end wait.
-    boost::asio::awaitable<void> pace(PagePointer page) {
+    // Lets a plugin that calls without end wait. The call ends with what this gives.
+    boost::asio::awaitable<std::shared_ptr<void>> pace(PagePointer page) {
         if (runtime.now() >= page->moment_end) {
             page->calls_now = 0;
             page->moment_end = runtime.now() + moment;
         }
         if (++page->calls_now > calls_in_a_moment) co_await runtime.sleep_until(page->moment_end);
-        while (page->calls_under_way >= most_calls_under_way && !page->is_closed())
-            co_await runtime.sleep_for(moment);
+        co_return co_await page->calls_under_way.take(runtime);
     }
 
-    Task<> answer(PagePointer page, Json item) {
+    Task<> answer(PagePointer page, Json item, std::shared_ptr<void> turn) {
         auto kept = shared_from_this();
         auto id = json_text(item.is_object() ? item.value("id", Json()) : Json());
         Json arguments;
         if (item.is_object() && item.contains("args")) arguments = std::move(item["args"]);
-        ++page->calls_under_way;
         auto outcome = co_await carry_out(page, text_at(item, "op"), std::move(arguments));
-        --page->calls_under_way;
+        turn.reset();
         send(page, "{\"id\":" + id + "," + outcome + "}");
         co_return Result<>();
     }
@@ -519,18 +442,21 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
     Task<> talk(PagePointer page, WebSocket socket) {
         if (page->socket || page->is_closed()) co_return Result<>();
         page->socket = std::move(socket);
+        page->socket->on_taken([weak = std::weak_ptr(page)] {
+            if (auto kept = weak.lock()) kept->takes_answers.notify();
+        });
         while (auto message = co_await page->socket->read()) {
             auto size = message->bytes.size();
-            auto items =
-                co_await aside(size, [text = std::move(message->bytes)] { return parse_message(text); });
+            auto items = co_await aside(runtime, size,
+                                        [text = std::move(message->bytes)] { return parse_message(text); });
             if (!items || !items->is_array()) break;
             for (auto& item : *items) {
-                co_await pace(page);
+                auto turn = co_await pace(page);
                 // Large calls go one by one: so many of them would not fit into the memory.
                 if (size / items->size() > large_message)
-                    (void)co_await answer(page, std::move(item));
+                    (void)co_await answer(page, std::move(item), std::move(turn));
                 else
-                    runtime.spawn(answer(page, std::move(item)));
+                    runtime.spawn(answer(page, std::move(item), std::move(turn)));
             }
         }
         page->socket->close();
@@ -587,7 +513,8 @@ void PluginHost::close(const std::string& key) {
     page->go_on(Page::Stage::closed);
     page->urgent->close();
     page->urgent_answered.notify();
-    page->servers.clear();
+    page->takes_answers.notify();
+    page->servers.close_all();
     page->asked.clear();
     if (page->socket) page->socket->close();
     if (state->pages.empty()) state->server.reset();
@@ -595,7 +522,7 @@ void PluginHost::close(const std::string& key) {
 
 bool PluginHost::has_server(const std::string& key, std::uint16_t port) const {
     auto page = state->find(key);
-    return page && page->servers.contains(port);
+    return page && page->servers.has(port);
 }
 
 void PluginHost::set_picked_files(const std::string& key, std::vector<fs::path> picked) {

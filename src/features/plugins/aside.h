@@ -1,0 +1,18 @@
+#pragma once
+
+#include "runtime/runtime.h"
+
+namespace kq {
+
+// What takes long is done elsewhere, so that the other plugins need not wait for it. `size` is that of the
+// text to be read or written.
+constexpr std::size_t large_message = 32 << 10;
+
+template <class Function>
+auto aside(Runtime& runtime, std::size_t size, Function function)
+    -> boost::asio::awaitable<typename ResultOf<std::invoke_result_t<Function&>>::type> {
+    if (size <= large_message) co_return function();
+    co_return co_await runtime.on_pool(std::move(function));
+}
+
+}  // namespace kq

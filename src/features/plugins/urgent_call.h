@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <string>
+#include <utility>
+
+namespace kq {
+
+// The call that a page waits for, on its way between two threads.
+class UrgentCall {
+  public:
+    std::string ask(std::string call) {
+        std::scoped_lock lock(mutex);
+        if (!begin) return "later";
+        if (!call.empty()) {
+            if (std::exchange(is_under_way, true)) return "later";  // a frame asks beside its page
+            answer.clear();
+            times_asked = 0;
+            begin(std::move(call));
+        } else if (++times_asked > most_times_asked || answer.size() > longest_quick_answer) {
+            return "later";
+        }
+        return answer;
+    }
+    void open(std::function<void(std::string call)> work) {
+        std::scoped_lock lock(mutex);
+        begin = std::move(work);
+    }
+    void close() { open({}); }
+    void set_answer(std::string text) {
+        std::scoped_lock lock(mutex);
+        is_under_way = false;
+        answer = std::move(text);
+    }
+    std::string take_answer() {
+        std::scoped_lock lock(mutex);
+        return std::exchange(answer, "");
+    }
+
+  private:
+    // What goes over the thread of the windows.
+    static constexpr int most_times_asked = 20;
+    static constexpr std::size_t longest_quick_answer = 64 << 10;
+
+    std::mutex mutex;
+    std::function<void(std::string call)> begin;  // none = the plugin has ended
+    bool is_under_way = false;
+    std::string answer;
+    int times_asked = 0;
+};
+
+}  // namespace kq
