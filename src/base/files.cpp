@@ -16,6 +16,7 @@
 #include "base/log.h"
 #include "base/new_file.h"
 #include "base/system_error.h"
+#include "base/write_all.h"
 
 namespace kq {
 namespace {
@@ -55,6 +56,23 @@ Result<> fill(NewFile file, std::string_view content) {
     return file.finish();
 }
 
+// The user may change the file, but put nothing beside it.
+bool is_all_that_is_writable(const fs::path& file) {
+    std::error_code error;
+    auto target = fs::canonical(file, error);
+    return !error && fs::is_regular_file(target, error) && ::access(target.c_str(), W_OK) == 0 &&
+           ::access(target.parent_path().c_str(), W_OK) != 0;
+}
+
+Result<> overwrite(const fs::path& file, std::string_view content) {
+    Descriptor output{::open(file.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC | O_NONBLOCK)};
+    if (output.number < 0) return system_error();
+    TRY(write_all(output.number, content));
+    // Some disks tell only now that they were full.
+    if (::close(std::exchange(output.number, -1)) != 0) return system_error();
+    return {};
+}
+
 }  // namespace
 
 Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
@@ -78,7 +96,9 @@ Result<std::string> read_file(const fs::path& file, std::uint64_t limit) {
 }
 
 Result<> write_document(const fs::path& file, std::string_view content) {
-    return fill(TRY(NewFile::create_document(file, unfinished_ending())), content);
+    auto made = NewFile::create_document(file, unfinished_ending());
+    if (made) return fill(std::move(*made), content);
+    return is_all_that_is_writable(file) ? overwrite(file, content) : std::unexpected(made.error());
 }
 
 Result<> write_file(const fs::path& file, std::string_view content) {

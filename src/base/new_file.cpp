@@ -9,6 +9,7 @@
 #include <system_error>
 
 #include "base/system_error.h"
+#include "base/write_all.h"
 
 namespace kq {
 namespace {
@@ -45,14 +46,7 @@ Result<NewFile> NewFile::create_document(const fs::path& place, std::string_view
 }
 
 Result<> NewFile::write(std::string_view bytes) {
-    while (!bytes.empty()) {
-        auto count = ::write(file, bytes.data(), bytes.size());
-        if (count >= 0)
-            bytes.remove_prefix(std::size_t(count));
-        else if (errno != EINTR)
-            return system_error();
-    }
-    return {};
+    return write_all(file, bytes);
 }
 
 Result<> NewFile::finish(bool flush) {

@@ -195,6 +195,23 @@ TEST(Files, AFileThatIsProtectedStays) {
     EXPECT_EQ(read_file(file), "old");
 }
 
+TEST(Files, AFileThatIsAllTheUserMayChangeIsChangedItself) {
+    TemporaryFolder folder;
+    auto file = folder.path / "shared";
+    ASSERT_TRUE(write_document(file, "much older"));
+    fs::permissions(file, fs::perms::all);
+    fs::permissions(folder.path, fs::perms(0755));
+    EXPECT_EXIT(
+        {
+            constexpr uid_t nobody = 65534;
+            if (::geteuid() == 0 && ::setuid(nobody) != 0) std::_Exit(2);
+            if (write_document(folder.path / "new", "new")) std::_Exit(3);
+            std::_Exit(write_document(file, "new") ? 0 : 1);
+        },
+        testing::ExitedWithCode(0), "");
+    EXPECT_EQ(read_file(file), "new");
+}
+
 TEST(Files, WhatKilledProcessesLeftIsRemovedAndNothingElse) {
     TemporaryFolder folder;
     const auto own = "a.json.new-" + std::to_string(::getpid()) + "-1";

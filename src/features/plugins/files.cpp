@@ -8,6 +8,7 @@
 #include "base/new_file.h"
 #include "base/system_error.h"
 #include "base/text.h"
+#include "base/write_all.h"
 #include "features/plugins/paths.h"
 
 namespace kq {
@@ -97,14 +98,7 @@ Result<> append(const fs::path& place, std::string_view bytes) {
     int file =
         ::open(place.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
     if (file < 0) return system_error();
-    Result<> result;
-    while (!bytes.empty() && result) {
-        auto count = ::write(file, bytes.data(), bytes.size());
-        if (count >= 0)
-            bytes.remove_prefix(std::size_t(count));
-        else if (errno != EINTR)
-            result = system_error();
-    }
+    auto result = write_all(file, bytes);
     if (::close(file) != 0 && result) result = system_error();
     return result;
 }
