@@ -7,7 +7,9 @@
 
 namespace kq {
 
-// A number, or a text that holds one and nothing else but blanks around it: "1.5e3".
+// A text that holds a number and nothing else but blanks around it: "1.5e3", "+5", "007".
+std::optional<double> parse_number(std::string_view text);
+// A number, or such a text.
 std::optional<double> lenient_number_at(const Json& object, std::string_view key);
 
 }  // namespace kq

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "base/lenient_number.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/translations.h"
@@ -46,10 +47,10 @@ Result<RemoteFile> named_file(const IpcRequest& request, std::string_view name) 
 }
 
 // Servers write some numbers like 1.5e3.
-std::int64_t whole_number(const PropertyMap& row, const char* key) {
-    auto text = prop_text(row, key);
-    auto number = parse_json(trim(text));
-    return number && number->is_number() ? saturate<std::int64_t>(number->get<double>()) : 0;
+std::optional<std::int64_t> whole_number(const PropertyMap& row, const char* key) {
+    auto number = parse_number(prop_text(row, key));
+    if (!number || !std::isfinite(*number)) return {};
+    return saturate<std::int64_t>(*number);
 }
 
 // What pages see of a transfer while it runs.
@@ -141,10 +142,11 @@ Json file_list_entry_to_json(const PropertyMap& row, const std::string& folder) 
     auto type = prop_text(row, "type");
     Json entry{{"name", name},
                {"path", folder},
-               {"size", std::max<std::int64_t>(0, whole_number(row, "size"))},
+               {"size", std::max<std::int64_t>(0, whole_number(row, "size").value_or(0))},
                {"type", type == "directory" || type == "0" ? "directory" : "file"}};
-    if (auto time = whole_number(row, row.contains("datetime") ? "datetime" : "mtime"); time > 0)
-        entry["datetime"] = time;
+    auto time = whole_number(row, "datetime");
+    if (!time) time = whole_number(row, "mtime");
+    if (time > 0) entry["datetime"] = *time;
     return entry;
 }
 

@@ -416,12 +416,12 @@ TEST_F(Tickets, ListingsAreGatheredFromWhatTheServerSaysOfEachFolder) {
     EXPECT_EQ(commands.size(), 2u);
     say("notifyfilelist cid=7 path=\\/b name=x size=1.9e3 type=1 datetime=5|name=x size=9 type=0"
         "|name=sub size=-5 type=0 datetime=0 mtime=9|name=ICON_7|name=.. type=0|name=y\xe2\x80\x8c "
-        "mtime=8|name=y");
+        "mtime=8|name=y|name=v size=+5 datetime=- mtime=007");
     say("notifyfilelist cid=7 path=\\/a\\/ name=z");
     say("notifyfilelist cid=8 path=\\/a name=foreign");
     say("notifyfilelistfinished cid=7 path=\\/b");
     runtime.run_for(seconds(1));
-    EXPECT_EQ(lists[1], "x file 1900 5, sub directory 0 -, y\xe2\x80\x8c file 0 8, y file 0 -, ")
+    EXPECT_EQ(lists[1], "x file 1900 5, sub directory 0 -, y\xe2\x80\x8c file 0 8, y file 0 -, v file 5 7, ")
         << "a file that is not shown would be replaced unasked";
     EXPECT_EQ(lists[0], "");
     runtime.run_for(seconds(12));  // the other never ends
