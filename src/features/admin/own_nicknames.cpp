@@ -16,7 +16,8 @@ Task<Json> call(const OwnNicknames& own, Json question, std::string failure) {
     auto request = CO_TRY(question_with_key(url, key, question));
     request.timeout = seconds(8);
     auto name = make_error("failure.nicknameService");
-    auto answer = CO_TRY(co_await ask_service(own.http, std::move(request), name));
+    auto answer =
+        CO_TRY(co_await ask_service(own.http, std::move(request), name, EmptyAnswer::is_empty_object));
     if (!flag_at(answer.body, "ok")) {
         if (answer.status < 300) co_return refused(answer.body, key, make_error(failure));
         auto error =

@@ -62,6 +62,9 @@ Task<> AccountFile::store(Json file) {
             if (auto key = login_key_in(file); !key.empty())
                 if (auto name = random_hex(32); secrets.keep(name, key)) hide_login_key(file, name);
             auto done = write_json_file(data_dir, file_name, file);
+            // None says the same, and a full disk does not keep it.
+            std::error_code error;
+            if (!done && file.is_null() && (fs::remove(data_dir / file_name, error) || !error)) done = {};
             if (auto unused = done ? old : hidden_login_key(file); !unused.empty()) secrets.forget(unused);
             return done;
         });

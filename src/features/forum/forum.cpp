@@ -226,7 +226,7 @@ Task<Json> Forum::ask_for_badges(Json question) {
     auto request = CO_TRY(question_with_key(std::move(url), key, question));
     request.timeout = seconds(10);
     auto name = make_error("failure.badgeService");
-    auto answer = CO_TRY(co_await ask_service(http, std::move(request), name));
+    auto answer = CO_TRY(co_await ask_service(http, std::move(request), name, EmptyAnswer::is_empty_object));
     if (answer.status >= 300 || !flag_at(answer.body, "ok", true))
         co_return refused(
             answer.body, key,

@@ -7,7 +7,7 @@
 
 namespace kq {
 
-Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name) {
+Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name, EmptyAnswer empty) {
     if (!is_secret_way(question.url)) co_return fail("failure.serviceNotSecret", {{"service", name}});
     question.redirects = 0;
     question.body_limit = 1 << 20;
@@ -19,8 +19,8 @@ Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name) {
         co_return fail("failure.serviceSilent", {{"service", name}});
     }
     ServiceAnswer read{.status = answer->status};
-    auto text = trim(answer->body);
-    auto body = parse_json(text.empty() ? "{}" : text);
+    const bool is_empty = empty == EmptyAnswer::is_empty_object && trim(answer->body).empty();
+    auto body = parse_json(is_empty ? "{}" : answer->body);
     if (!body) co_return fail("failure.serviceAnswer", {{"service", name}, {"status", read.status_text()}});
     read.body = std::move(*body);
     co_return read;
@@ -44,8 +44,11 @@ std::string without_secret(std::string text, const std::string& secret) {
 
 std::unexpected<Error> refused(const Json& answer, const std::string& secret, Error otherwise) {
     for (auto name : {"error_message", "error", "message"})
-        if (auto reason = without_steering(trimmed_text_at(answer, name)); !reason.empty())
-            return fail(first_characters(without_secret(reason, secret), 300));
+        if (auto reason = without_steering(trimmed_text_at(answer, name)); !reason.empty()) {
+            // Holes in its words would show how a short one goes.
+            if (without_secret(reason, secret) != reason) break;
+            return fail(first_characters(reason, 300));
+        }
     return std::unexpected(std::move(otherwise));
 }
 

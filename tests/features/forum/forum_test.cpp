@@ -6,6 +6,8 @@
 #include <botan/x509_key.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include "base/moment.h"
 #include "base/text.h"
@@ -274,6 +276,21 @@ TEST_F(ForumTest, TheDesktopKeepsTheKeyWhereItCan) {
     EXPECT_THAT(secrets.kept, IsEmpty());
 }
 
+TEST_F(ForumTest, WhoseDiskIsFullCanStillLogOut) {
+    write(account());
+    start();
+    const rlimit nothing{0, RLIM_INFINITY};
+    rlimit before{};
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
+    auto handler = ::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &nothing), 0);
+    auto answer = ask("forum:logout");
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    ::signal(SIGXFSZ, handler);
+    EXPECT_EQ(answer, Json());
+    EXPECT_EQ(ask("forum:get-identity"), Json());
+}
+
 TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
     write(account());
     start();
@@ -281,8 +298,9 @@ TEST_F(ForumTest, AFailedLoginLeavesEverythingAsItIs) {
         {HttpAnswer{.status = 200, .body = R"({"status": "error", "error_message": "Wrong name"})"},
          "Wrong name"},
         {HttpAnswer{.status = 200,
-                    .body = R"({"status": "error", "error": "bob is not pass+word: ?p=pass%2Bword"})"},
-         "bob is not …: ?p=…"},
+                    .body = R"({"status": "error", "error": "no such login: ?p=pass%2Bword"})"},
+         "Forum-Login fehlgeschlagen"},
+        {HttpAnswer{.status = 200}, "Forum: ungültige Antwort (200)"},
         {HttpAnswer{.status = 200, .body = R"({"status": "error", "message": "Bob\nhas no\u202e account"})"},
          "Bob has no account"},
         {HttpAnswer{.status = 403, .body = R"({"status": "error"})"}, "Forum-Login fehlgeschlagen"},
@@ -341,7 +359,8 @@ TEST_F(ForumTest, BadgesAreChosenAndRedeemed) {
 
     const std::tuple<HttpAnswer, const char*> refusals[] = {
         {{.status = 200, .body = R"({"ok": false, "error": "Used already"})"}, "Used already"},
-        {{.status = 200, .body = R"({"ok": false, "error": "No such key: secret"})"}, "No such key: …"},
+        {{.status = 200, .body = R"({"ok": false, "error": "No such key: secret"})"},
+         "Abzeichen-API-Fehler (200)"},
         {{.status = 307, .body = "{}"}, "Abzeichen-API-Fehler (307)"},
         {{.status = 500, .body = R"({"ok": true})"}, "Abzeichen-API-Fehler (500)"},
         {{.status = 502, .body = "<html>"}, "Abzeichen-API: ungültige Antwort (502)"}};
