@@ -37,6 +37,7 @@ std::optional<fs::path> find_file(const fs::path& folder, const fs::path& wanted
 }
 
 const std::string replaced = ".replaced-";  // and the name of the successor
+const std::string discarded = ".discarded-";
 
 // All at once: the folder may change while somebody goes through it.
 std::vector<fs::path> entries_of(const fs::path& folder) {
@@ -55,6 +56,24 @@ void put_back(const fs::path& aside) {
     std::ranges::sort(folders, {}, [&](const fs::path& folder) { return folder.filename() == successor; });
     for (const auto& folder : folders) fs::rename(folder, aside.parent_path() / folder.filename(), ignored);
     fs::remove(aside, ignored);
+}
+
+// Not all of it can always be deleted. What is left waits for the next start and is in nobody's way.
+void discard(const fs::path& aside) {
+    std::error_code ignored;
+    const auto place = aside.parent_path() / (discarded + random_hex(16));
+    fs::rename(aside, place, ignored);
+    fs::remove_all(place, ignored);
+}
+
+// What is left of a change that somebody has cut off.
+void settle(const fs::path& aside) {
+    std::error_code ignored;
+    auto successor = aside.parent_path() / aside.filename().string().substr(replaced.size());
+    if (fs::exists(successor, ignored) && !fs::is_empty(successor, ignored))
+        discard(aside);
+    else
+        put_back(aside);
 }
 
 }  // namespace
@@ -115,15 +134,12 @@ ReplacedFolders::ReplacedFolders(const fs::path& parent, std::string_view succes
     : aside(parent / (replaced + std::string(successor))) {}
 
 ReplacedFolders::~ReplacedFolders() {
-    std::error_code ignored;
-    if (is_finished)
-        fs::remove_all(aside, ignored);
-    else
-        put_back(aside);
+    is_finished ? discard(aside) : put_back(aside);
 }
 
 Result<> ReplacedFolders::add(const fs::path& folder) {
     std::error_code error;
+    if (fs::exists(aside / folder.filename(), error)) settle(aside);
     fs::create_directory(aside, error);
     if (!error) fs::rename(folder, aside / folder.filename(), error);
     if (error) return fail(error.message());
@@ -134,12 +150,8 @@ void restore_replaced_folders(const fs::path& parent) {
     std::error_code ignored;
     for (const auto& aside : entries_of(parent)) {
         auto name = aside.filename().string();
-        if (!name.starts_with(replaced)) continue;
-        auto successor = parent / name.substr(replaced.size());
-        if (fs::exists(successor, ignored) && !fs::is_empty(successor, ignored))
-            fs::remove_all(aside, ignored);
-        else
-            put_back(aside);
+        if (name.starts_with(discarded)) fs::remove_all(aside, ignored);
+        if (name.starts_with(replaced)) settle(aside);
     }
 }
 
@@ -198,6 +210,13 @@ ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
 ScratchPath::~ScratchPath() {
     std::error_code ignored;
     fs::remove_all(path, ignored);
+}
+
+fs::path ScratchPath::folder_for(const fs::path& archive) const {
+    std::error_code ignored;
+    fs::create_directory(path, ignored);
+    auto name = archive.stem();  // that of "...zip" leads out of here
+    return path / (name == "." || name == ".." ? "pack" : name);
 }
 
 void remove_scratch(const fs::path& data) {

@@ -72,6 +72,8 @@ struct ScratchPath {
     ScratchPath(const fs::path& data, std::string_view name);
     ~ScratchPath();
     ScratchPath(const ScratchPath&) = delete;
+    // In it, for what an archive holds: a pack without a name is called after its folder.
+    fs::path folder_for(const fs::path& archive) const;
     const fs::path path;
 };
 void remove_scratch(const fs::path& data);

@@ -224,7 +224,7 @@ Result<SoundPack> SoundPacks::create(std::string_view name) const {
     return pack;
 }
 
-Result<SoundPack> SoundPacks::import(const fs::path& source) const {
+Result<SoundPack> SoundPacks::import(const fs::path& source, const std::string& catalog_id) const {
     std::error_code error;
     if (source.string().contains('\0') || !fs::exists(source, error)) return fail("Pfad nicht gefunden");
     auto ending = lower_extension(source);
@@ -237,17 +237,16 @@ Result<SoundPack> SoundPacks::import(const fs::path& source) const {
         if (!pack) return fail("failure.packSilent");
         return std::move(*pack);
     }
-    if (is_folder) return import_folder(source);
-    if (is_inside) return import_folder(source.parent_path());
+    if (is_folder) return import_folder(source, catalog_id);
+    if (is_inside) return import_folder(source.parent_path(), catalog_id);
     if (!ending.empty() && ending != ".zip" && ending != ".hw3_soundpack")
         return std::unexpected(
             Error{.text = "Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)",
                   .key = "refusal.packFormat"});
     ScratchPath scratch(data, "tkq-soundpack");
-    auto unpacked = scratch.path / source.stem();  // a pack without a name is called after its folder
-    fs::create_directory(scratch.path, error);
+    auto unpacked = scratch.folder_for(source);
     TRY(unpack_pack(source, unpacked));
-    return import_folder(unpacked);
+    return import_folder(unpacked, catalog_id);
 }
 
 Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string& catalog_id) const {
@@ -255,19 +254,13 @@ Result<SoundPack> SoundPacks::install(const fs::path& archive, const std::string
     const auto old = find_by_catalog_id(catalog_id);
     ReplacedFolders replaced(folder(), old ? old->id : "");
     if (old) TRY(replaced.add(old->folder));
-    auto pack = import(archive);
-    if (pack) {
-        pack->catalog_id = catalog_id;
-        auto noted = update_json_file(pack->folder, "pack.json",
-                                      [&](Json& content) { content["catalogId"] = catalog_id; });
-        if (!noted) log_warning("[soundpack] catalog id not noted: " + noted.error().text);
-    }
+    auto pack = import(archive, catalog_id);
     if (pack) replaced.finish();
     if (pack && ((old && old->id == before) || !exists(before))) TRY(choose(pack->id));
     return pack;
 }
 
-Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
+Result<SoundPack> SoundPacks::import_folder(const fs::path& source, const std::string& catalog_id) const {
     std::error_code error;
     const auto root = find_pack_root(fs::canonical(source.empty() ? "." : source, error));
     auto found = read_pack(root, PackOrigin::elsewhere);
@@ -276,7 +269,7 @@ Result<SoundPack> SoundPacks::import_folder(const fs::path& source) const {
     auto is_heard = [](auto& sound) { return !sound_event_called(sound.first).empty(); };
     if (pack.files.empty() || (found->format == "folder" && std::ranges::none_of(pack.files, is_heard)))
         return fail("failure.packEmpty");
-    pack.catalog_id.reset();
+    pack.catalog_id = catalog_id.empty() ? std::nullopt : std::optional(catalog_id);
     pack.image_file.reset();
     NewPackFolder made(TRY(create_pack_folder(folder(), new_id(pack.name))));
     pack.folder = made.path;

@@ -47,7 +47,7 @@ class SoundPacks {
     Result<SoundPack> create(std::string_view name) const;  // with nothing in it but what explains it
     // A folder, an archive, or a file that lies in the pack's folder. What is in folder() already stays
     // there.
-    Result<SoundPack> import(const fs::path& source) const;
+    Result<SoundPack> import(const fs::path& source, const std::string& catalog_id = "") const;
 
     // The same for an offer of the catalog. It takes the place of the pack that came from the same offer,
     // which comes back when this fails.
@@ -63,7 +63,7 @@ class SoundPacks {
     bool exists(std::string_view id) const;
     std::optional<std::string> resolve(std::string_view id) const;
     std::optional<fs::path> copy_from_program(const std::string& id, const std::string& file) const;
-    Result<SoundPack> import_folder(const fs::path& source) const;
+    Result<SoundPack> import_folder(const fs::path& source, const std::string& catalog_id) const;
 
     const fs::path data, program_packs, copies;
     const ProgramFile program_file;

@@ -271,8 +271,7 @@ Result<Theme> Themes::import(const fs::path& source, const std::string& catalog_
         return std::unexpected(Error{.text = "Unsupported theme format (use folder, zip, or theme.css)",
                                      .key = "refusal.themeFormat"});
     ScratchPath scratch(data, "tkq-theme");
-    auto unpacked = scratch.path / source.stem();  // a theme without a name is called after its folder
-    fs::create_directory(scratch.path, error);
+    auto unpacked = scratch.folder_for(source);
     if (!unpack_archive(source, unpacked, {.only_zip = true})) return fail("failure.themeArchive");
     return import_folder(unpacked, catalog_id, name);
 }

@@ -185,6 +185,8 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     write(outside / "broken.zip", "PK");
     EXPECT_FALSE(packs.install(outside / "broken.zip", "17"));
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "1");
+    // The rest of an older one, which could not be deleted, is in nobody's way.
+    write(store(".replaced-imported-loud/imported-loud/a.wav"), "0");
     ASSERT_TRUE(packs.install(archive("2"), "17"));
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
     EXPECT_EQ(packs.active().id, "imported-loud");
@@ -203,6 +205,13 @@ TEST_F(SoundPackTest, ANewVersionTakesThePlaceOfTheOldOneOnlyWhenItIsWhole) {
     EXPECT_EQ(*read_file(store("imported-loud/a.wav")), "2");
     EXPECT_EQ(packs.find_by_catalog_id("17")->id, "imported-loud");
     EXPECT_FALSE(fs::exists(store(".replaced-imported-loud")));
+}
+
+TEST_F(SoundPackTest, AnArchiveIsUnpackedIntoAFolderOfItsOwnWhateverItsName) {
+    for (auto [name, id] : {std::pair("...zip", "imported-pack"), {"Loud.zip", "imported-loud"}}) {
+        write(outside / name, make_archive({{"message.sent.wav", "sound"}}));
+        EXPECT_EQ((*ask("soundpack:import", {{"path", (outside / name).string()}}))["id"], id);
+    }
 }
 
 TEST_F(SoundPackTest, APackMadeToAnnoyIsShortWorkAndAShortLine) {
