@@ -82,6 +82,10 @@ Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, con
     });
 }
 
+bool is_known_plugin(const fs::path& data_dir, const std::string& id) {
+    return member(read_json_file(data_dir, file), id) || member(read_json_file(data_dir, origins), id);
+}
+
 Result<> forget_plugin(const fs::path& data_dir, const std::string& id) {
     TRY(change_notes(data_dir, file, [&](Json& notes) { notes.erase(id); }));
     return note_plugin_origin(data_dir, id, "");

@@ -27,6 +27,7 @@ Json installed_archive(const fs::path& data_dir, const std::string& catalog_id);
 Result<> note_plugin_origin(const fs::path& data_dir, const std::string& id, const std::string& catalog_id,
                             const Json& archive = nullptr);
 
+bool is_known_plugin(const fs::path& data_dir, const std::string& id);    // there is something to forget
 Result<> forget_plugin(const fs::path& data_dir, const std::string& id);  // all of this
 
 }  // namespace kq

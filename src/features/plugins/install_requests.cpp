@@ -80,39 +80,35 @@ Task<Json> install(Installer installer, Arrival arrival, Scope page) {
     const auto folder = list.plugins.folder(), data = list.program.data;
     auto turn = co_await list.plugins.changes.take(runtime);
     const std::string id = staged->manifest.id;
-    auto old = CO_TRY(
-        co_await runtime.on_pool([=] { return replaced_plugins(list_installed_plugins(folder), id); }));
-    const bool is_same_offer = !old.empty() && !catalog_id.empty() && *co_await runtime.on_pool([&] {
-        return plugin_origin(data, old[0].manifest.id);
+    auto old =
+        CO_TRY(co_await runtime.on_pool([=] { return replaced_plugin(list_installed_plugins(folder), id); }));
+    const std::string old_id = old ? old->manifest.id : id;
+    const bool is_same_offer = old && !catalog_id.empty() && *co_await runtime.on_pool([&] {
+        return plugin_origin(data, old_id);
     }) == catalog_id;
     // Anybody can give his plugin the id of another.
-    if (replaces && !old.empty() && !is_same_offer && *replaces != old[0].manifest.id) {
-        WordValues values{{"name", shown_plugin(old[0].manifest)},
-                          {"other", shown_plugin(staged->manifest)},
-                          {"id", old[0].manifest.id}};
+    if (replaces && old && !is_same_offer && *replaces != old_id) {
+        WordValues values{
+            {"name", shown_plugin(old->manifest)}, {"other", shown_plugin(staged->manifest)}, {"id", old_id}};
         values.emplace_back("question", wait_for_answer(installer.questions, page, std::move(arrival)));
         co_return fail("failure.pluginReplaces", std::move(values), takes_a_place);
     }
-    std::vector<InstalledPlugin> stopped;
-    for (auto& plugin : old)
-        if (list.plugins.find(plugin.manifest.id)) stopped.push_back(plugin);
-    auto running = list.plugins.all();  // also one whose folder somebody has taken away
-    for (auto& plugin : running)
-        if (is_same_plugin(plugin->manifest.id, id)) co_await list.plugins.stop(plugin->manifest.id);
+    const bool was_running = old && list.plugins.find(old_id);
+    co_await list.plugins.stop(old_id);  // even if somebody has taken its folder away
 
     auto replaced = co_await runtime.on_pool([&]() -> Result<> {
-        const bool is_update = !old.empty() && (catalog_id.empty() || is_same_offer);
+        const bool is_update = old && (catalog_id.empty() || is_same_offer);
         // First, so that a kill costs a question at most, and nothing new has old rights.
-        const bool was_agreed = !old.empty() && !new_plugin_permissions(data, old[0].manifest);
-        const auto offer = old.empty() ? "" : plugin_origin(data, old[0].manifest.id);
+        const bool was_agreed = old && !new_plugin_permissions(data, old->manifest);
+        const auto offer = old ? plugin_origin(data, old_id) : "";
         const Json offered = installed_archive(data, offer);
         if (!is_update)
             TRY(forget_plugin(data, id));
-        else if (was_agreed && old[0].manifest.id != id)
-            TRY(pass_agreement_on(data, old[0].manifest.id, id));
-        auto outcome = staged->replace(old, is_update && read_plugin_switch(old[0].folder));
-        if (!outcome && was_agreed) (void)agree_to_plugin(data, old[0].manifest);
-        if (!outcome && !offer.empty()) (void)note_plugin_origin(data, old[0].manifest.id, offer, offered);
+        else if (was_agreed && old_id != id)
+            TRY(pass_agreement_on(data, old_id, id));
+        auto outcome = staged->replace(old, is_update && read_plugin_switch(old->folder));
+        if (!outcome && was_agreed) (void)agree_to_plugin(data, old->manifest);
+        if (!outcome && !offer.empty()) (void)note_plugin_origin(data, old_id, offer, offered);
         TRY(std::move(outcome));
         if (auto noted = note_plugin_origin(data, id, catalog_id, archive); !noted)
             log_error("[plugins] origin of " + id + " not noted: " + noted.error().text);
@@ -121,7 +117,7 @@ Task<Json> install(Installer installer, Arrival arrival, Scope page) {
     staged.reset();
     turn.reset();
     if (!replaced) {
-        for (auto& plugin : stopped) (void)co_await list.plugins.start(plugin);
+        if (was_running) (void)co_await list.plugins.start(*old);
         co_return std::unexpected(replaced.error());
     }
     list.tell();
@@ -205,19 +201,24 @@ Task<Json> has_update(PluginList list, IpcRequest& request) {
 
 // With what its pages have stored in the browser, and what is known of it.
 Task<Json> uninstall(PluginList list, IpcRequest& request) {
-    auto turn = co_await list.plugins.changes.take(list.program.runtime);
-    auto plugin = CO_TRY(co_await list.find(request)).plugin;
-    co_await list.plugins.stop(plugin.manifest.id);
-    auto removed = co_await list.program.runtime.on_pool(
-        [=, data = list.program.data,
-         pages = list.plugins.browser_folders(plugin.manifest.id)]() -> Result<> {
-            TRY(remove_plugin_folder(plugin.folder));
-            std::error_code ignored;
-            for (auto& stored : pages) fs::remove_all(stored, ignored);
-            if (auto forgotten = forget_plugin(data, plugin.manifest.id); !forgotten)
-                log_error("[plugins] " + plugin.manifest.id + " not forgotten: " + forgotten.error().text);
-            return {};
-        });
+    auto& runtime = list.program.runtime;
+    auto turn = co_await list.plugins.changes.take(runtime);
+    const auto id = text_or_member(request.payload, "id");
+    const auto data = list.program.data;
+    auto entry = co_await list.find(request);
+    // Somebody may have taken its folder away since the page has listed it.
+    if (!entry && !*co_await runtime.on_pool([=] { return is_known_plugin(data, id); }))
+        co_return std::unexpected(entry.error());
+    co_await list.plugins.stop(id);
+    auto removed = co_await runtime.on_pool([=, folder = entry ? entry->plugin.folder : "",
+                                             pages = list.plugins.browser_folders(id)]() -> Result<> {
+        if (!folder.empty()) TRY(remove_plugin_folder(folder));
+        std::error_code ignored;
+        for (auto& stored : pages) fs::remove_all(stored, ignored);
+        if (auto forgotten = forget_plugin(data, id); !forgotten)
+            log_error("[plugins] " + id + " not forgotten: " + forgotten.error().text);
+        return {};
+    });
     list.tell();
     CO_TRY(removed);
     co_return co_await list.as_json();

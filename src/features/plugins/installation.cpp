@@ -104,40 +104,36 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     return staged;
 }
 
-Result<> StagedPlugin::replace(const std::vector<InstalledPlugin>& old, bool enabled) const {
+Result<> StagedPlugin::replace(const std::optional<InstalledPlugin>& old, bool enabled) const {
     const auto place = plugins / manifest.id;
     // What cannot run takes no place from what can.
-    if (!old.empty() && check_plugin_entry(old.front().folder, old.front().manifest))
-        TRY(check_plugin_entry(folder, manifest));
-    TRY(take_over(old.empty() ? place : old.front().folder, folder));  // it may have lost its manifest
+    if (old && check_plugin_entry(old->folder, old->manifest)) TRY(check_plugin_entry(folder, manifest));
+    TRY(take_over(old ? old->folder : place, folder));  // it may have lost its manifest
     TRY(write_plugin_switch(folder, enabled));
     declare_plugin_modules(folder, manifest.id);
 
     std::error_code error;
     ReplacedFolders replaced(plugins, manifest.id);
     if (fs::exists(fs::symlink_status(place, error))) TRY(replaced.add(place));
-    for (auto& plugin : old)
-        if (plugin.folder != place) TRY(replaced.add(plugin.folder));
+    if (old && old->folder != place) TRY(replaced.add(old->folder));
     fs::rename(folder, place, error);
     if (error) return fail(error.message());
     replaced.finish();
     return {};
 }
 
-bool is_same_plugin(std::string_view id, std::string_view other) {
-    return ascii_lower(id) == ascii_lower(other);
-}
-
-Result<std::vector<InstalledPlugin>> replaced_plugins(const std::vector<InstalledPlugin>& installed,
-                                                      std::string_view id) {
-    std::vector<InstalledPlugin> found;
-    for (auto& plugin : installed)
-        if (is_same_plugin(plugin.manifest.id, id))
-            found.push_back(plugin);
-        else if (plugin.folder.filename() == id)
-            return fail("failure.pluginPlace", {{"name", std::string(id)}, {"other", plugin.manifest.name}});
-    std::ranges::sort(found, {}, [&](auto& plugin) { return plugin.manifest.id == id; });
-    return found;
+Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<InstalledPlugin>& installed,
+                                                       std::string_view id) {
+    auto id_of = [](const InstalledPlugin& plugin) { return std::string_view(plugin.manifest.id); };
+    auto old = std::ranges::find(installed, id, id_of);
+    if (old == installed.end())
+        old = std::ranges::find(installed, ascii_lower(id),
+                                [&](auto& plugin) { return ascii_lower(id_of(plugin)); });
+    for (auto plugin = installed.begin(); plugin != installed.end(); ++plugin)
+        if (plugin != old && plugin->folder.filename() == id)
+            return fail("failure.pluginPlace", {{"name", std::string(id)}, {"other", plugin->manifest.name}});
+    if (old == installed.end()) return std::nullopt;
+    return *old;
 }
 
 Result<> remove_plugin_folder(const fs::path& folder) {
@@ -145,6 +141,7 @@ Result<> remove_plugin_folder(const fs::path& folder) {
     auto aside = folder.parent_path() / (staging_name + random_hex(16));
     std::error_code error;
     fs::rename(folder, aside, error);
+    if (error == std::errc::no_such_file_or_directory) return {};
     if (!error) fs::remove_all(aside, error);
     if (!error) return {};
     std::error_code ignored;

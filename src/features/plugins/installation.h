@@ -17,9 +17,9 @@ class StagedPlugin {
     ~StagedPlugin();
     StagedPlugin(const StagedPlugin&) = delete;
 
-    // Takes the place of `old`, of which none runs any more, and over what the first of them has stored. When
-    // this fails or the program is killed, the old ones are there as before, and whole.
-    Result<> replace(const std::vector<InstalledPlugin>& old, bool enabled) const;
+    // Takes the place of `old`, which no longer runs, and over what that has stored. When this fails or the
+    // program is killed, the old one is there as before, and whole.
+    Result<> replace(const std::optional<InstalledPlugin>& old, bool enabled) const;
 
     PluginManifest manifest;
 
@@ -29,13 +29,12 @@ class StagedPlugin {
     fs::path folder;  // in `staging`, with the manifest
 };
 
-bool is_same_plugin(std::string_view id, std::string_view other);  // letter case makes no difference
-// Those that the new one replaces; the one with exactly its id comes last. An error when a plugin with
-// another id lies in its place.
-Result<std::vector<InstalledPlugin>> replaced_plugins(const std::vector<InstalledPlugin>& installed,
-                                                      std::string_view id);
+// The one that the new one replaces: with exactly its id, else one whose id differs in letter case alone. An
+// error when another one lies in its place.
+Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<InstalledPlugin>& installed,
+                                                       std::string_view id);
 
-Result<> remove_plugin_folder(const fs::path& folder);
+Result<> remove_plugin_folder(const fs::path& folder);  // harmless when it has gone already
 void finish_plugin_changes(
     const fs::path& plugins);  // at the start: what was under way when the program was killed
 

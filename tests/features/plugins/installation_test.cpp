@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "features/content/archives.h"
+#include "features/plugins/agreements.h"
 #include "support/archives.h"
 #include "support/test_program.h"
 
@@ -93,6 +94,31 @@ TEST_F(PluginInstallationTest, AnUpdateKeepsWhatThePluginHasStoredAndItsSwitch) 
     EXPECT_THAT(*ask("plugins:uninstall", "Demo"), IsEmpty());
     EXPECT_THAT(folders(), IsEmpty());
     EXPECT_THAT(names_in(pages), IsEmpty());
+}
+
+// Files from elsewhere can have such ids, and on this disk they are two.
+TEST_F(PluginInstallationTest, OfTwoWhoseIdsDifferInLetterCaseOnlyTheRightOneIsReplaced) {
+    for (std::string id : {"DEMO", "Demo", "demo"}) {
+        ASSERT_TRUE(write_json_file(plugins / id, "manifest.json", *parse_json(manifest(id, "1"))));
+        ASSERT_TRUE(write_file(plugins / id / "storage.json", id));
+    }
+    ASSERT_TRUE(install(archive("2", "demo")));
+    EXPECT_EQ(file("DEMO/storage.json") + file("Demo/storage.json") + file("demo/storage.json"),
+              "DEMODemodemo");
+    ASSERT_TRUE(install(archive("2", "deMO")));
+    EXPECT_EQ(folders().size(), 3) << "of several that are not quite it, only one";
+}
+
+TEST_F(PluginInstallationTest, APluginWhoseFolderIsGoneIsForgotten) {
+    ASSERT_TRUE(install(archive("1")));
+    ASSERT_TRUE(agree_to_plugin(folder.path, {.id = "demo"}));
+    const auto pages = folder.path / "plugin-pages";
+    fs::create_directories(pages / "demo");
+    fs::remove_all(plugins / "demo");
+    EXPECT_THAT(*ask("plugins:uninstall", "demo"), IsEmpty());
+    EXPECT_TRUE(new_plugin_permissions(folder.path, {.id = "demo"}));
+    EXPECT_THAT(names_in(pages), IsEmpty());
+    EXPECT_THAT(ask("plugins:uninstall", "demo").error().text, HasSubstr("Plugin not found"));
 }
 
 TEST_F(PluginInstallationTest, WhateverAFolderWasItCanBeWrittenAfterwards) {
@@ -243,7 +269,7 @@ TEST(PluginUpdate, AKillLeavesOneVersionWhole) {
     ASSERT_TRUE(unpack_archive_bytes(make_archive(files), source));
     auto update = [&]() -> Result<> {
         auto staged = TRY(StagedPlugin::from(plugins, source));
-        return staged->replace(TRY(replaced_plugins(list_installed_plugins(plugins), "demo")), true);
+        return staged->replace(TRY(replaced_plugin(list_installed_plugins(plugins), "demo")), true);
     };
     ASSERT_TRUE(update());
     ASSERT_TRUE(write_file(plugins / "demo/storage.json", "{}"));
