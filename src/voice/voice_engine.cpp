@@ -18,7 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_local_sound = 60 * 48000;  // samples; the user cannot stop it
+constexpr std::size_t longest_endless_sound = 60 * 48000;  // samples, of one that nobody can stop
 
 Result<std::vector<float>> read_sound(const std::filesystem::path& file) {
     auto content = read_file(file);
@@ -105,8 +105,8 @@ void VoiceEngine::set_whisper_list(std::shared_ptr<const Audience> list) {
 Result<> VoiceEngine::play_local_sound(const std::filesystem::path& file, double volume, SoundTurn turn,
                                        std::stop_token stop) {
     auto samples = TRY(read_sound(file));
-    if (samples.size() > longest_local_sound) {
-        samples.resize(longest_local_sound);
+    if (!stop.stop_possible() && samples.size() > longest_endless_sound) {
+        samples.resize(longest_endless_sound);
         samples.shrink_to_fit();
     }
     playback.play(std::move(samples), float(clamp_finite(volume, 0.0, 200.0) / 100), turn, std::move(stop));

@@ -77,6 +77,20 @@ TEST(VoiceEngine, LetsTheLoudspeakersRestInSilence) {
     EXPECT_FALSE(room.audio.is_quiet);
 }
 
+TEST(VoiceEngine, OnlyASoundThatCanBeStoppedPlaysForMinutes) {
+    std::stop_source stop;
+    for (bool can_be_stopped : {false, true}) {
+        EngineRoom room;
+        ASSERT_TRUE(wait_until([&] { return !room.audio.open_outputs().empty(); }));
+        ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 62), 100, SoundTurn::beside,
+                                                  can_be_stopped ? stop.get_token() : std::stop_token()));
+        room.audio.hear(59 * 48000);
+        EXPECT_GT(loudness(room.audio.hear(4800)), 0.2f);
+        room.audio.hear(48000);
+        EXPECT_EQ(loudness(room.audio.hear(4800)) > 0.2f, can_be_stopped);
+    }
+}
+
 TEST(VoiceEngine, WhateverOpensTheMicrophoneDoesSoAfterALongSilenceToo) {
     std::map<std::string, std::function<void(EngineRoom&)>> ways{
         {"a voice", [](auto& room) { room.speak(tone(0.1, 0.5f)); }},
