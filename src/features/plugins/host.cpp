@@ -285,9 +285,9 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         auto entry = page.manifest.entry;
         replace_all(entry, "\\", "/");
         return {{"id", page.manifest.id},
-                {"name", page.manifest.name},
-                {"version", page.manifest.version},
-                {"pluginPath", valid_text(page.files.folder.string())},
+                {"name", page.manifest.written_name},
+                {"version", page.manifest.written_version},
+                {"pluginPath", path_for_plugin(page.files.folder)},
                 {"permissions", page.manifest.permissions},
                 {"entryUrl", "./plugin/" + entry},
                 {"platform", "win32"},

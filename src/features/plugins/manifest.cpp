@@ -59,8 +59,8 @@ Result<PluginManifest> read_fields(const Json& value) {
     PluginManifest manifest;
     for (auto& [key, field] : value.items()) {
         if (key == "id") TRY(take(manifest.id, key, field));
-        if (key == "name") TRY(take(manifest.name, key, field));
-        if (key == "version") TRY(take(manifest.version, key, field));
+        if (key == "name") TRY(take(manifest.written_name, key, field));
+        if (key == "version") TRY(take(manifest.written_version, key, field));
         if (key == "description") TRY(take(manifest.description, key, field));
         if (key == "permissions") TRY(take(manifest.permissions, key, field));
         if (key == "entry") TRY(take(manifest.entry, key, field));
@@ -69,8 +69,8 @@ Result<PluginManifest> read_fields(const Json& value) {
     for (const char* key : {"name", "version", "permissions", "entry"})
         if (!value.contains(key)) return fail("missing field \"" + std::string(key) + "\"");
     // A line of the list that fills the window leaves no way to its switch, nor to other plugins.
-    manifest.name = name_to_ask_about(manifest.name);
-    manifest.version = name_to_ask_about(manifest.version);
+    manifest.name = name_to_ask_about(manifest.written_name);
+    manifest.version = name_to_ask_about(manifest.written_version);
     if (manifest.description)
         manifest.description = first_characters(without_steering(*manifest.description), longest_description);
     manifest.permissions.resize(std::min(manifest.permissions.size(), most_permissions));
@@ -133,7 +133,10 @@ Result<> check_plugin_entry(const fs::path& folder, const PluginManifest& manife
 }
 
 bool read_plugin_switch(const fs::path& folder) {
-    auto state = read_json_file(folder, "state.json");
+    // With a byte order mark it is none of ours, and says nothing.
+    auto text = read_file(folder / "state.json");
+    if (!text || text->starts_with("\xef\xbb\xbf")) return false;
+    const Json state = parse_json(*text).value_or(Json());
     auto enabled = member(state, "enabled");
     if (!enabled) return false;
     if (enabled->is_boolean()) return enabled->get<bool>();

@@ -13,8 +13,9 @@ namespace kq {
 // What a plugin says of itself in its "manifest.json".
 struct PluginManifest {
     std::string id;
-    std::string name;
-    std::string version;
+    std::string name;     // as users see it
+    std::string version;  // likewise
+    std::string written_name, written_version;
     std::optional<std::string> description;
     std::vector<std::string> permissions;  // as written
     std::string entry;                     // its main script

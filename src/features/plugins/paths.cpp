@@ -4,6 +4,12 @@
 
 namespace kq {
 
+std::string path_for_plugin(const fs::path& path) {
+    auto text = valid_text(path.lexically_normal().string());
+    replace_all(text, "/", "\\");
+    return text;
+}
+
 fs::path plugin_path(const fs::path& folder, std::string_view text) {
     std::string plain(text.substr(0, text.find('\0')));  // the system, too, reads no further
     replace_all(plain, "\\", "/");

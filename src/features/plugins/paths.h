@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/files.h"
@@ -9,6 +10,9 @@ namespace kq {
 
 // Plugins write paths as on Windows: "\" is a "/", and the case of letters does not count. Nothing here asks
 // the disk but real_path_within.
+
+// The path as plugins get to see it, in the form that their module "path" gives everything.
+std::string path_for_plugin(const fs::path& path);
 
 // Where the text leads from the folder, without "." and ".."; an absolute one leaves it.
 fs::path plugin_path(const fs::path& folder, std::string_view text);

@@ -64,6 +64,7 @@ Task<Json> choose_files(Plugins& plugins, PluginCall call, bool save) {
     dialog.window = plugin.window;
     auto paths = co_await plugins.needs.desktop.choose_files(std::move(dialog));
     plugins.grant(plugin, paths);
+    for (auto& path : paths) path = path_for_plugin(path);
     if (!save) co_return Json{{"canceled", paths.empty()}, {"filePaths", paths}};
     if (paths.empty()) co_return Json{{"canceled", true}};
     co_return Json{{"canceled", false}, {"filePath", paths.front()}};

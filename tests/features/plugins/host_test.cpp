@@ -97,6 +97,7 @@ TEST_F(PluginHostTest, EveryCallPassesTheGate) {
             {"fs.readFile", {{"path", "x"}}, R"("code":"ENOENT")"},
             {"storage.get", {{"key", "x"}}, R"("value":{"found":false})"},
             {"host.info", {}, R"("entryUrl":"./plugin/dist/main.js")"},
+            {"host.info", {}, R"("pluginPath":"\\tmp\\)"},
         };
         for (auto& [op, arguments, outcome] : cases) {
             co_await page.send({{{"id", 7}, {"op", op}, {"args", arguments}}});

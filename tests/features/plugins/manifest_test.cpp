@@ -66,10 +66,10 @@ TEST_F(PluginManifestTest, NobodyFillsTheListWithHisWords) {
     for (auto field : {"name", "version", "description"}) wordy[field] = "\u202e" + std::string(300'000, 'x');
     auto manifest = *read_plugin_manifest(install("demo", wordy));
     EXPECT_EQ(manifest.name, std::string(100, 'x'));
-    EXPECT_EQ(
-        read_plugin_manifest(install("quoted", with("name", "Ana’s “Best”? It’s ‘safe’. „"))).value().name,
-        "Ana’s Best? It’s safe. ")
-        << "a question about it ends where we end it";
+    const std::string written = "Ana’s “Best”? It’s ‘safe’. „";
+    auto quoted = *read_plugin_manifest(install("quoted", with("name", written)));
+    EXPECT_EQ(quoted.name, "Ana’s Best? It’s safe. ") << "a question about it ends where we end it";
+    EXPECT_EQ(quoted.written_name, written) << "the plugin itself gets it as it is";
     EXPECT_EQ(manifest.version.size() + manifest.description->size(), 1100);
     EXPECT_LT(error_of(with("id", wordy["name"])).size(), 3000);
 }
@@ -85,6 +85,7 @@ TEST_F(PluginManifestTest, TheSwitchAndThePackageFileAreKept) {
                                                              {R"({"enabled": ""})", false},
                                                              {R"({"enabled": []})", true},
                                                              {R"([true])", false},
+                                                             {"\ufeff{\"enabled\": true}", false},
                                                              {R"({)", false}}) {
         EXPECT_TRUE(write_file(folder / "state.json", text));
         EXPECT_EQ(read_plugin_switch(folder), enabled) << text;

@@ -1,3 +1,4 @@
+#include "features/plugins/paths.h"
 #include "features/plugins/played_plugins.h"
 #include "features/plugins/user_calls.h"
 
@@ -191,8 +192,9 @@ TEST_F(PluginsTest, TheUserIsAskedAndWhatHePicksMayBeRead) {
         EXPECT_EQ(CO_TRY(co_await page.call_blocking("fs.readFile", read))["code"], "EACCES");
         auto picked =
             CO_TRY(co_await page.call_blocking("dialog.open", {{"properties", {"multiSelections"}}}));
-        EXPECT_EQ(picked["value"], Json({{"canceled", false}, {"filePaths", {song.string()}}}));
-        EXPECT_EQ(CO_TRY(co_await page.call_blocking("fs.readFile", read))["value"], "bGE=");
+        EXPECT_EQ(picked["value"], Json({{"canceled", false}, {"filePaths", {path_for_plugin(song)}}}));
+        for (auto& path : {song.string(), path_for_plugin(song)})
+            EXPECT_EQ(CO_TRY(co_await page.call_blocking("fs.readFile", {{"path", path}}))["value"], "bGE=");
         EXPECT_EQ(desktop.file_dialogs.at(0).window, "plugin-host-1");
         EXPECT_EQ(desktop.file_dialogs.at(0).title, "Plugin demo");
 

@@ -4,6 +4,8 @@ import http from 'http';
 import path from 'path';
 import { BrowserWindow, dialog, globalShortcut } from 'electron';
 
+const types = { '.html': 'text/html; charset=utf-8', '.js': 'text/javascript; charset=utf-8' };
+
 let ctx;
 let server;
 let window;
@@ -30,12 +32,22 @@ async function add() {
   await ctx.storage.set('sounds', sounds);
 }
 
+// The files of the folder "ui", and none beside it.
+async function sendFile(name, response) {
+  const folder = path.join(ctx.pluginPath, 'ui');
+  const file = path.join(folder, name);
+  if (!file.startsWith(folder + path.sep)) return response.writeHead(403).end();
+  try {
+    const bytes = await fs.readFile(file);
+    response.writeHead(200, { 'Content-Type': types[path.extname(file)] }).end(bytes);
+  } catch {
+    response.writeHead(404).end();
+  }
+}
+
 async function answer(request, response) {
   const { pathname, searchParams } = new URL(request.url, 'http://localhost');
-  if (request.method === 'GET') {
-    response.setHeader('Content-Type', 'text/html; charset=utf-8');
-    return response.end(await fs.readFile(path.join(ctx.pluginPath, 'window.html')));
-  }
+  if (request.method === 'GET') return sendFile(pathname === '/' ? 'index.html' : pathname, response);
   // Pages in the user's browser reach this server, too.
   if (request.headers.origin !== `http://127.0.0.1:${server.address().port}`) return response.writeHead(403).end();
   if (pathname === '/add') await add();
