@@ -112,7 +112,7 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   await until('the reason', async () => (await entry(main, 'broken')).error?.includes('not today'));
   await until('its place', () => /not today .*plugin\/main.js:1:/.test(program.output));
   assert.match((await ipc(main, 'plugins:enable', 'unreadable')).error, /\(plugin\/main.js:1:/);
-  assert.match((await ipc(main, 'plugins:enable', 'lonely')).error, /\(plugin\/friend.js missing\)/);
+  assert.match((await ipc(main, 'plugins:enable', 'lonely')).error, /'plugin\/friend.js', imported by plugin\/main.js/);
   const start = ipc(main, 'plugins:enable', 'endless');
   await until('its page', async () => (await entry(main, 'endless')).running);
   await ipc(main, 'plugins:enable', 'greeter');
@@ -142,6 +142,26 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   assert.equal((await entry(main, 'greeter')).running, true);
   await ipc(main, 'plugins:disable', 'greeter');
   assert.equal(await entry(main, 'greeter'), undefined);
+});
+
+test('an author learns at once what is missing, or taken', async (t) => {
+  const home = homeWith({
+    modern: { script: 'import{setTimeout as e}from"node:timers/promises";export const activate=()=>e(1);' },
+    waiting: {
+      script: `import http from 'http';
+        const listen = (port, done) => http.createServer().listen(port, done);
+        export const activate = () =>
+          new Promise((done) => { const first = listen(0, () => listen(first.address().port, done)); });`,
+    },
+  });
+  const program = await startProgram(t, { home });
+  const main = await program.page('main');
+  const missing = "Cannot find module 'node:timers/promises', imported by plugin/main.js";
+  assert.equal((await ipc(main, 'plugins:enable', 'modern')).error, missing);
+  await until('its name', () => program.output.includes(`[plugin:modern] Error: ${missing}`));
+  ipc(main, 'plugins:enable', 'waiting').catch(() => {});
+  await until('the taken port', async () => (await entry(main, 'waiting')).mistake?.includes('EADDRINUSE'));
+  await ipc(main, 'plugins:disable', 'waiting');
 });
 
 test('the user sees what a plugin may do before it starts, and why one does not run', async (t) => {

@@ -118,7 +118,6 @@ struct PluginHost::Page {
         replace_all(text, origin + folder, "");
         return text;
     }
-    std::string missing;  // a script that was asked for: the engine names only the one that wanted it
     // One after the other: nobody has asked for it, the window loads it, it can be asked, it has gone.
     enum class Stage { offered, loading, ready, closed } stage = Stage::offered;
     Signal went_on;  // to the next one
@@ -192,7 +191,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
         page->asked.erase(number);
         if (answer) co_return std::move(*answer);
         CO_TRY(page->still_runs());
-        co_return fail("failure.pluginSilent", {{"name", page->manifest.name}});
+        co_return fail("failure.pluginSilent", {{"name", page->manifest.name}}, failure::plugin_silent);
     }
 
     void take_reply(const PagePointer& page, const Json& arguments) {
@@ -204,8 +203,6 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             waiting->second.send(value ? *value : Json());
         } else {
             auto text = page->without_address(trimmed_text_at(arguments, "error"));
-            if (text.contains("imported module") && !page->missing.empty())
-                text += " (plugin/" + page->missing + " missing)";
             waiting->second.send(fail(text.empty() ? "Plugin-Fehler" : text));
         }
         page->asked.erase(waiting);
@@ -260,6 +257,9 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
             page->go_on(Page::Stage::ready);
         } else if (op == "host.reply") {
             take_reply(page, arguments);
+        } else if (op == "host.mistake") {
+            auto text = page->without_address(text_at(arguments, "text"));
+            program.mistaken(page->key, first_characters(text, longest_log_line));
         } else if (op == "http.listen") {
             auto wanted = std::clamp<std::int64_t>(integer_at(arguments, "port").value_or(0), 0, 65535);
             return Json{{"port", TRY(page->servers.listen(std::uint16_t(wanted), ask_for_web(page)))}};
@@ -370,13 +370,7 @@ struct PluginHost::State : std::enable_shared_from_this<State> {
                 .web_socket = [this, kept = shared_from_this(),
                                page](WebSocket socket) { return talk(page, std::move(socket)); },
                 .largest_message = largest_message};
-        if (name.starts_with("plugin/")) {
-            auto file = percent_decode(name.substr(7));
-            auto answer = co_await serve_file(page, file);
-            if (answer && answer->status == 404 && request.header("sec-fetch-dest") == "script")
-                page->missing = file;
-            co_return answer;
-        }
+        if (name.starts_with("plugin/")) co_return co_await serve_file(page, percent_decode(name.substr(7)));
         if (auto text = program.page_file(name)) co_return found(content_type(name), std::move(*text));
         co_return not_found();
     }
@@ -542,13 +536,17 @@ Task<Json> PluginHost::ask(std::string key, std::string method, Json arguments, 
     co_return co_await state->ask(page, std::move(method), json_text(arguments), patience);
 }
 
-Task<std::string> PluginHost::ask_how_it_is(std::string key, Clock::duration patience) {
+Task<> PluginHost::ask_how_it_is(std::string key, Clock::duration patience) {
     auto page = state->find(key);
     if (!page) co_return fail("Plugin not running");
     auto answer = co_await state->ask(page, "ping", "{}", patience);
     if (!answer && page->blocked == 0) co_return std::unexpected(answer.error());
-    auto mistake = answer && answer->is_string() ? answer->get<std::string>() : "";
-    co_return first_characters(page->without_address(std::move(mistake)), longest_log_line);
+    co_return Result<>();
+}
+
+void PluginHost::warn(const std::string& key, std::string_view text) {
+    if (auto page = state->find(key))
+        state->write_log(*page, "warn", page->without_address(std::string(text)));
 }
 
 void PluginHost::tell(const std::string& key, std::string_view kind, const Json& payload) {

@@ -19,6 +19,10 @@ struct PluginPage {
     PluginFiles files;
 };
 
+namespace failure {
+constexpr std::string_view plugin_silent = "plugin-silent";  // it has not answered in time
+}
+
 // Serves the pages in which plugins run and carries the calls between them and the program; pages/README.md
 // says how. Whatever a plugin wants comes through here, and it is decided here whether it may.
 //
@@ -32,6 +36,8 @@ class PluginHost {
         std::function<Task<Json>(std::string key, std::string op, Json arguments)> call;
         // The page has gone, by itself or by the plugin's doing.
         std::function<void(std::string key)> lost;
+        // Its script has made a mistake that nobody in it has caught.
+        std::function<void(std::string key, std::string mistake)> mistaken;
         // A file of pages/: "shim/fs.js". Any thread.
         std::function<std::optional<std::string>(std::string_view name)> page_file;
         std::string version;
@@ -61,9 +67,11 @@ class PluginHost {
     boost::asio::awaitable<bool> wait_until_ready(std::string key, Time until);
     // Asks the page: "activate", "deactivate", "openUi".
     Task<Json> ask(std::string key, std::string method, Json arguments, Clock::duration patience);
-    // The first mistake of its script that nobody has caught, "" = none. Fails when it does nothing but run
-    // in circles; one that waits for an answer of the program, or of the user, is well.
-    Task<std::string> ask_how_it_is(std::string key, Clock::duration patience);
+    // Fails when it does nothing but run in circles; one that waits for an answer of the program, or of the
+    // user, is well.
+    Task<> ask_how_it_is(std::string key, Clock::duration patience);
+    // A line in the plugin's log, beside its own and within the same bounds.
+    void warn(const std::string& key, std::string_view text);
     // An event; a page that does not listen misses it.
     void tell(const std::string& key, std::string_view kind, const Json& payload);
 

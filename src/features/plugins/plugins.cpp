@@ -90,8 +90,17 @@ PluginHost& Plugins::make_host() {
                 enter(plugin, Stage::over, make_error("failure.pluginCrashed"));
         });
     };
+    auto mistaken = [this](std::string key, std::string mistake) {
+        needs.runtime.post([this, key = std::move(key), mistake = std::move(mistake)]() mutable {
+            auto plugin = find_by_key(key);
+            if (!plugin || !plugin->mistake.empty()) return;
+            plugin->mistake = std::move(mistake);
+            changed();
+        });
+    };
     host = std::make_unique<PluginHost>(there, PluginHost::Program{.call = call,
                                                                    .lost = lost,
+                                                                   .mistaken = mistaken,
                                                                    .page_file = needs.page_file,
                                                                    .version = std::string(client_version)});
     return *host;
@@ -135,6 +144,10 @@ void Plugins::tell(const RunningPlugin& plugin, std::string_view kind, Json payl
 void Plugins::tell(std::string_view kind, const Json& payload) {
     for (auto& plugin : running)
         if (plugin->news.contains(std::string(kind))) tell(*plugin, kind, payload);
+}
+
+void Plugins::warn(const RunningPlugin& plugin, std::string text) {
+    post_to_host([key = plugin.key, text = std::move(text)](PluginHost& there) { there.warn(key, text); });
 }
 
 bool Plugins::has_followers(std::string_view kind) const {
@@ -236,8 +249,11 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
     if (earlier && earlier->stage == Stage::starting)
         co_await wait_for_end(needs.runtime, earlier->until_next_stage,
                               needs.runtime.now() + patience_for_earlier);
-    auto answer = CO_TRY(co_await ask(plugin, "activate", patience_for_start));
-    plugin->can_open = flag_at(answer, "hasOpenUi");
+    auto answer = co_await ask(plugin, "activate", patience_for_start);
+    // Whoever waits for what has failed says nothing, and the failure says why.
+    if (!answer && answer.error().kind == failure::plugin_silent && !plugin->mistake.empty())
+        co_return fail(plugin->mistake);
+    plugin->can_open = flag_at(CO_TRY(answer), "hasOpenUi");
     co_return Result<>();
 }
 
@@ -296,13 +312,10 @@ Task<> Plugins::watch(Pointer plugin) {
         const bool is_flood = *co_await runtime.on_pool([=] { return fills_disk(folders, stored); });
         if (plugin->stage != Stage::running) co_return Result<>();  // its next run may store there by now
         if (is_flood) co_return co_await end_flood(plugin);
-        auto mistake = co_await ask_host(
+        auto answer = co_await ask_host(
             [key = plugin->key](PluginHost& there) { return there.ask_how_it_is(key, patience_for_look); });
-        if (plugin->stage != Stage::running) continue;
-        const bool is_new = mistake && !mistake->empty() && plugin->mistake.empty();
-        if (is_new) plugin->mistake = *mistake;
-        if (!is_new && mistake.has_value() == error_of(id).text.empty()) continue;
-        if (mistake)
+        if (plugin->stage != Stage::running || answer.has_value() == error_of(id).text.empty()) continue;
+        if (answer)
             errors.erase(id);
         else
             errors[id] = make_error("failure.pluginSilent", {{"name", plugin->manifest.name}});

@@ -74,7 +74,8 @@ class Plugins {
     using Handler = std::function<Task<Json>(PluginCall call)>;
     void serve(std::string op, Handler handler);
 
-    void tell(std::string_view kind, const Json& payload);  // news, to those who follow them
+    void tell(std::string_view kind, const Json& payload);     // news, to those who follow them
+    void warn(const RunningPlugin& plugin, std::string text);  // its author, in its log
     bool has_followers(std::string_view kind) const;
     void tell(const RunningPlugin& plugin, std::string_view kind, Json payload);
     Task<Json> ask(std::shared_ptr<RunningPlugin> plugin, std::string method, Clock::duration patience);

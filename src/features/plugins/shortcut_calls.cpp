@@ -1,7 +1,6 @@
 #include "features/plugins/shortcut_calls.h"
 
 #include "base/clean_text.h"
-#include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/plugins/allowance.h"
@@ -10,7 +9,7 @@
 namespace kq {
 namespace {
 
-constexpr std::size_t most_shortcuts = 100;
+constexpr std::size_t most_shortcuts = 100, longest_accelerator = 100;
 // The desktop may begin anew with all keys whenever some change, also with the one to talk.
 constexpr milliseconds pause{50};
 
@@ -79,16 +78,25 @@ void watch_later(Plugins& plugins, TalkKeys& keys, std::shared_ptr<RunningPlugin
         keys.configure_actions(plugin->scope, wanted, std::move(pressed));
         const bool works = keys.sees_all_keys() || keys.desktop_shortcuts();
         if (!works && !wanted.empty() && !std::exchange(own.has_warned, true))
-            log_warning("[plugin:" + plugin->manifest.id +
-                        "] its keys work in the background only while the user lets the desktop watch keys");
+            plugins.warn(*plugin,
+                         "its keys work in the background only while the user lets the desktop watch keys");
         co_return Result<>();
     };
     own.changes.act(runtime, std::move(watch), runtime.now() + pause);
 }
 
+Result<> add(std::vector<std::string>& own, const std::string& accelerator) {
+    if (own.size() >= most_shortcuts) return fail("there are " + std::to_string(own.size()) + " already");
+    if (accelerator.size() > longest_accelerator) return fail("there is no such key");
+    TRY(plugin_hotkey(accelerator));
+    if (std::ranges::find(own, accelerator) != own.end()) return fail("it is one already");
+    own.push_back(accelerator);
+    return {};
+}
+
 }  // namespace
 
-std::optional<std::string> plugin_hotkey(std::string_view accelerator) {
+Result<std::string> plugin_hotkey(std::string_view accelerator) {
     std::string text;
     bool has_plus = false;
     for (auto piece : split(accelerator, '+')) {
@@ -101,36 +109,37 @@ std::optional<std::string> plugin_hotkey(std::string_view accelerator) {
     auto is_typing = [](const std::vector<KeyCode>& key) {
         return std::ranges::any_of(key, [](KeyCode code) { return types_text(code) || is_shift(code); });
     };
-    if (!hotkey || std::ranges::all_of(hotkey->keys, is_typing)) return {};
+    if (!hotkey) return fail("there is no such key");
+    if (std::ranges::all_of(hotkey->keys, is_typing))
+        return fail("it only types text; with Ctrl, Alt or the like it can be one");
     return text;
 }
 
 void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys) {
-    auto serve = [&](const char* op,
-                     std::function<Json(std::vector<std::string> & own, std::string accelerator)> work) {
+    using Work = std::function<Json(const RunningPlugin& plugin, std::vector<std::string>& own,
+                                    const std::string& accelerator)>;
+    auto serve = [&](const char* op, Work work) {
         plugins.serve(op, [&, work](PluginCall call) -> Task<Json> {
             auto& own = call.plugin->of<Shortcuts>().accelerators;
             auto before = own;
-            auto answer = work(own, text_at(call.arguments, "accel"));
+            auto answer = work(*call.plugin, own, text_at(call.arguments, "accel"));
             if (own != before) watch_later(plugins, keys, call.plugin);
             co_return answer;
         });
     };
-    serve("shortcut.register", [](auto& own, std::string accelerator) -> Json {
-        if (accelerator.size() > 100 || own.size() >= most_shortcuts || !plugin_hotkey(accelerator) ||
-            std::ranges::find(own, accelerator) != own.end())
-            return false;
-        own.push_back(std::move(accelerator));
-        return true;
+    serve("shortcut.register", [&plugins](auto& plugin, auto& own, auto& accelerator) -> Json {
+        auto added = add(own, accelerator);
+        if (!added) plugins.warn(plugin, accelerator + " is no key for it: " + added.error().text);
+        return added.has_value();
     });
-    serve("shortcut.unregister", [](auto& own, const std::string& accelerator) {
+    serve("shortcut.unregister", [](auto&, auto& own, auto& accelerator) {
         std::erase(own, accelerator);
         return Json();
     });
-    serve("shortcut.isRegistered", [](auto& own, const std::string& accelerator) -> Json {
+    serve("shortcut.isRegistered", [](auto&, auto& own, auto& accelerator) -> Json {
         return std::ranges::find(own, accelerator) != own.end();
     });
-    serve("shortcut.unregisterAll", [](auto& own, const std::string&) {
+    serve("shortcut.unregisterAll", [](auto&, auto& own, auto&) {
         own.clear();
         return Json();
     });

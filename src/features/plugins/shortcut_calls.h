@@ -9,8 +9,8 @@ namespace kq {
 // as the event "__shortcut".
 void serve_shortcut_calls(Plugins& plugins, TalkKeys& keys);
 
-// What plugins write as "CommandOrControl+Shift+X", in the words of parse_hotkey. None for what is no key,
+// What plugins write as "CommandOrControl+Shift+X", in the words of parse_hotkey. Fails for what is no key,
 // and for keys that only type text: whoever hears them reads passwords.
-std::optional<std::string> plugin_hotkey(std::string_view accelerator);
+Result<std::string> plugin_hotkey(std::string_view accelerator);
 
 }  // namespace kq

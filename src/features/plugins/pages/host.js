@@ -2,12 +2,15 @@
 import './shim/electron.js';
 import './shim/http.js';
 
-const { info, rpc, isSaving } = window.__tkq;
+const { info, rpc, isSaving, uncaught } = window.__tkq;
 
 const permissions = new Set(
   (Array.isArray(info.permissions) ? info.permissions : []).filter(
     (entry) => typeof entry === 'string' && entry.trim() !== '',
   ),
+);
+const importable = new Set(
+  Object.keys(JSON.parse(document.querySelector('script[type=importmap]').textContent).imports),
 );
 const handlers = { talk: new Set(), mute: new Set(), connection: new Set() };
 let pluginModule = null;
@@ -138,7 +141,10 @@ const ctx = Object.freeze({
 
 const methods = {
   async activate() {
-    const module = await import(new URL(info.entryUrl, location.href).href);
+    const entry = new URL(info.entryUrl, location.href).href;
+    const module = await import(entry).catch(async (error) => {
+      throw (error.message?.includes('imported module') && (await missingImport(entry))) || error;
+    });
     const plugin = typeof module.default?.activate === 'function' ? module.default : module;
     if (typeof plugin.activate !== 'function') throw new Error(`Plugin ${info.id} has no activate()`);
     await plugin.activate(ctx);
@@ -152,7 +158,7 @@ const methods = {
     while (isSaving() && performance.now() < end) await new Promise((resolve) => setTimeout(resolve));
     return null;
   },
-  ping: async () => mistake,
+  ping: async () => null,
   async openUi() {
     if (typeof pluginModule?.openUi !== 'function') return { handled: false };
     await pluginModule.openUi();
@@ -163,6 +169,24 @@ const methods = {
     return window.__tkq.httpDispatch(args);
   },
 };
+
+// When a module cannot be loaded the engine names the entry alone, whoever has imported it.
+async function missingImport(address, importer = '', seen = new Set()) {
+  const nameOf = (script) => script.slice(script.indexOf('/plugin/') + 1);
+  const cannotFind = (name, by) =>
+    new Error(`Cannot find module '${name}'${by && `, imported by ${nameOf(by)}`}`);
+  if (seen.has(address)) return null;
+  seen.add(address);
+  const response = await fetch(address);
+  if (!response.ok) return cannotFind(nameOf(address), importer);
+  for (const [, name] of (await response.text()).matchAll(/\b(?:from|import)\s*["']([^"'\n]+)["']/g)) {
+    if (name.startsWith('node:') && !importable.has(name)) return cannotFind(name, address);
+    const missing =
+      /^\.{0,2}\//.test(name) && (await missingImport(new URL(name, address).href, address, seen));
+    if (missing) return missing;
+  }
+  return null;
+}
 
 // The place in the plugin at which it has failed: "plugin/main.js:7:3".
 async function placeOf(error) {
@@ -213,24 +237,27 @@ window.__tkqHost = {
       try {
         handler(payload);
       } catch (error) {
-        console.error(error);
-        note(error);
+        uncaught(error);
       }
     }
   },
 };
 
-let mistake = ''; // the first one that nobody has caught: the plugin goes on, maybe without what it was about
-async function note(error) {
-  mistake ||= await wordsOf(error);
+// The first one that nobody has caught stands in the list: the plugin goes on, maybe without what it was about.
+let hasMistake = false;
+async function noteMistake(error) {
+  if (hasMistake) return;
+  hasMistake = true;
+  rpc('host.mistake', { text: await wordsOf(error) }).catch(() => {});
 }
+window.__tkq.noteMistake = noteMistake;
 addEventListener('unhandledrejection', ({ reason }) => {
   log.warn('unhandled rejection', reason);
-  note(reason);
+  noteMistake(reason);
 });
 addEventListener('error', ({ message, error, filename, lineno, colno }) => {
   log.error(message || 'error', error ?? '');
-  mistake ||= `${message || 'error'} (${filename}:${lineno}:${colno})`;
+  noteMistake(`${message || 'error'} (${filename}:${lineno}:${colno})`);
 });
 
 rpc('host.ready', {}).catch((error) => console.error('[plugin-host] ready failed', error));

@@ -313,7 +313,7 @@
       return entries.length > 0;
     },
     listenerFailed(error) {
-      console.error(error);
+      uncaught(error);
     },
     listenerCount(name) {
       return entriesOf(this, name).length;
@@ -388,6 +388,12 @@
     };
   }
 
+  // An error that nobody in the plugin has caught.
+  function uncaught(error, ...words) {
+    console.error(...words, error);
+    window.__tkq.noteMistake?.(error);
+  }
+
   window.__tkq = {
     info,
     rpc,
@@ -397,7 +403,9 @@
     EventEmitter,
     bytesToBase64,
     base64ToBytes,
+    uncaught,
     servers: new Map(),
+    noteMistake: null,
     httpDispatch: null,
     windowEvent: null,
     shortcutFire: null,

@@ -91,6 +91,11 @@ set('crypto', webcrypto);
 set('XMLHttpRequest', XMLHttpRequest);
 set('WebSocket', WebSocket);
 set('prompt', prompt);
+// The import map, all that the page looks for in itself.
+const [, textContent] = /<script type="importmap">(.*?)<\/script>/s.exec(
+  readFileSync(new URL('index.html', folder), 'utf8'),
+);
+set('document', { querySelector: () => ({ textContent }) });
 set('addEventListener', (name, listener) => (program[name] = listener));
 
 export const load = (file) => import(new URL(file, folder).href);

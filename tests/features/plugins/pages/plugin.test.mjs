@@ -117,11 +117,12 @@ test('events are asked for once, and heard by all who want them', async () => {
   stop();
   stopOther();
   await soon();
+  const mistakes = program.calls.filter(([op]) => op === 'host.mistake');
+  assert.deepEqual(mistakes, [['host.mistake', { text: 'no such friend' }]]);
   assert.deepEqual(program.asked(), [
     ['events.subscribe', { kind: 'talk' }],
     ['events.unsubscribe', { kind: 'talk' }],
   ]);
-  assert.equal((await call('ping')).value, 'no such friend');
 });
 
 test('windows open with their page and close when the program says so', async () => {
@@ -150,7 +151,11 @@ test('windows open with their page and close when the program says so', async ()
   assert.deepEqual(program.asked(), [
     [
       'window.open',
-      { winId: 2, url: 'http://localhost:1/', options: { title: 'Team', show: false, width: 300, height: 200 } },
+      {
+        winId: 2,
+        url: 'http://localhost:1/',
+        options: { title: 'Team', show: false, width: 300, height: 200 },
+      },
     ],
     ['window.action', { winId: 2, action: 'show' }],
     ['window.action', { winId: 2, action: 'eval', code: 'go()' }],

@@ -155,11 +155,11 @@ function Status({ plugin, agree }: { plugin: Plugin; agree: () => void }) {
         {say(errorWords)}
       </details>
     );
-  if (starting) return <div className="hint">{t('plugins.starting')}</div>;
+  if (starting && !mistake) return <div className="hint">{t('plugins.starting')}</div>;
   if (running && enabled && mistake)
     return (
       <details className="hint">
-        <summary>{t('plugins.mistake')}</summary>
+        <summary>{t(starting ? 'plugins.startsWithMistake' : 'plugins.mistake')}</summary>
         {mistake}
       </details>
     );

@@ -1,4 +1,4 @@
-const { info, rpc, rpcSync, EventEmitter } = window.__tkq;
+const { info, rpc, rpcSync, EventEmitter, uncaught } = window.__tkq;
 
 const ignore = () => {};
 const withoutMissing = (object) =>
@@ -256,7 +256,7 @@ window.__tkq.shortcutFire = (accelerator) => {
   try {
     shortcutCallbacks.get(accelerator)?.();
   } catch (error) {
-    console.error(error);
+    uncaught(error);
   }
 };
 

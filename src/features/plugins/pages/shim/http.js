@@ -1,4 +1,4 @@
-const { rpc, Buffer, EventEmitter, bytesToBase64, base64ToBytes, servers } = window.__tkq;
+const { rpc, Buffer, EventEmitter, bytesToBase64, base64ToBytes, servers, uncaught } = window.__tkq;
 
 const patience = 55_000; // the program itself gives up after 60 s
 
@@ -164,7 +164,7 @@ export class Server extends EventEmitter {
       },
       (error) => {
         if (this.listenerCount('error') > 0) this.emit('error', error);
-        else console.error(`[plugin-host] http listen ${port} failed`, error);
+        else uncaught(error, `[plugin-host] http listen ${port} failed`);
       },
     );
     return this;
@@ -185,7 +185,7 @@ export class Server extends EventEmitter {
   closeAllConnections() {}
   closeIdleConnections() {}
   listenerFailed(error, [, response]) {
-    console.error(error);
+    super.listenerFailed(error);
     if (!(response instanceof ServerResponse) || response.writableEnded) return;
     response.statusCode = 500;
     response.end(error instanceof Error ? error.message : String(error));
