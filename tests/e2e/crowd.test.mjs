@@ -56,6 +56,25 @@ async function live(firstMinute, minutes) {
   await rest();
 }
 
+// In the page: 50 people a second go to another channel, each a step of his own, as on a server where a game begins.
+async function wander(seconds, staying) {
+  const [root] = await kq.ipc('connection:get-tree', null);
+  const channels = root.children.map((each) => ({ ...each, children: each.children.map(({ id }) => id) }));
+  const people = root.children.flatMap(({ children }) => children).filter(({ id }) => id !== staying);
+  const begin = performance.now();
+  for (let i = 0; i < seconds * 50; i++) {
+    const person = people[(i * 7) % people.length];
+    const from = channels.find(({ id }) => id === person.parentId);
+    const to = channels[(i * 13) % channels.length];
+    from.children = from.children.filter((id) => id !== person.id);
+    to.children = [...to.children, person.id];
+    person.parentId = to.id;
+    happen('connection:on-tree-patched', { changed: [{ ...person }, { ...from }, { ...to }], removed: [] });
+    await new Promise((done) => setTimeout(done, begin + (i + 1) * 20 - performance.now()));
+  }
+  await rest();
+}
+
 test('the main window in a crowd', async (t) => {
   const program = await startProgram(t, english);
   const config = join(program.home, 'server.json');
@@ -195,6 +214,30 @@ test('the main window in a crowd', async (t) => {
     assert.ok(after.megabytes < before.megabytes + 1.5);
     assert.ok(after.nodes < before.nodes + 1000);
   };
+  await t.test('people wander, and the keys stay on their row', async (step) => {
+    await page.$eval('.channel-tree', (tree) => (tree.scrollTop = tree.scrollHeight / 2));
+    await page.evaluate(() => rest());
+    const someone = await page.$$eval('.tree-row.user', (rows) => rows[Math.floor(rows.length / 2)].id);
+    await page.locator(`#${someone}`).click();
+    await page.evaluate(() => {
+      window.focused = [];
+      addEventListener('focusin', ({ target }) => focused.push(target.id));
+    });
+    await page.evaluate(wander, 5, someone.slice(4)); // whatever is made once is there by now
+    await staysFlat(step, '500 moves', async () => {
+      const work = await workOf(1, () => page.evaluate(wander, 10, someone.slice(4)));
+      step.diagnostic(`${(work / 500).toFixed(2)} ms of work a move`);
+    });
+    const steps = () => page.evaluate(() => [document.activeElement.id, ...focused]);
+    assert.deepEqual(await steps(), [someone]);
+    // Out of sight he is drawn all the same, and where he belongs.
+    await page.$eval('.channel-tree', (tree) => (tree.scrollTop = 0));
+    await page.evaluate(wander, 2, someone.slice(4));
+    assert.deepEqual(await steps(), [someone]);
+    const drawn = await page.$$eval('.tree-row', (rows) => rows.map(({ offsetTop }) => offsetTop));
+    assert.deepEqual(drawn, drawn.toSorted((a, b) => a - b));
+  });
+
   await t.test('an hour leaves nothing behind', (step) => staysFlat(step, 'an hour', () => pass(60)));
 
   await t.test('nor do tabs that come and go', async (step) => {

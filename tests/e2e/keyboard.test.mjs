@@ -20,8 +20,7 @@ async function jump(page, name) {
   type(name);
   await shows(page, '.jump [aria-selected=true]', name);
   press('Return');
-  await focused(page, '.channel-tree');
-  await page.waitForSelector(`${row(name)}.current`);
+  await focused(page, row(name));
 }
 
 test('an evening without a mouse', async (t) => {
@@ -46,6 +45,20 @@ test('an evening without a mouse', async (t) => {
     press('Return');
     await shows(page, '.chat-lines', 'https://example.org');
     await shows(page, '.announced[role=log]', 'Echo: look: https://example.org');
+  });
+
+  await t.test('down into what was found, and back with the next letter', async () => {
+    press('ctrl+k');
+    await focused(page, '.jump input');
+    type('e');
+    await page.waitForSelector('.jump [role=option]:nth-child(2)');
+    press('Down', 'Down');
+    await focused(page, '.jump [role=option]:nth-child(2)');
+    type('ch');
+    await focused(page, '.jump input');
+    await shows(page, '.jump [aria-selected=true]', 'Echo');
+    press('Down', 'Return');
+    await focused(page, row('Echo'));
   });
 
   await t.test('from the tree to the message field no link is a stop', async () => {
@@ -137,7 +150,7 @@ test('among a hundred people', async (t) => {
   const page = await program.page('main');
   await ipc(page, 'connection:connect', { address: server.address, nickname: 'Zoe' });
   await page.waitForSelector('.tree-row.self');
-  const current = () => page.$eval('.tree-row.current', ({ id }) => id);
+  const current = () => page.evaluate(() => document.activeElement.id);
   const leave = async (id) => {
     await ipc(page, 'connection:kick-client', { clientId: Number(id.slice('row-u-'.length)), reasonId: 5 });
     await page.waitForSelector(`#${id}`, { hidden: true });
@@ -147,7 +160,7 @@ test('among a hundred people', async (t) => {
     await page.focus('.channel-tree'); // at the own row
     press('Up', 'Up');
     const [above, first] = await page.$$eval('.tree-row', (rows) => {
-      const at = rows.findIndex((each) => each.matches('.current'));
+      const at = rows.indexOf(document.activeElement);
       return [rows[at - 1].id, rows[at].id];
     });
     await leave(first);
@@ -156,12 +169,41 @@ test('among a hundred people', async (t) => {
     assert.equal(await current(), next);
   });
 
+  await t.test('with Ctrl the keys only move, and choose one by one', async () => {
+    const chosen = (...rows) =>
+      until(`${rows} to be chosen`, () =>
+        page.$$eval('.tree-row.selected', (found, wanted) => found.map(({ id }) => id).join() === wanted, rows.join()),
+      );
+    press('Up');
+    const first = await current();
+    await chosen(first);
+    press('ctrl+Up', 'ctrl+Up');
+    const other = await current();
+    await chosen(first);
+    press('ctrl+space');
+    await chosen(other, first);
+    while ((await current()).startsWith('row-u-')) press('ctrl+Up');
+    await chosen(other, first);
+    press('ctrl+space'); // a channel and people do not go together
+    await chosen(await current());
+  });
+
+  await t.test('whoever writes goes on writing when the row of the keys leaves', async () => {
+    press('Down');
+    const row = await current();
+    assert.match(row, /^row-u-/);
+    await page.focus('textarea');
+    await leave(row);
+    assert.equal(await page.evaluate(() => document.activeElement.tagName), 'TEXTAREA');
+    assert.equal(await page.$$eval('.tree-row[tabindex="0"]', ({ length }) => length), 1);
+  });
+
   await t.test('the channel that somebody joins stays before him', async () => {
     await jump(page, 'Games');
     press('Return');
     await shows(page, '.voice-dock', 'Zoe · Games');
     await sleep(300); // the tree may scroll
-    const isInSight = await page.$eval('.tree-row.current', (it) => {
+    const isInSight = await page.$eval('.tree-row:focus', (it) => {
       const { top, bottom } = it.getBoundingClientRect();
       const tree = it.closest('.channel-tree').getBoundingClientRect();
       return it.ariaLabel.startsWith('Games') && top >= tree.top && bottom <= tree.bottom;
@@ -174,8 +216,8 @@ test('among a hundred people', async (t) => {
     do {
       press('Tab');
       stops.push(await page.evaluate(() => (document.hasFocus() ? document.activeElement.className : 'nowhere')));
-    } while (stops.at(-1) !== 'channel-tree' && stops.length < 40);
-    assert.equal(stops.at(-1), 'channel-tree');
+    } while (!stops.at(-1).startsWith('tree-row') && stops.length < 40);
+    assert.match(stops.at(-1), /^tree-row/);
     assert.ok(!stops.includes('nowhere'), stops.join());
   });
 
@@ -186,14 +228,24 @@ test('among a hundred people', async (t) => {
     const bans = await program.page('dialog-ban-list');
     await focused(bans, 'input:focus');
     await shows(bans, '.table-body', 'Dora');
-    press('Down', 'Down', 'Delete');
+    press('Down', 'Down');
+    await shows(bans, '.table-body :focus', 'Ben');
+    await bans.focus('.table-head button'); // what is chosen is not meant there
+    press('Delete', 'Return');
+    await bans.waitForSelector('[aria-sort=ascending]');
+    assert.equal(await bans.$('.dialog'), null);
+    await bans.focus('.table-rows');
+    press('Delete');
     await bans.waitForSelector('.dialog .kq-btn-danger');
     await bans.focus('.dialog .kq-btn-danger');
     press('Return');
     await bans.waitForSelector('.table-body [role=row]:nth-child(4)', { hidden: true });
-    await focused(bans, '.table-rows');
-    press('Down');
-    await shows(bans, '.table-body .current', 'Cem');
+    await shows(bans, '.table-body :focus', 'Cem');
+    press('End', 'Delete');
+    await shows(bans, '.dialog', 'Dora');
+    await bans.focus('.dialog .kq-btn-danger');
+    press('Return');
+    await shows(bans, '.table-body :focus', 'Cem'); // nobody is below him
     press('Escape');
   });
 

@@ -1,12 +1,10 @@
 import './dataTable.css';
-import { useVirtualizer } from '@tanstack/react-virtual';
 import { ArrowDown, ArrowUp, Clock, Inbox, type LucideIcon, RefreshCw, Search, SearchX } from 'lucide-react';
 import {
   type KeyboardEvent,
   type MouseEvent,
   useDeferredValue,
   useEffect,
-  useId,
   useMemo,
   useRef,
   useState,
@@ -18,7 +16,8 @@ import type { MenuEntries } from '../stores/menuLines';
 import { t } from '../texts';
 import { Failure } from './Failure';
 import { EmptyState } from './EmptyState';
-import { type Column, found, rowsBetween, searchTexts, sorted, type Sorting } from './tableRows';
+import { type Column, found, searchTexts, sorted, type Sorting } from './tableRows';
+import { choiceOf, useRows } from './useRows';
 
 export interface TableAction<Row> {
   label: string;
@@ -80,15 +79,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const [sorting, setSorting] = useState<Sorting | null>(props.sorting ?? null);
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [current, setCurrent] = useState<string | null>(null);
-  const anchor = useRef(0);
-  const grid = useRef<HTMLDivElement>(null);
   const search = useRef<HTMLInputElement>(null);
-  const names = useId();
-
-  // Whoever opens a list types what he looks for, or goes down into it.
-  useEffect(() => {
-    if (document.activeElement === document.body) (search.current ?? grid.current)?.focus();
-  }, []);
 
   const inOrder = useMemo(() => {
     const all = sorted(rows ?? [], columns, sorting);
@@ -102,78 +93,46 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const chosenIds = chosen.map(idOf).join('\n');
   useEffect(() => onSelect?.(chosen), [chosenIds, rows]);
 
-  const at = shown.findIndex((row) => idOf(row) === current);
-  // Where the keys go on when that row is gone.
-  const place = useRef(0);
-  if (at >= 0) place.current = at;
-  const virtualizer = useVirtualizer({
-    count: shown.length,
-    getScrollElement: () => grid.current,
-    estimateSize: () => rowHeight,
-    scrollPaddingStart: rowHeight,
-    overscan: 8,
+  const { at, choose, drawn, focus, height, list, rowProps } = useRows({
+    rows: shown,
+    idOf,
+    nameOf: columns[0]!.text,
+    rowHeight,
+    headHeight: rowHeight,
+    current,
+    selected,
+    change(now) {
+      if (now.current !== undefined) setCurrent(now.current);
+      if (now.selected) setSelected(now.selected);
+    },
+    onKey,
   });
+  // Whoever opens a list types what he looks for, or goes down into it.
+  useEffect(() => {
+    if (document.activeElement === document.body) (search.current ?? list.ref.current)?.focus();
+  }, []);
+
   const isNarrow = useNarrow();
   const inSight = isNarrow ? columns.filter(({ isExtra }) => !isExtra) : columns;
   const template = { gridTemplateColumns: inSight.map(({ width }) => width).join(' ') };
 
-  function select(index: number, how: 'one' | 'range' | 'toggle'): void {
-    const row = shown[index];
-    if (!row) return;
-    const id = idOf(row);
-    let next = new Set([id]);
-    if (how === 'range') next = new Set(rowsBetween(shown, anchor.current, index).map(idOf));
-    else if (how === 'toggle') {
-      next = new Set(selected);
-      if (!next.delete(id)) next.add(id);
-    }
-    if (how !== 'range') anchor.current = index;
-    setCurrent(id);
-    setSelected(next);
-    virtualizer.scrollToIndex(index, { align: 'auto' });
-  }
-
-  const start = (action: TableAction<Row> | undefined) =>
-    action && fits(action, chosen) && action.run(action.takes === 'nothing' ? [] : chosen);
-  const startMain = (on = chosen) => actions.find((action) => action.isMain && fits(action, on))?.run(on);
+  const start = (action: TableAction<Row>, on = chosen) =>
+    fits(action, on) && action.run(action.takes === 'nothing' ? [] : on);
+  const startMain = (on: Row[]) => actions.find((action) => action.isMain && fits(action, on))?.run(on);
   const asText = (on: Row[]) => on.map((row) => columns.map(({ text }) => text(row)).join('\t')).join('\n');
 
-  // The next row that begins with a letter.
-  function rowWith(letter: string): number {
-    const rowsOn = [...shown.slice(at + 1), ...shown.slice(0, at + 1)];
-    const begins = (row: Row) =>
-      columns[0]!.text(row).toLocaleLowerCase().startsWith(letter.toLocaleLowerCase());
-    return shown.indexOf(rowsOn.find(begins)!);
-  }
-
-  function onKeyDown(event: KeyboardEvent): void {
-    const { key, shiftKey, ctrlKey, target } = event;
-    if (target !== grid.current) return;
-    const page = Math.max(1, Math.floor((grid.current?.clientHeight ?? 0) / rowHeight) - 2);
-    const steps: Record<string, number> = {
-      ArrowDown: at < 0 ? Math.min(shown.length - 1, place.current) : at + 1,
-      ArrowUp: Math.max(0, place.current - 1),
-      PageDown: Math.min(shown.length - 1, at + page),
-      PageUp: Math.max(0, at - page),
-      Home: 0,
-      End: shown.length - 1,
-    };
-    const next = steps[key];
+  function onKey(event: KeyboardEvent, at: number): boolean {
+    const { key, ctrlKey } = event;
     const byKey = actions.find((action) => action.key === key || (action.isDanger && key === 'Delete'));
-    if (next !== undefined) select(next, shiftKey ? 'range' : 'one');
-    else if (key === 'Enter') startMain();
-    else if (byKey) start(byKey);
+    // Where nothing is chosen, the row is meant on which the keys are.
+    const meant = chosen.length > 0 ? chosen : shown.slice(at, at + 1);
+    if (key === 'Enter') startMain(meant);
+    else if (byKey) start(byKey, meant);
     else if (ctrlKey && letterOf(event) === 'a') setSelected(new Set(shown.map(idOf)));
-    else if (ctrlKey && letterOf(event) === 'c' && chosen.length > 0)
-      void navigator.clipboard.writeText(asText(chosen));
-    else if (key.length === 1 && !ctrlKey && rowWith(key) >= 0) select(rowWith(key), 'one');
-    else return;
-    event.preventDefault();
-  }
-
-  function onClick(index: number, { shiftKey, ctrlKey }: MouseEvent): void {
-    grid.current?.focus({ preventScroll: true });
-    select(index, shiftKey ? 'range' : ctrlKey ? 'toggle' : 'one');
+    else if (ctrlKey && letterOf(event) === 'c' && meant.length > 0)
+      void navigator.clipboard.writeText(asText(meant));
+    else return false;
+    return true;
   }
 
   function openMenu(index: number, event: MouseEvent): void {
@@ -181,7 +140,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     const row = shown[index];
     if (!row) return;
     const on = selected.has(idOf(row)) ? chosen : [row];
-    if (on !== chosen) select(index, 'one');
+    if (on !== chosen) choose(index, 'one');
     const entries: MenuEntries = actions
       .filter((action) => action.takes !== 'nothing' && fits(action, on))
       .map((action) => ({ label: action.label, run: () => action.run(on) }));
@@ -191,6 +150,12 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
     const place =
       event.clientX || event.clientY ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom };
     void showMenu([...entries, ...(entries.length > 0 ? (['-'] as const) : []), copy], place);
+  }
+
+  function look(text: string): void {
+    setWanted(text);
+    setCurrent(null); // from here the keys lead to the first that is found
+    onSearch?.(text);
   }
 
   const sortBy = (column: number) =>
@@ -209,19 +174,15 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
               placeholder={t('table.search')}
               spellCheck={false}
               value={wanted}
-              onChange={({ target }) => {
-                setWanted(target.value);
-                onSearch?.(target.value);
-              }}
+              onChange={({ target }) => look(target.value)}
               onKeyDown={(event) => {
                 if (event.key === 'Escape' && wanted) {
                   event.preventDefault();
-                  setWanted('');
-                  onSearch?.('');
+                  look('');
                 } else if (event.key === 'ArrowDown' && shown.length > 0) {
                   event.preventDefault();
-                  grid.current?.focus();
-                  select(Math.max(0, at), 'one');
+                  focus(at);
+                  choose(at, 'one');
                 }
               }}
             />
@@ -254,15 +215,12 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
       )}
       <Failure text={failure} />
       <div
-        ref={grid}
         className="table-rows"
         role="grid"
         aria-label={label}
         aria-multiselectable
         aria-rowcount={shown.length + 1}
-        aria-activedescendant={at >= 0 ? `${names}${at}` : undefined}
-        tabIndex={0}
-        onKeyDown={onKeyDown}
+        {...list}
       >
         <div role="rowgroup" className="table-head">
           <div role="row" aria-rowindex={1} style={template}>
@@ -290,19 +248,18 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
           </div>
         </div>
         {shown.length > 0 && (
-          <div role="rowgroup" className="table-body" style={{ height: virtualizer.getTotalSize() }}>
-            {virtualizer.getVirtualItems().map(({ index, start: top }) => {
+          <div role="rowgroup" className="table-body" style={{ height }}>
+            {drawn.map(({ index, start: top }) => {
               const row = shown[index]!;
               return (
                 <div
                   key={idOf(row)}
-                  id={`${names}${index}`}
+                  {...rowProps(index)}
                   role="row"
-                  className={index === at ? 'current' : undefined}
                   aria-rowindex={index + 2}
                   aria-selected={selected.has(idOf(row))}
                   style={{ ...template, transform: `translateY(${top}px)` }}
-                  onMouseDown={(event) => event.button === 0 && onClick(index, event)}
+                  onMouseDown={(event) => event.button === 0 && choose(index, choiceOf(event))}
                   onDoubleClick={() => startMain([row])}
                   onContextMenu={(event) => openMenu(index, event)}
                 >

@@ -6,12 +6,14 @@ export function keepFocus(): void {
   const root = document.getElementById('root')!; // dialogs and menus lie beside it
   const place = document.createRange(); // stays where the focus was, whatever goes and comes there
   let last: Element = root;
+  let list: Element | null = null; // around it
   let hasKeys = false;
   let timer = 0;
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true); // what the pointer has lost stays lost
   addEventListener('pointerdown', () => (hasKeys = false), true);
   root.addEventListener('focusin', ({ target }) => {
     last = target as Element;
+    list = last.closest('[role=tree], [role=grid]');
     place.selectNode(last);
     place.collapse(true);
   });
@@ -20,6 +22,9 @@ export function keepFocus(): void {
   function goOn(): void {
     timer = 0;
     if (!isLost()) return;
+    // In a list somebody else may have the keys by now, above as well as below. See `useRows`.
+    const row = list?.querySelector<HTMLElement>('[data-index][tabindex="0"]');
+    if (row?.getClientRects().length) return row.focus();
     const all = [...root.querySelectorAll<HTMLElement>(fields)].filter(
       (each) => each.tabIndex >= 0 && !each.matches(':disabled') && each.getClientRects().length > 0,
     );

@@ -50,6 +50,3 @@ export function found<Row>(rows: Row[], textsOf: (row: Row) => string[], wanted:
   if (words.length === 0) return rows;
   return rows.filter((row) => textsOf(row).some((text) => words.every((word) => text.includes(word))));
 }
-
-export const rowsBetween = <Row>(rows: Row[], a: number, b: number): Row[] =>
-  rows.slice(Math.min(a, b), Math.max(a, b) + 1);

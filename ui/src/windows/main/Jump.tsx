@@ -1,8 +1,9 @@
 import './jump.css';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { Dialog, Modal, ModalOverlay } from 'react-aria-components';
 import { reveal } from '../../actions/people';
 import { ClientLight } from '../../components/ClientState';
+import { useRows } from '../../components/useRows';
 import { isClient } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
@@ -10,12 +11,25 @@ import { t } from '../../texts';
 import { findNodes } from './findNodes';
 import { isJumping } from './jumping';
 
+const rowHeight = 32;
+const nobody = new Set<string>();
+
 // Finds a person or a channel by a part of the name and leads to the row in the tree.
 export default function Jump({ server }: { server: Server }) {
   const [text, setText] = useState('');
-  const [at, setAt] = useState(0);
+  const [current, setCurrent] = useState<string | null>(null);
+  const field = useRef<HTMLInputElement>(null);
   useStore(server.tree.shape);
   const found = findNodes(server.tree, text);
+  const { at, focus, list, rowProps } = useRows({
+    rows: found,
+    idOf: ({ id }) => id,
+    rowHeight,
+    current,
+    selected: nobody,
+    change: (now) => now.current && setCurrent(now.current),
+    onKey,
+  });
 
   function choose(index: number): void {
     const node = found[index];
@@ -23,12 +37,14 @@ export default function Jump({ server }: { server: Server }) {
     isJumping.set(false);
     reveal(server, node.id);
   }
-  function onKeyDown(event: KeyboardEvent): void {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step) setAt(Math.max(0, Math.min(found.length - 1, at + step)));
-    else if (event.key === 'Enter') choose(at);
-    else return;
-    event.preventDefault();
+
+  // Whoever types goes on in the field, and so does the letter.
+  function onKey({ key, ctrlKey }: KeyboardEvent, at: number): boolean {
+    const isUp = key === 'ArrowUp' && at === 0;
+    if (key === 'Enter') choose(at);
+    else if (isUp || key === 'Backspace' || (key.length === 1 && !ctrlKey)) field.current!.focus();
+    else return false;
+    return key === 'Enter' || isUp;
   }
 
   return (
@@ -41,26 +57,28 @@ export default function Jump({ server }: { server: Server }) {
       <Modal className="modal">
         <Dialog className="dialog" aria-label={t('jump.label')}>
           <input
+            ref={field}
             type="text"
-            role="combobox"
             autoFocus
             value={text}
             aria-label={t('jump.label')}
             placeholder={t('jump.label')}
-            aria-expanded={found.length > 0}
-            aria-controls="jump-list"
-            aria-activedescendant={found[at] && `jump-${found[at].id}`}
-            onChange={(event) => {
-              setText(event.target.value);
-              setAt(0);
+            onChange={({ target }) => {
+              setText(target.value);
+              setCurrent(null);
             }}
-            onKeyDown={onKeyDown}
+            onKeyDown={(event) => {
+              if (event.key === 'Enter') choose(at);
+              else if (event.key === 'ArrowDown' && found.length > 0) focus(at);
+              else return;
+              event.preventDefault();
+            }}
           />
-          <ul id="jump-list" role="listbox" aria-label={t('jump.found')}>
+          <div {...list} tabIndex={-1} role="listbox" aria-label={t('jump.found')}>
             {found.map((node, i) => (
-              <li
+              <div
                 key={node.id}
-                id={`jump-${node.id}`}
+                {...rowProps(i)}
                 role="option"
                 aria-selected={i === at}
                 onClick={() => choose(i)}
@@ -68,9 +86,9 @@ export default function Jump({ server }: { server: Server }) {
                 {isClient(node) ? <ClientLight client={node} /> : <span aria-hidden>#</span>}
                 <bdi>{node.name}</bdi>
                 <small>{isClient(node) && server.tree.get(node.parentId)?.name}</small>
-              </li>
+              </div>
             ))}
-          </ul>
+          </div>
           {text && found.length === 0 && <p className="hint">{t('jump.none')}</p>}
         </Dialog>
       </Modal>

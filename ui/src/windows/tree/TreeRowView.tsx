@@ -13,23 +13,22 @@ import {
 } from '../../components/ClientState';
 
 export const rowHeight = 26;
-export const rowId = (id: string): string => `row-${id}`;
 
 interface TreeRowProps {
   connectionId: string;
   tree: ChannelTree;
   id: string;
-  index: number;
+  'data-index': number;
+  tabIndex: number;
   depth: number;
   isSelected: boolean;
-  isCurrent: boolean;
   isCollapsed: boolean;
   isDropTarget: boolean;
 }
 
 // Watches its own node: when somebody talks, this one row is drawn anew and nothing else.
 export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
-  const { connectionId, tree, id, index, depth, isSelected, isCurrent, isCollapsed, isDropTarget } = props;
+  const { connectionId, tree, id, depth, isSelected, isCollapsed, isDropTarget, ...place } = props;
   const node = useNode(tree, id);
   const client = node && isClient(node) ? node : null;
   const isMutedForMe = useMutedForMe(client);
@@ -44,7 +43,6 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
     node.type === 'bot' ? 'user' : node.type,
     isSpacer && 'spacer',
     isSelected && 'selected',
-    isCurrent && 'current',
     isDropTarget && 'drop-target',
     client?.flags.includes('talking') && 'talking',
     client?.meta.isSelf && 'self',
@@ -53,9 +51,9 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
 
   return (
     <div
-      id={rowId(id)}
+      id={`row-${id}`}
       className={classes.filter(Boolean).join(' ')}
-      data-index={index}
+      {...place}
       role="treeitem"
       aria-level={depth + 1}
       aria-selected={isSelected}
@@ -64,7 +62,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       title={isSpacer ? undefined : [node.name, ...states].join('\n')}
       data-face={client ? tipFace(connectionId, client) : undefined}
       draggable={client !== null || channel !== null}
-      style={{ top: index * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
+      style={{ top: place['data-index'] * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}
     >
       <span className="tree-toggle">
         {hasChildren && !isSpacer && (isCollapsed ? <ChevronRight size={13} /> : <ChevronDown size={13} />)}

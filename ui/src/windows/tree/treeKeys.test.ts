@@ -1,20 +1,12 @@
 import { expect, test } from 'vitest';
 import { smallServer } from '../../../dev/world';
-import { ChannelTree, visibleRows } from '../../stores/channelTree';
-import { findByName, selectRange, stillSelected } from './treeKeys';
+import { ChannelTree, rootId, visibleRows } from '../../stores/channelTree';
+import { goTogether, selectRange, stillSelected } from './treeKeys';
 
 const tree = new ChannelTree();
 tree.replace(smallServer());
 const rows = visibleRows(tree, new Set());
 const at = (name: string) => rows.findIndex(({ id }) => tree.get(id)!.name === name);
-
-test('typing leads to the next name that begins so, and starts over at the top', () => {
-  expect(findByName(tree, rows, at('Mira'), 's')).toBe(at('Spiele'));
-  expect(findByName(tree, rows, at('Spiele'), 'sc')).toBe(at('Schach'));
-  expect(findByName(tree, rows, at('Schach'), 'sch')).toBe(at('Schach'));
-  expect(findByName(tree, rows, at('Vortrag'), 'Jo')).toBe(at('Jonas Weidenfeller'));
-  expect(findByName(tree, rows, at('Mira'), 'xyz')).toBe(at('Mira'));
-});
 
 test('a range selects the people in it, or the channels between two, in both directions', () => {
   const people = new Set(['u-3', 'u-4', 'u-5']);
@@ -24,6 +16,12 @@ test('a range selects the people in it, or the channels between two, in both dir
   expect(selectRange(tree, rows, at('Schach'), at('Lobby'))).toEqual(
     new Set(['ch-2', 'ch-3', 'ch-4', 'ch-5']),
   );
+});
+
+test('people are chosen together, and channels, but never both, nor the server with anybody', () => {
+  const together = (id: string, other: string) => goTogether(tree, id, other);
+  expect([together('u-3', 'u-4'), together('ch-2', 'ch-7')]).toEqual([true, true]);
+  expect([together('u-3', 'ch-7'), together('ch-7', rootId), together(rootId, 'u-3')]).not.toContain(true);
 });
 
 test('who goes out of sight is no longer selected', () => {

@@ -1,19 +1,10 @@
-import type { ChannelTree, TreeRow } from '../../stores/channelTree';
+import { type ChannelTree, rootId, type TreeRow } from '../../stores/channelTree';
 
-// The row that a typed text leads to: the next one whose name begins with it, starting over at the top. One
-// letter moves on from the row, more letters may stay on it.
-export function findByName(tree: ChannelTree, rows: TreeRow[], from: number, typed: string): number {
-  const wanted = typed.toLocaleLowerCase();
-  const start = typed.length > 1 ? from : from + 1;
-  for (let i = 0; i < rows.length; i++) {
-    const at = (start + i) % rows.length;
-    if (tree.get(rows[at]!.id)?.name.toLocaleLowerCase().startsWith(wanted)) return at;
-  }
-  return from;
-}
+// People can be selected together, and so can channels; the server stands alone.
+export const goTogether = (tree: ChannelTree, id: string, other: string): boolean =>
+  ![id, other].includes(rootId) && Boolean(tree.client(id)) === Boolean(tree.client(other));
 
-// People can be selected together, and so can channels. A range from one channel to another keeps the channels between
-// them, any other the people.
+// A range from one channel to another keeps the channels between them, any other the people.
 export function selectRange(tree: ChannelTree, rows: TreeRow[], anchor: number, to: number): Set<string> {
   const between = rows.slice(Math.min(anchor, to), Math.max(anchor, to) + 1).map(({ id }) => id);
   const areChannels = [anchor, to].every((end) => tree.channel(rows[end]?.id ?? ''));

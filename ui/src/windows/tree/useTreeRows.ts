@@ -1,0 +1,182 @@
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { moveChannels } from '../../actions/channels';
+import { joinChannel, openPrivateChat, showDetails } from '../../actions/people';
+import { useCalmRows } from '../../components/useCalmRows';
+import { useRows } from '../../components/useRows';
+import { channelsAmong, landingAfter, type Step } from '../../stores/channelMoves';
+import { type TreeRow, visibleRows } from '../../stores/channelTree';
+import type { Server } from '../../stores/servers';
+import { useStore } from '../../stores/store';
+import { shiftAbove } from './calmRows';
+import { goTogether, selectRange, stillSelected } from './treeKeys';
+import { rowHeight } from './TreeRowView';
+
+const idOf = ({ id }: TreeRow): string => id;
+
+// The rows of a server's tree, and what can be done with them where they stand.
+export function useTreeRows(server: Server) {
+  const { tree, treeView } = server;
+  const { selected, collapsed, current } = useStore(treeView);
+  const { rows, onPointerMove } = useVisibleRows(server, collapsed);
+  const shown = useRows({
+    rows,
+    idOf,
+    nameOf: ({ id }) => tree.get(id)?.name ?? '',
+    rowHeight,
+    current,
+    selected,
+    change(now) {
+      treeView.change(now);
+      if (now.current) showDetails(server, now.current);
+    },
+    rangeOf: (from, to) => selectRange(tree, rows, from, to),
+    goTogether: (id, other) => goTogether(tree, id, other),
+    onKey,
+  });
+  const { at, choose, list, scrollTo } = shown;
+  const joinsByKey = useRef(false);
+  const isMovedByKey = useRef(false);
+  useStandstill(list.ref, rows);
+  useOwnPlace(server, rows, scrollTo, joinsByKey);
+  useLeading(server, rows, shown);
+
+  // Whoever has the place of one who has left is told about in his stead.
+  useEffect(() => {
+    const last = treeView.get().current;
+    const next = rows[at]?.id;
+    if (tree.self.get() && last && next && !tree.get(last)) treeView.change({ current: next });
+  }, [rows]);
+
+  const homes = useRef<ReadonlyMap<string, string>>(new Map());
+  useEffect(() => {
+    const { startIndex = 0, endIndex = Infinity } = shown.inSight() ?? {};
+    const next = stillSelected(tree, rows, selected, homes.current, [startIndex, endIndex]);
+    homes.current = new Map([...next].map((id) => [id, tree.client(id)?.parentId ?? '']));
+    if (next !== selected) treeView.change({ selected: next });
+  }, [rows, selected]);
+
+  useEffect(() => {
+    if (isMovedByKey.current) scrollTo(at);
+    isMovedByKey.current = false;
+  }, [at]);
+
+  const selectedWith = (id: string) => (selected.has(id) ? selected : new Set([id]));
+
+  function moveByKey(id: string, step: Step): void {
+    const channels = channelsAmong(tree, selectedWith(id));
+    const wanted = landingAfter(tree, channels, step);
+    isMovedByKey.current = wanted !== null;
+    if (wanted) moveChannels(server, channels, wanted);
+  }
+
+  function setCollapsed(id: string, on: boolean): void {
+    const next = new Set(collapsed);
+    if (on) next.add(id);
+    else next.delete(id);
+    treeView.change({ collapsed: next });
+  }
+
+  function activate(id: string, byKey: boolean): void {
+    const client = tree.client(id);
+    joinsByKey.current = byKey && !client;
+    if (client) openPrivateChat(server, client);
+    else if (tree.channel(id) && !tree.channel(id)!.flags.includes('spacer')) joinChannel(server, id);
+  }
+
+  // Beside what is the same in all lists: into a channel and out of it, and what Enter does.
+  function onKey({ key, altKey, ctrlKey }: KeyboardEvent, at: number): boolean {
+    const id = rows[at]?.id ?? '';
+    const node = tree.get(id);
+    if (!node) return false;
+    const isOpen = 'children' in node && node.children.length > 0 && !collapsed.has(id);
+    const isRtl = document.documentElement.dir === 'rtl';
+    const steps: Record<string, Step> = {
+      ArrowUp: 'up',
+      ArrowDown: 'down',
+      ArrowLeft: isRtl ? 'in' : 'out',
+      ArrowRight: isRtl ? 'out' : 'in',
+    };
+    const step = steps[key];
+    const how = ctrlKey ? 'none' : 'one';
+    if (altKey && step) {
+      if (tree.channel(id)) moveByKey(id, step);
+    } else if (step === 'out') {
+      const above = rows.findIndex((each) => each.id === node.parentId);
+      if (isOpen) setCollapsed(id, true);
+      else if (above >= 0) choose(above, how);
+    } else if (step === 'in') {
+      if (collapsed.has(id)) setCollapsed(id, false);
+      else if (isOpen) choose(at + 1, how);
+    } else if (key === 'Enter') {
+      activate(id, true);
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  return { ...shown, rows, list: { ...list, onPointerMove }, selectedWith, setCollapsed, activate };
+}
+
+type Shown = ReturnType<typeof useRows<TreeRow>>;
+
+function useVisibleRows({ tree }: Server, collapsed: ReadonlySet<string>) {
+  const shape = useStore(tree.shape);
+  const ownChannel = useStore(tree.self, (self) => self?.parentId);
+  const rows = useMemo(() => visibleRows(tree, collapsed), [tree, shape, collapsed]);
+  return useCalmRows(rows, `${ownChannel} ${[...collapsed].join()}`);
+}
+
+// What is in sight stands still when somebody comes or goes above it.
+function useStandstill(list: RefObject<HTMLElement | null>, rows: TreeRow[]): void {
+  const drawn = useRef(rows);
+  useLayoutEffect(() => {
+    const box = list.current!;
+    const first = Math.ceil(box.scrollTop / rowHeight);
+    if (first > 0 && drawn.current !== rows)
+      box.scrollTop += shiftAbove(drawn.current, rows, first) * rowHeight;
+    drawn.current = rows;
+  }, [rows]);
+}
+
+function useOwnPlace(
+  server: Server,
+  rows: TreeRow[],
+  scrollTo: Shown['scrollTo'],
+  joinsByKey: RefObject<boolean>,
+): void {
+  const { tree, treeView } = server;
+  // It is what he looks for first; whoever comes back from another tab finds his row again.
+  const own = useStore(tree.self, (self) => self?.id);
+  useEffect(() => {
+    if (!own) return;
+    const { current } = treeView.get();
+    const wanted = current && tree.get(current) ? current : own;
+    if (wanted !== current) treeView.change({ current: own, selected: new Set([own]) });
+    const place = rows.findIndex(({ id }) => id === wanted);
+    scrollTo(Math.max(0, place), 'center');
+  }, [own]);
+
+  // Whoever finds himself in another channel sees it. Who went there by keys has it before him, and goes on from there.
+  const channel = useStore(tree.self, (self) => self?.parentId);
+  const lastChannel = useRef(channel);
+  useEffect(() => {
+    const last = lastChannel.current;
+    lastChannel.current = channel;
+    if (own && last && channel && last !== channel && !joinsByKey.current) server.reveal(own, false);
+    joinsByKey.current = false;
+  }, [channel]);
+}
+
+// To the row that was asked for elsewhere. A dialog may give the focus back meanwhile: he is led on from there.
+function useLeading(server: Server, rows: TreeRow[], { focus, scrollTo }: Shown): void {
+  const lead = useRef(() => {});
+  lead.current = () => {
+    const wanted = server.shown.get();
+    const row = rows.findIndex(({ id }) => id === wanted?.id);
+    if (row < 0) return;
+    scrollTo(row, wanted?.takesFocus ? 'center' : 'auto');
+    if (wanted?.takesFocus) focus(row);
+  };
+  useEffect(() => server.shown.subscribe(() => setTimeout(() => lead.current())), [server]);
+}
