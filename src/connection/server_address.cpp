@@ -72,6 +72,10 @@ std::string with_port(std::string_view text) {
     return has_port(text) ? std::string(text) : host_with_port(text, default_port);
 }
 
+bool is_same_server(std::string_view one, std::string_view other) {
+    return ascii_lower(with_port(one)) == ascii_lower(with_port(other));
+}
+
 std::optional<std::string> srv_domain(std::string_view text) {
     text = trim(text);
     if (text.empty() || text.starts_with('[') || has_port(text) || is_ipv4(text) || is_ipv6(text)) return {};

@@ -19,6 +19,7 @@ bool is_server_nickname(std::string_view text);
 bool has_port(std::string_view text);
 std::string host_with_port(std::string_view host, std::string_view port);  // IPv6 in brackets
 std::string with_port(std::string_view text);                              // adds 9987 when there is none
+bool is_same_server(std::string_view one, std::string_view other);         // "A" and "a:9987" are one
 // The domain that may tell where its voice server runs; none for an address in numbers or with a port.
 std::optional<std::string> srv_domain(std::string_view text);
 

@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "base/files.h"
 #include "connection/server_nicknames.h"
 #include "support/temporary_folder.h"
 
@@ -38,6 +39,16 @@ TEST(ServerAddress, TextsAreToldApart) {
     for (auto text : {"host:", "host:0", "host:65536", "host:+5", "host:99x", ":9987", "[::1]:", "a:b:1"})
         EXPECT_FALSE(has_port(text)) << text;
     EXPECT_FALSE(is_server_nickname(std::string(65, 'a')));
+}
+
+// The pages have the same question, and the same table.
+TEST(ServerAddress, SaysWhenTwoAreOneServer) {
+    auto cases = read_json_file(fs::path(__FILE__).parent_path(), "same_server.json");
+    ASSERT_FALSE(cases.empty());
+    for (auto& each : cases) {
+        auto one = each[0].get<std::string>(), other = each[1].get<std::string>();
+        EXPECT_EQ(is_same_server(one, other), each[2].get<bool>()) << one << " and " << other;
+    }
 }
 
 TEST(ServerAddress, WeightsDecideWithinAPriority) {

@@ -20,10 +20,6 @@ struct Stored {
     Json settings, bookmarks;
 };
 
-bool is_same_server(std::string_view one, std::string_view other) {
-    return ascii_lower(with_port(one)) == ascii_lower(with_port(other));
-}
-
 std::string choose_label(const Json& payload, const Json& bookmarks, const std::string& address) {
     for (auto key : {"label", "bookmarkName", "serverName"})
         if (auto text = text_at(payload, key); !trim(text).empty()) return std::string(trim(text));

@@ -7,6 +7,7 @@ import type {
   ServerKeyChange,
 } from '../backend/connection';
 import { openDialog, run, showFailure } from '../stores/dialogs';
+import { isSameServer } from '../stores/serverAddress';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
 
@@ -14,7 +15,7 @@ import { t } from '../texts';
 async function failedAt(wanted: string): Promise<ConnectionSummary | undefined> {
   const { connections } = await request('connection:list');
   return connections.find(
-    ({ address, state }) => address === wanted && (state === 'error' || state === 'disconnected'),
+    ({ address, state }) => isSameServer(address, wanted) && (state === 'error' || state === 'disconnected'),
   );
 }
 
@@ -36,9 +37,10 @@ export async function attempt(payload: ConnectPayload): Promise<void> {
 
 function rememberAddress({ address, useForumIdentity }: ConnectPayload): void {
   const { lastAddresses: before, accountShownAt } = settings.get();
-  const lastAddresses = [address, ...before.filter((each) => each !== address)].slice(0, 5);
+  const lastAddresses = [address, ...before.filter((each) => !isSameServer(each, address))].slice(0, 5);
   const isShownAt = (each: string) =>
-    (each === address ? useForumIdentity : undefined) ?? accountShownAt.includes(each);
+    (each === address ? useForumIdentity : undefined) ??
+    accountShownAt.some((known) => isSameServer(known, each));
   changeSettings({
     lastAddresses,
     accountShownAt: lastAddresses.filter(isShownAt),
@@ -88,12 +90,6 @@ function askForMore(payload: ConnectPayload, error: unknown): void {
       { label: t('connect.connect'), kind: 'primary', run: (password) => attempt({ ...payload, password }) },
     ],
   });
-}
-
-// "Voice.example" and "voice.example:9987" are one.
-export function isSameServer(one: string, other: string): boolean {
-  const [a, b] = [one, other].map((each) => each.toLowerCase().replace(/:9987$/, ''));
-  return a === b;
 }
 
 // Whoever is there already is led to its tab, instead of being there twice. Another name, identity or channel on the

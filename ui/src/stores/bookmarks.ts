@@ -2,6 +2,7 @@ import { quietly, request } from '../backend/backend';
 import type { Bookmark } from '../backend/bookmarks';
 import { t } from '../texts';
 import { showNotice } from './dialogs';
+import { isSameServer } from './serverAddress';
 import type { Server } from './servers';
 import { Store } from './store';
 
@@ -11,6 +12,9 @@ export const bookmarks = new Store<Bookmark[]>([]);
 export function refreshBookmarks(): void {
   quietly(request('bookmarks:list').then((list) => bookmarks.set(list ?? [])));
 }
+
+export const isAmong = (favorites: Bookmark[], server: string): boolean =>
+  favorites.some(({ address }) => isSameServer(address, server));
 
 // The server the user is on, with the name and the passwords that led there.
 export async function addFavorite({ id, status, address }: Server): Promise<void> {

@@ -3,6 +3,7 @@ import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { errorText, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
+import { isSameServer } from '../../stores/serverAddress';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t, type TextKey } from '../../texts';
@@ -29,7 +30,8 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   const [showMore, setShowMore] = useState(false);
   const { busy, error, work } = useWork(errorText);
   const account = useForumAccount();
-  const showsAccount = values.useForumIdentity ?? accountShownAt.includes(values.address.trim());
+  const showsAccount =
+    values.useForumIdentity ?? accountShownAt.some((known) => isSameServer(known, values.address));
 
   useEffect(() => {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));

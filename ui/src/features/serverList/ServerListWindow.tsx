@@ -7,6 +7,7 @@ import { DataTable, type TableAction } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
 import { useWork } from '../../components/useWork';
 import { WindowFrame } from '../../components/WindowFrame';
+import { isAmong } from '../../stores/bookmarks';
 import { run, showNotice } from '../../stores/dialogs';
 import { t } from '../../texts';
 import { type PublicServer, readPublicServers } from './publicServers';
@@ -81,7 +82,6 @@ function peopleText({ people, most }: PublicServer): string {
 
 async function save({ name, address }: PublicServer): Promise<void> {
   const saved = await request('bookmarks:list');
-  if (!saved.some((bookmark) => bookmark.address === address))
-    await request('bookmarks:save', { id: '', label: name, address });
+  if (!isAmong(saved, address)) await request('bookmarks:save', { id: '', label: name, address });
   showNotice(t('favorites.saved', { name }));
 }

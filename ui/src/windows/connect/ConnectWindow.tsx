@@ -4,6 +4,7 @@ import { send, tellWindow } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { WindowFrame } from '../../components/WindowFrame';
+import { isSameServer } from '../../stores/serverAddress';
 import { t } from '../../texts';
 
 export default function ConnectWindow() {
@@ -12,7 +13,7 @@ export default function ConnectWindow() {
 
   // Whoever corrects the address no longer needs the tab of the wrong one.
   async function connect(payload: ConnectPayload): Promise<void> {
-    if (payload.address !== tried.current) await closeFailed(tried.current);
+    if (!isSameServer(payload.address, tried.current)) await closeFailed(tried.current);
     tried.current = payload.address;
     await attempt(payload);
     tellWindow('plugin:window|close');

@@ -11,7 +11,7 @@ import { titleBarHandlers, WindowButtons } from '../../components/WindowFrame';
 import { features } from '../../features';
 import { type MenuEntries, type MenuEntry, offered } from '../../stores/menuLines';
 import { chooseItems } from '../../features/statusItems/items';
-import { addFavorite, bookmarks, refreshBookmarks } from '../../stores/bookmarks';
+import { addFavorite, bookmarks, isAmong, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, goToServer } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
@@ -100,7 +100,7 @@ export function MenuBar() {
         ...(saved.length > 0 ? (['-'] as const) : []),
         {
           label: t('menu.addFavorite'),
-          disabled: !active || saved.some(({ address }) => address === active.address),
+          disabled: !active || isAmong(saved, active.address),
           run: () => active && run(addFavorite(active)),
         },
         { label: t('menu.manageFavorites'), run: () => openDialogWindow('favorites') },

@@ -18,7 +18,7 @@ import { openDialogWindow } from '../../actions/windows';
 import { request } from '../../backend/backend';
 import { useAudioPreferences } from '../../components/voice/useAudioPreferences';
 import { useOnFocus } from '../../components/useOnFocus';
-import { addFavorite, bookmarks, refreshBookmarks } from '../../stores/bookmarks';
+import { addFavorite, bookmarks, isAmong, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { connections } from '../../stores/servers';
 import { recording, startRecording, stopRecording } from '../../stores/recording';
@@ -31,7 +31,7 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
   const { active } = useStore(connections);
   const saved = useStore(bookmarks);
   useOnFocus(refreshBookmarks); // they are changed in another window
-  const isNew = active !== null && !saved.some(({ address }) => address === active.address);
+  const isNew = active !== null && !isAmong(saved, active.address);
   const { showMasterVolume, channelTreePoppedOut } = useStore(view);
   const button = (label: string, Icon: typeof Plug, onClick: () => void, disabled = false) => (
     <button className="icon-btn" aria-label={label} title={label} disabled={disabled} onClick={onClick}>

@@ -1,7 +1,7 @@
 import { watchQuitQuestion } from './closing';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
-import { askAboutServerKey, connect, followFavorite, isSameServer, reconnect } from '../../actions/connect';
+import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
 import { sendHotkeys } from '../../actions/hotkeys';
 import { joinChannel, serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
@@ -11,6 +11,7 @@ import { channelAt } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
 import { startLocalAudio } from '../../stores/localAudio';
 import { findRecording } from '../../stores/recording';
+import { isSameServer } from '../../stores/serverAddress';
 import { activateServer, connections, serverById } from '../../stores/servers';
 import { say, t } from '../../texts';
 

@@ -2,7 +2,7 @@ import type { ClientNode, FlatChannel } from '../../backend/tree';
 import { features } from '../../features';
 import { type MenuEntries, offered } from '../../stores/menuLines';
 import { needed } from '../../stores/rights';
-import { addFavorite, bookmarks } from '../../stores/bookmarks';
+import { addFavorite, bookmarks, isAmong } from '../../stores/bookmarks';
 import { channelsAmong } from '../../stores/channelMoves';
 import { isClient } from '../../stores/channelTree';
 import { run } from '../../stores/dialogs';
@@ -151,7 +151,7 @@ function serverEntries(server: Server): MenuEntries {
     { label: t('context.changeNickname'), run: () => askNickname(server) },
     {
       label: t('menu.addFavorite'),
-      disabled: bookmarks.get().some(({ address }) => address === server.address),
+      disabled: isAmong(bookmarks.get(), server.address),
       run: () => run(addFavorite(server)),
     },
     ...features.flatMap(({ menus }) => menus?.server?.(server) ?? []),
