@@ -385,8 +385,9 @@ bool Connection::ends_for_good(const Error& failure, bool was_connected) {
         return true;
     }
     // After these it is the user who decides to come back.
-    bool again = failure.kind != failure::flood && failure.kind != refusal::password &&
-                 failure.kind != refusal::banned && failure.kind != refusal::not_allowed;
+    constexpr std::string_view final[] = {failure::flood, refusal::password, refusal::banned,
+                                          refusal::unwelcome, refusal::not_allowed};
+    bool again = !std::ranges::count(final, failure.kind);
     if (was_connected) {
         report_lost_wire(*tab, failure, again);
     } else {

@@ -179,7 +179,7 @@ void LiveWire::route(const Command& command) {
 void LiveWire::log_refusal(const Command& error) {
     auto refused = server_error(error.params);
     if (!refused.server_code || !logged_commands.contains(requests.answered_command(error))) return;
-    if (refused.missing_permission <= 0 && refusal_kind(refused) != refusal::not_allowed) {
+    if (!says_right_is_missing(refused)) {
         log_event(*tab, translated_words("log.commandError", {{"error", refused}}), "error");
         return;
     }

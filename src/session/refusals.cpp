@@ -9,6 +9,8 @@
 namespace kq {
 namespace {
 
+constexpr std::int64_t level_too_low = 519, right_missing = 2568;
+
 struct Meaning {
     std::int64_t number;     // 0 = we know only the words
     std::string_view words;  // in lower case and without punctuation; "" = we know only the number
@@ -28,11 +30,13 @@ constexpr Meaning meanings[] = {
     {2051, "file not found", refusal::file_missing, "refusal.fileMissing"},
     {2560, "invalid group id", refusal::group_unknown, "refusal.groupUnknown"},
     {4864, "", refusal::group_unknown, ""},
-    {2568, "insufficient client permissions", refusal::not_allowed, "refusal.notAllowed"},
+    {right_missing, "insufficient client permissions", refusal::not_allowed, "refusal.notAllowed"},
     {3329, "connection failed you are banned", refusal::banned, "refusal.banned"},
     {3331, "", refusal::banned, ""},
+    {level_too_low, "", "", ""},
 
     {0, "query account already exists", refusal::name_taken, ""},
+    {0, "query already exists", refusal::name_taken, ""},
     {0, "database duplicate entry", refusal::exists, "refusal.duplicate"},
     {0, "token unknown", refusal::privilege_key, "refusal.tokenUnknown"},
     {0, "access to default group is forbidden", "", "refusal.groupDefault"},
@@ -68,14 +72,12 @@ constexpr Meaning meanings[] = {
     {0, "flooding too much", refusal::banned, ""},
     {0, "password", refusal::password, ""},
     {0, "passwort", refusal::password, ""},
-    {0, "kicked", refusal::not_allowed, ""},
-    {0, "blacklist", refusal::not_allowed, ""},
-    {0, "forbidden", refusal::not_allowed, ""},
-    {0, "invalid identity", refusal::not_allowed, ""},
+    {0, "kicked", refusal::unwelcome, ""},
+    {0, "blacklist", refusal::unwelcome, ""},
+    {0, "forbidden", refusal::unwelcome, ""},
+    {0, "invalid identity", refusal::unwelcome, ""},
     {0, "permission", refusal::not_allowed, ""},
 };
-
-constexpr std::int64_t level_too_low = 519;
 
 // " like this one ": a blank for whatever is no letter or digit.
 std::string plain_words(std::string_view text) {
@@ -115,7 +117,9 @@ Error server_error(const PropertyMap& line) {
     }
     if (error.text.empty()) error.text = "error " + value("id");
     if (error.detail.empty()) return error;
-    return reworded(error, "failure.detailed", {{"failure", error}, {"detail", error.detail}});
+    error = reworded(error, "failure.detailed", {{"failure", error}, {"detail", error.detail}});
+    error.kind = refusal_kind(error);  // the reason may stand in what the server adds
+    return error;
 }
 
 std::string_view refusal_kind(const Error& error) {
@@ -126,6 +130,10 @@ std::string_view refusal_kind(const Error& error) {
             return !meaning.words.empty() && words.contains(meaning.words);
         });
     return row == std::end(meanings) ? std::string_view() : row->kind;
+}
+
+bool says_right_is_missing(const Error& error) {
+    return error.missing_permission > 0 || error.server_code == right_missing;
 }
 
 bool says_empty(const Error& error) {

@@ -244,19 +244,21 @@ TEST_F(ConnectionsTest, WhatGoesWrongOnTheWayBackDecidesWhereItEnds) {
         const char* refusal;  // of the login; "" = the address cannot be found
         TabState state;
         const char* channel;
+        const char* detail = "";
     };
-    for (auto [refusal, state, channel] :
+    for (auto [refusal, state, channel, detail] :
          {Case{"server is full", TabState::connected, "Chess"},
           {"", TabState::connected, "Chess"},
           {"channel is full", TabState::connected, "Lobby"},
-          {"you are banned, ban expires in 5 seconds", TabState::error, ""}}) {
+          {"you are banned, ban expires in 5 seconds", TabState::error, ""},
+          {"connection failed", TabState::error, "", "you are banned"}}) {
         SCOPED_TRACE(refusal);
         auto tab = connect({.address = "ban.example.org"});
         ASSERT_TRUE(
             request(tab, "clientmove", {{"clid", std::to_string(tab->session.own_clid)}, {"cid", "3"}}));
         auto resolve = connections.resolve;
         if (*refusal)
-            server->refusals["clientinit"] = {1, refusal};
+            server->refusals["clientinit"] = {1, refusal, detail};
         else
             connections.resolve = [](std::string address) -> Task<std::string> {
                 co_return fail("Adresse nicht auflösbar: " + address);
@@ -471,6 +473,9 @@ TEST_F(ConnectionsTest, EachRequestGetsItsAnswerOrAnError) {
     EXPECT_EQ(request(tab, "clientpoke", {{"clid", "1"}}),
               std::unexpected(Error{"insufficient client permissions", 2568, refusal::not_allowed}));
     EXPECT_THAT(log_lines(), Contains(HasSubstr("#12")));
+    server->refusals["clientkick"] = {9999, "forbidden"};  // not for want of a right
+    EXPECT_FALSE(request(tab, "clientkick", {{"clid", "1"}}));
+    EXPECT_THAT(log_lines(), Contains(HasSubstr("forbidden")));
     EXPECT_EQ(events_named("connection:on-sound-event").size(), 1);
     connections.permission_name = [](auto&, auto id) { return id == 12 ? "i_client_poke_power" : ""; };
     auto refused = request(tab, "clientpoke", {{"clid", "1"}});

@@ -12,12 +12,14 @@ TEST(Refusals, TheNumberOfARefusalDecidesAndWordsOnlyWithoutOne) {
         const char* id;
         const char* text;
         std::string_view kind;
+        const char* more = "";
     };
-    for (auto [id, text, kind] : {
+    for (auto [id, text, kind, more] : {
              Case{"520", "wrong", refusal::password},
              {"1281", "no", refusal::nothing_there},
              {"1282", "database duplicate entry", refusal::exists},
              {"1282", "query account already exists", refusal::name_taken},
+             {"1282", "query_already_exists", refusal::name_taken},
              {"1", "sql empty_result", refusal::nothing_there},
              {"1", "invalid permission ID", ""},
              {"512", "invalid clientID", refusal::person_unknown},
@@ -30,11 +32,15 @@ TEST(Refusals, TheNumberOfARefusalDecidesAndWordsOnlyWithoutOne) {
              {"1", "you are BANNED", refusal::banned},
              {"1", "a ban, sadly", refusal::banned},
              {"1", "client is flooding too much", refusal::banned},
-             {"1", "blacklisted", refusal::not_allowed},
+             {"1", "blacklisted", refusal::unwelcome},
+             {"1", "connection failed", refusal::banned, "you are banned"},
+             {"2568", "refused", refusal::not_allowed, "you are banned"},
+             {"519", "invalid identity", ""},
              {"1", "the urban server is full", ""},
              {"1", "bän", ""},
          })
-        EXPECT_EQ(refusal_kind(server_error({{"id", id}, {"msg", text}})), kind) << id << " " << text;
+        EXPECT_EQ(server_error({{"id", id}, {"msg", text}, {"extra_msg", more}}).kind, kind)
+            << id << " " << text;
 }
 
 TEST(Refusals, WhatTheServerSaysInWords) {

@@ -457,7 +457,7 @@ TEST_F(AdminTest, AQueryLoginIsAskedForInTwoWays) {
     EXPECT_EQ(create(no, refused(1, "nonsense")).error().text, not_allowed);
     EXPECT_EQ(create(no, std::vector<PropertyMap>()).error().text, not_allowed);
     EXPECT_EQ(create(no, fail("Verbindung geschlossen")).error().text, "Verbindung geschlossen");
-    EXPECT_EQ(create(refused(1, "Query account already exists"), password).error().text,
+    EXPECT_EQ(create(refused(1, "query_already_exists"), password).error().text,
               "Es gibt schon einen Query-Login mit dem Namen bot.");
     EXPECT_EQ(create(std::vector<PropertyMap>(), password).error().text,
               "Der Server hat kein Passwort geliefert.");
