@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { locale } from '../texts';
+import { type Folded, folded, searchFor } from './search';
 
 export interface Column<Row> {
   title: string;
@@ -32,21 +33,21 @@ export function sorted<Row>(rows: Row[], columns: Column<Row>[], sorting: Sortin
 }
 
 // What a row is found by; each text is made once.
-export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => string[] {
-  const texts = new Map<Row, string[]>();
+export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => Folded[] {
+  const texts = new Map<Row, Folded[]>();
   return (row) => {
     let those = texts.get(row);
     if (!those) {
-      those = columns.map((column) => column.text(row).toLocaleLowerCase());
+      those = columns.map((column) => folded(column.text(row)));
       texts.set(row, those);
     }
     return those;
   };
 }
 
-// The rows with a text that holds every word, in whatever order.
-export function found<Row>(rows: Row[], textsOf: (row: Row) => string[], wanted: string): Row[] {
-  const words = wanted.toLocaleLowerCase().split(/\s+/).filter(Boolean);
-  if (words.length === 0) return rows;
-  return rows.filter((row) => textsOf(row).some((text) => words.every((word) => text.includes(word))));
+// The rows with a text that holds every word.
+export function found<Row>(rows: Row[], textsOf: (row: Row) => Folded[], wanted: string): Row[] {
+  if (!wanted.trim()) return rows;
+  const isFound = searchFor(wanted);
+  return rows.filter((row) => textsOf(row).some(isFound));
 }

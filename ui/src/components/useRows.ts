@@ -1,5 +1,6 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { folded } from './search';
 
 // One row alone, all from where the choice began, one more or less, or none: the keys only go there.
 type Choice = 'one' | 'range' | 'toggle' | 'none';
@@ -165,9 +166,9 @@ export function placeAfter<Row>(before: Row[], now: Row[], at: number, idOf: (ro
 // The row that typed letters lead to: the next one whose name begins with them, starting over at the top. One letter
 // moves on from the row, more may stay on it. -1 for none.
 export function rowNamed(names: string[], from: number, typed: string): number {
-  const wanted = typed.toLocaleLowerCase();
+  const wanted = folded(typed);
   const start = typed.length > 1 ? from : from + 1;
   const after = (i: number) => (i - start + names.length) % names.length;
-  const found = names.flatMap((name, i) => (name.toLocaleLowerCase().startsWith(wanted) ? i : []));
+  const found = names.flatMap((name, i) => (folded(name).startsWith(wanted) ? i : []));
   return found.sort((a, b) => after(a) - after(b))[0] ?? -1;
 }

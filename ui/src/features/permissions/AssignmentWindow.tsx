@@ -1,6 +1,7 @@
 import './permissions.css';
 import { useEffect, useMemo, useReducer, useRef, useState } from 'react';
 import type { ClientNode } from '../../backend/tree';
+import { folded, searchFor } from '../../components/search';
 import { WindowFrame } from '../../components/WindowFrame';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
@@ -76,14 +77,10 @@ function Assignment({ server, clientIds }: { server: Server; clientIds: string[]
       throw error;
     }
   };
-  const text = search.trim().toLocaleLowerCase();
-  const found = useMemo(
-    () =>
-      toldApart(groups ?? []).filter(
-        ({ type, name }) => type === 1 && name.toLocaleLowerCase().includes(text),
-      ),
-    [groups, text],
-  );
+  const found = useMemo(() => {
+    const isFound = searchFor(search);
+    return toldApart(groups ?? []).filter(({ type, name }) => type === 1 && isFound(folded(name)));
+  }, [groups, search]);
   useEffect(() => {
     for (const [id, share] of wanted) {
       const group = groups?.find((each) => each.id === id);

@@ -2,6 +2,7 @@ import { UserMinus, UserPlus } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import { Failure } from '../../components/Failure';
+import { folded, searchFor } from '../../components/search';
 import { useCalmRows } from '../../components/useCalmRows';
 import { useOnFocus } from '../../components/useOnFocus';
 import { run } from '../../stores/dialogs';
@@ -64,14 +65,14 @@ export function Members({ server, group }: MembersProps) {
     await read();
     goOn();
   };
-  const wanted = search.trim().toLocaleLowerCase();
-  const now = useMemo(
-    () => ({
+  const wanted = search.trim();
+  const now = useMemo(() => {
+    const isFound = searchFor(wanted);
+    return {
       newcomers: wanted ? found.people.filter((person) => !isMember(person)) : [],
-      shown: members?.filter((member) => nameOf(member).toLocaleLowerCase().includes(wanted)),
-    }),
-    [found.people, members, wanted],
-  );
+      shown: members?.filter((member) => isFound(folded(nameOf(member)))),
+    };
+  }, [found.people, members, wanted]);
   const { rows, onPointerMove } = useCalmRows(now, '');
   const { newcomers, shown } = rows;
   const [only, ...others] = newcomers;

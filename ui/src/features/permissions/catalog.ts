@@ -1,5 +1,6 @@
 import { t, type TextKey } from '../../texts';
 import type { Catalog, CatalogGroup } from '../../backend/permissions';
+import { type Folded, folded, searchFor } from '../../components/search';
 
 export interface Permission {
   id: number;
@@ -7,7 +8,7 @@ export interface Permission {
   title: string; // what it lets one do, in the user's words
   description: string; // the server's words; '' = none that say more
   isSwitch: boolean;
-  searched: string;
+  searched: Folded;
 }
 
 export interface Section {
@@ -20,7 +21,6 @@ const textOr = (key: string, otherwise: string): string => {
   return text === key ? otherwise : text;
 };
 
-const plain = (text: string) => text.toLocaleLowerCase();
 const grantPrefix = 'i_needed_modify_power_';
 
 // "i_client_kick_power" is at least "Client kick power".
@@ -47,7 +47,7 @@ export function sectionsOf({ groups }: Catalog): Section[] {
           title,
           description: description === title ? '' : description,
           isSwitch: name.startsWith('b_'),
-          searched: plain(`${title} ${name} ${name.replaceAll('_', ' ')} ${description}`),
+          searched: folded(`${title} ${name} ${name.replaceAll('_', ' ')} ${description}`),
         };
       });
     if (permissions.length > 0) sections.push({ title: path.join(' › '), permissions });
@@ -59,17 +59,14 @@ export function sectionsOf({ groups }: Catalog): Section[] {
 
 export type Row = { heading: string } | { permission: Permission };
 
-// Every word must be found, in whatever order.
 export function matchingRows(
   sections: Section[],
   search: string,
   isWanted: (permission: Permission) => boolean,
 ): Row[] {
-  const words = plain(search).split(/\s+/).filter(Boolean);
+  const isFound = searchFor(search);
   return sections.flatMap(({ title, permissions }): Row[] => {
-    const found = permissions.filter(
-      (permission) => words.every((word) => permission.searched.includes(word)) && isWanted(permission),
-    );
+    const found = permissions.filter((permission) => isFound(permission.searched) && isWanted(permission));
     return found.length > 0 ? [{ heading: title }, ...found.map((permission) => ({ permission }))] : [];
   });
 }

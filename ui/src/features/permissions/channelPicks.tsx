@@ -1,4 +1,5 @@
 import { Hash } from 'lucide-react';
+import { folded, searchFor } from '../../components/search';
 import { visibleRows } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import type { Pick } from './PickList';
@@ -35,11 +36,12 @@ export function foundPicks(
   search: string,
   chosen: ReadonlySet<string> = none,
 ): ChannelPick[] {
-  const text = search.trim().toLocaleLowerCase();
+  const text = folded(search.trim()),
+    isFound = searchFor(search);
   if (!text) return picks;
   const rank = ({ id, name }: ChannelPick): number => {
-    const plain = name.toLocaleLowerCase();
-    return plain === text ? 1 : plain.includes(text) ? 2 : chosen.has(id) ? 0 : 3;
+    const plain = folded(name);
+    return plain === text ? 1 : isFound(plain) ? 2 : chosen.has(id) ? 0 : 3;
   };
   return [0, 1, 2].flatMap((wanted) =>
     picks.filter((pick) => rank(pick) === wanted).map((pick) => ({ ...pick, depth: 0, detail: pick.above })),

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { errorText, request } from '../../backend/backend';
 import type { ClientNode } from '../../backend/tree';
+import { folded, searchFor } from '../../components/search';
 import { onServer, type Server } from '../../stores/servers';
 import { compareNames } from '../../texts';
 import { useStore } from '../../stores/store';
@@ -68,10 +69,8 @@ export function usePeople(server: Server, search: string) {
     };
   }, [server, wanted]);
 
-  const text = wanted.toLocaleLowerCase();
-  const there = online.filter(
-    ({ name, uniqueId }) => name.toLocaleLowerCase().includes(text) || uniqueId === wanted,
-  );
+  const isFound = searchFor(wanted);
+  const there = online.filter(({ name, uniqueId }) => isFound(folded(name)) || uniqueId === wanted);
   const keys = new Set(online.map(({ key }) => key));
   const remembered = others?.search === wanted ? others.list.filter(({ key }) => !keys.has(key)) : [];
   return {

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
+import { folded, searchFor } from '../../components/search';
 import type { Chat, Conversation, Line } from '../../stores/chat';
 import { t } from '../../texts';
 
@@ -17,11 +18,9 @@ export function Find({
   conversation?: Conversation;
 }) {
   const [at, setAt] = useState(0);
-  const wanted = text.trim().toLocaleLowerCase();
-  const found = wanted
-    ? (conversation?.lines ?? [])
-        .filter((line) => textOf(line).toLocaleLowerCase().includes(wanted))
-        .reverse()
+  const isFound = searchFor(text);
+  const found = text.trim()
+    ? (conversation?.lines ?? []).filter((line) => isFound(folded(textOf(line)))).reverse()
     : [];
   const line = found[Math.min(at, found.length - 1)]?.key;
 
@@ -59,7 +58,8 @@ export function Find({
         }}
       />
       <span role="status">
-        {wanted && (found.length > 0 ? t('find.count', { at: at + 1, count: found.length }) : t('find.none'))}
+        {text.trim() &&
+          (found.length > 0 ? t('find.count', { at: at + 1, count: found.length }) : t('find.none'))}
       </span>
       <button className="icon-btn" aria-label={t('find.up')} title={t('find.up')} onClick={() => go(1)}>
         <ChevronUp size={15} />

@@ -1,17 +1,22 @@
+import { type Folded, folded, searchFor } from '../../components/search';
 import type { ClientNode, FlatChannel } from '../../backend/tree';
 import type { ChannelTree } from '../../stores/channelTree';
 
-// The people and channels whose name has the text in it; who is called so comes first, then those whose
-// name begins with it; people before channels.
+// The people and channels whose name has the words in it; who is called so comes first, then those whose
+// name begins with them; people before channels.
 export function findNodes(tree: ChannelTree, text: string, most = 8): (ClientNode | FlatChannel)[] {
-  const wanted = text.trim().toLocaleLowerCase();
+  const wanted = folded(text.trim());
   if (!wanted) return [];
   const nodes = [
     ...tree.clients().filter(({ meta }) => !meta.isSelf),
     ...tree.channels().filter(({ flags }) => !flags.includes('spacer')),
   ];
-  const places = nodes.map((node) => ({ node, at: node.name.toLocaleLowerCase().indexOf(wanted) }));
-  const same = places.filter(({ node }) => node.name.toLocaleLowerCase() === wanted);
-  const starts = places.filter((each) => each.at === 0 && !same.includes(each));
-  return [...same, ...starts, ...places.filter(({ at }) => at > 0)].slice(0, most).map(({ node }) => node);
+  const isFound = searchFor(text);
+  const rank = (name: Folded) => (name === wanted ? 0 : name.startsWith(wanted) ? 1 : 2);
+  return nodes
+    .map((node) => ({ node, name: folded(node.name) }))
+    .filter(({ name }) => isFound(name))
+    .sort((one, other) => rank(one.name) - rank(other.name))
+    .slice(0, most)
+    .map(({ node }) => node);
 }

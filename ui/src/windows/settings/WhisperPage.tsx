@@ -2,6 +2,7 @@ import { Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { bindingLabel, sendHotkeys } from '../../actions/hotkeys';
 import type { WhisperHold } from '../../backend/voice';
+import { folded, searchFor } from '../../components/search';
 import { Setting } from '../../components/Setting';
 import { useUnsaved } from '../../components/unsaved';
 import { connections, type Server, type ServerStatus } from '../../stores/servers';
@@ -186,7 +187,8 @@ interface TargetsProps {
 function Targets({ server, uids, names, channels, toggleUid, toggleChannel }: TargetsProps) {
   const [search, setSearch] = useState('');
   useStore(server.tree.shape);
-  const fits = (name: string) => name.toLocaleLowerCase().includes(search.toLocaleLowerCase());
+  const isFound = searchFor(search);
+  const fits = (name: string) => isFound(folded(name));
   const here = new Map(
     server.tree
       .clients()

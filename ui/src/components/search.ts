@@ -1,0 +1,32 @@
+export type Folded = string & { readonly isFolded: true };
+
+// Without what nobody types into a search: "kanal" finds "Kanäle", "o" finds "ø". Only Latin letters lose their marks:
+// in other scripts these are letters, too.
+export const folded = (text: string): Folded =>
+  text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/(?<=\p{Script=Latin})\p{M}+/gu, '')
+    .replace(/[^\0-\x7f]/g, (letter) => plainLetters[letter] ?? letter)
+    .normalize('NFC') as Folded;
+
+// Latin letters that are no other letter with a mark.
+const plainLetters: Record<string, string> = {
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  ø: 'o',
+  ł: 'l',
+  đ: 'd',
+  ð: 'd',
+  þ: 'th',
+  ħ: 'h',
+  ŧ: 't',
+  ı: 'i',
+};
+
+// Whether a text has every word of the search, in whatever order.
+export function searchFor(search: string): (text: Folded) => boolean {
+  const words = folded(search).split(/\s+/).filter(Boolean);
+  return (text) => words.every((word) => text.includes(word));
+}
