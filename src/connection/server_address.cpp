@@ -6,6 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "runtime/endpoint.h"
 #include "runtime/reply.h"
 
 namespace kq {
@@ -120,15 +121,13 @@ Task<std::string> AddressResolver::resolve(std::string entered) {
         if (address.empty()) co_return fail("failure.serverNameUnknown", {{"name", entered}});
     }
     for (const std::string& candidate : co_await candidates(address)) {
-        auto colon = candidate.rfind(':');
-        std::string host = candidate.substr(0, colon);
-        if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+        std::string host(host_of(candidate));
         auto found = co_await runtime.on_pool([look_up = sources.host, host] { return look_up(host); });
         if (!found || found->empty()) continue;
         auto is_four = [](const std::string& number) { return !number.contains(':'); };
         auto best = std::ranges::find_if(*found, is_four);
         std::string number = best == found->end() ? "[" + found->front() + "]" : *best;
-        co_return last_results[entered] = number + candidate.substr(colon);
+        co_return last_results[entered] = number + candidate.substr(candidate.rfind(':'));
     }
     if (auto last = last_results.find(entered); last != last_results.end()) co_return last->second;
     co_return fail("failure.addressUnknown", {{"address", entered}});

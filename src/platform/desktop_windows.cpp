@@ -65,14 +65,13 @@ std::vector<DesktopWindow> read_desktop_windows() {
     std::unordered_map<std::uint32_t, std::string> programs;  // by process
     for (auto& each : asked) {
         auto new_title = answer(each.name), old_title = answer(each.old_name), owner = answer(each.process);
-        auto title = items<char>(new_title.get());
-        if (title.empty()) title = items<char>(old_title.get());
+        auto title = text_of(new_title.get());
+        if (title.empty()) title = text_of(old_title.get());
         auto id = items<std::uint32_t>(owner.get());
         if (title.empty() || id.empty() || id[0] == 0 || id[0] == std::uint32_t(::getpid())) continue;
         auto [program, is_new] = programs.try_emplace(id[0]);
         if (is_new) program->second = program_of(id[0]);
-        if (!program->second.empty())
-            windows.push_back({program->second, valid_text({title.begin(), title.end()})});
+        if (!program->second.empty()) windows.push_back({program->second, std::move(title)});
     }
     return windows;
 }

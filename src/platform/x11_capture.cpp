@@ -448,14 +448,8 @@ class WindowList {
     }
 
     std::string title_of(xcb_window_t window) {
-        for (auto name : {"_NET_WM_NAME", "WM_NAME"}) {
-            auto reply = property(window, name, longest_title);
-            auto found = items<char>(reply.get());
-            if (found.empty()) continue;
-            std::string title(found.begin(), found.end());
-            return valid_text(title) == title ? title : latin_text(title);
-        }
-        return "";
+        auto title = text_of(property(window, "_NET_WM_NAME", longest_title).get());
+        return title.empty() ? text_of(property(window, "WM_NAME", longest_title).get()) : title;
     }
 
     bool is_for_people(xcb_window_t window) {

@@ -5,7 +5,10 @@
 #include <cstdlib>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
+
+#include "base/text.h"
 
 namespace kq {
 
@@ -28,6 +31,12 @@ template <class T>
 std::span<const T> items(const xcb_get_property_reply_t* reply) {
     if (!reply || reply->format != 8 * sizeof(T)) return {};
     return {static_cast<const T*>(xcb_get_property_value(reply)), reply->value_len};
+}
+
+inline std::string text_of(const xcb_get_property_reply_t* reply) {
+    auto letters = items<char>(reply);
+    std::string text(letters.begin(), letters.end());
+    return valid_text(text) == text ? text : latin_text(text);
 }
 
 using ScreenConnection = std::unique_ptr<xcb_connection_t, decltype([](auto* c) { xcb_disconnect(c); })>;

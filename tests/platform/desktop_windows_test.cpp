@@ -53,7 +53,7 @@ TEST(DesktopWindows, AreThoseOfOtherProgramsFromTheTop) {
         if (!title.empty()) client.set(window, name_key, XCB_ATOM_STRING, title);
         stack.push_back(window);
     };
-    open(player.process, "WM_NAME", "Below");
+    open(player.process, "WM_NAME", "B\xE4r");  // a byte for each letter
     open(player.process, "_NET_WM_NAME", "");
     open(::getpid(), "_NET_WM_NAME", "Our own");
     open(0, "_NET_WM_NAME", "Nobody's");
@@ -63,7 +63,7 @@ TEST(DesktopWindows, AreThoseOfOtherProgramsFromTheTop) {
     client.set(client.root, "_NET_CLIENT_LIST_STACKING", XCB_ATOM_WINDOW, stack);
 
     EXPECT_THAT(read_desktop_windows(), testing::ElementsAre(DesktopWindow{windows_path, "Über"},
-                                                             DesktopWindow{folder.path / "player", "Below"}));
+                                                             DesktopWindow{folder.path / "player", "Bär"}));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "features/files/channel_paths.h"
 #include "protocol/password.h"
 #include "protocol/sealed_pieces.h"
+#include "runtime/endpoint.h"
 #include "session/refusals.h"
 #include "session/requests.h"
 
@@ -166,13 +167,11 @@ Result<TransferTicket> read_transfer_ticket(Tab& tab, const PropertyMap& ticket,
     auto key = prop_text(ticket, "ftkey");
     auto is_control = [](unsigned char letter) { return letter < 32 || letter == 127; };
     if (key.size() > longest_key || std::ranges::any_of(key, is_control)) return fail("failure.transfer");
-    std::string_view server = tab.session.found_at;
-    server = server.substr(0, server.rfind(':'));
-    if (server.starts_with('[')) server = server.substr(1, server.size() - 2);
+    std::string server(host_of(tab.session.found_at));
     if (server.empty()) return fail("failure.transferHost");
     auto seal = from_base64(trim(prop_text(ticket, "seal"))).value_or("?");
     if (!seal.empty() && seal.size() != SealedPieces::key_size) return fail("failure.transfer");
-    return TransferTicket{{.server = std::string(server),
+    return TransferTicket{{.server = std::move(server),
                            .announced = files.host,
                            .port = files.port,
                            .key = std::move(key),

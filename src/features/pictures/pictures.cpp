@@ -6,6 +6,7 @@
 #include "features/pictures/drawings.h"
 #include "features/pictures/picture_bytes.h"
 #include "features/program.h"
+#include "runtime/endpoint.h"
 
 namespace kq {
 namespace {
@@ -27,10 +28,7 @@ Result<PageFile> read_picture(std::string bytes, std::string_view announced) {
 Reach nearest_for(const TabRegistry& tabs, const std::string& connection) {
     auto tab = tabs.find(connection);
     if (!tab || !tab->session.is_connected()) return Reach::internet;
-    std::string_view host = tab->session.found_at;
-    host = host.substr(0, host.rfind(':'));
-    if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
-    return reach_of(host);
+    return reach_of(host_of(tab->session.found_at));
 }
 
 }  // namespace
