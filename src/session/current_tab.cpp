@@ -19,6 +19,12 @@ Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const Ip
     return tab;
 }
 
+Task<Json> carry_out(TabRegistry& registry, IpcRequest& request, std::string command, Parameters params) {
+    auto tab = CO_TRY(connected_tab(registry, request));
+    CO_TRY(co_await order(tab, std::move(command), std::move(params)));
+    co_return nullptr;
+}
+
 bool update_group_property(Tab& tab, bool channel_group, std::int64_t group_id, const std::string& key,
                            std::int64_t value) {
     RecordList& groups = channel_group ? tab.session.channel_groups : tab.session.server_groups;

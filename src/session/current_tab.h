@@ -18,6 +18,9 @@ Result<std::shared_ptr<Tab>> current_tab(const TabRegistry& registry, const IpcR
 // The same error while the tab is not logged in.
 Result<std::shared_ptr<Tab>> connected_tab(const TabRegistry& registry, const IpcRequest& request);
 
+// Has the server carry out a command, and answers the page with null.
+Task<Json> carry_out(TabRegistry& registry, IpcRequest& request, std::string command, Parameters params);
+
 // Changes one property of a group as the server will report it anyway. False when it has that value already
 // or there is no such group.
 bool update_group_property(Tab& tab, bool channel_group, std::int64_t group_id, const std::string& key,

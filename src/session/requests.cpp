@@ -1,6 +1,7 @@
 #include "session/requests.h"
 
 #include "protocol/wire.h"
+#include "session/refusals.h"
 #include "session/registry.h"
 
 namespace kq {
@@ -20,13 +21,26 @@ Result<ReplyReceiver<CommandReply>> begin_request(Tab& tab, std::string command,
     return std::move(receiver);
 }
 
-Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::string command, Parameters params,
-                                            std::vector<std::string> switches, seconds limit) {
+Task<Rows> send_request(std::shared_ptr<Tab> tab, std::string command, Parameters params,
+                        std::vector<std::string> switches, seconds limit) {
     auto receiver = CO_TRY(begin_request(*tab, command, std::move(params), std::move(switches)));
     auto reply = co_await receiver.wait(tab->registry.runtime.now() + limit);
     if (reply) co_return std::move(*reply);
     if (receiver.timed_out()) co_return std::unexpected(timeout_error(command));
     co_return fail("failure.closed", failure::unanswered);
+}
+
+Task<Rows> order(std::shared_ptr<Tab> tab, std::string command, Parameters params,
+                 std::vector<std::string> switches) {
+    if (!tab->session.is_connected()) co_return fail("failure.noServer");
+    co_return co_await send_request(tab, std::move(command), std::move(params), std::move(switches));
+}
+
+Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params,
+                        std::vector<std::string> switches) {
+    auto rows = co_await order(tab, std::move(command), std::move(params), std::move(switches));
+    if (!rows && says_empty(rows.error())) co_return Rows();
+    co_return rows;
 }
 
 void send_command(Tab& tab, std::string command, Parameters params) {

@@ -14,8 +14,10 @@ namespace kq {
 
 struct Tab;
 
+using Rows = std::vector<PropertyMap>;
+
 // The answer of the server to one request: its rows, or its error text.
-using CommandReply = Result<std::vector<PropertyMap>>;
+using CommandReply = Result<Rows>;
 
 // A command for the server.
 struct Request {
@@ -38,9 +40,16 @@ using Outgoing = std::variant<Request, VoicePacket, Disconnect>;
 
 // Sends a command and waits for the answer. Errors: "failure.closed", "Command timeout: <command>",
 // or the server's own text.
-Task<std::vector<PropertyMap>> send_request(std::shared_ptr<Tab> tab, std::string command,
-                                            Parameters params = {}, std::vector<std::string> switches = {},
-                                            seconds limit = seconds(15));
+Task<Rows> send_request(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
+                        std::vector<std::string> switches = {}, seconds limit = seconds(15));
+
+// Has the server carry out a command. Fails without sending anything while the tab is not logged in: ids that
+// somebody has read before may mean others afterwards.
+Task<Rows> order(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
+                 std::vector<std::string> switches = {});
+// The same for lists: no rows where the server says that there is nothing.
+Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
+                        std::vector<std::string> switches = {});
 
 // The same without waiting: the command has its place in the order at once, the caller waits on the receiver
 // as long as he likes, or drops it.

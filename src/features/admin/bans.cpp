@@ -79,7 +79,7 @@ Task<> remove(std::shared_ptr<Tab> tab, std::int64_t id) {
 
 Task<Json> list_bans(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto rows = CO_TRY(co_await ask_for_list(tab, "banlist"));
+    auto rows = CO_TRY(co_await ask_for_records(tab, "banlist"));
     std::set<std::int64_t> seen;
     std::erase_if(
         rows, [&](auto& row) { return !seen.insert(first_integer(row, {"banid", "ban_id"}, -1)).second; });
@@ -102,7 +102,7 @@ Task<Json> delete_ban(TabRegistry& tabs, IpcRequest& request) {
 
 Task<std::set<std::int64_t>> ban_ids(std::shared_ptr<Tab> tab) {
     std::set<std::int64_t> ids;
-    for (auto& row : CO_TRY(co_await ask_for_list(tab, "banlist")))
+    for (auto& row : CO_TRY(co_await ask_for_records(tab, "banlist")))
         ids.insert(first_integer(row, {"banid", "ban_id"}, -1));
     co_return ids;
 }
@@ -128,7 +128,7 @@ Task<Json> list_triggers(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     auto offset = lenient_integer_at(request.payload, "offset").value_or(0);
     auto limit = lenient_integer_at(request.payload, "limit").value_or(100);
-    auto rows = CO_TRY(co_await ask_for_list(
+    auto rows = CO_TRY(co_await ask_for_records(
         tab, "bantriggerlist",
         {{"banid", std::to_string(id)},
          {"offset", std::to_string(std::max(offset, std::int64_t(0)))},
@@ -150,7 +150,7 @@ Task<std::string> hardware_id(std::shared_ptr<Tab> tab, PropertyMap client) {
     auto unique_id = told(client, {"client_unique_identifier"});
     if (!id.empty() || unique_id.empty()) co_return id;
     // Some servers tell it only here.
-    auto rows = co_await ask_for_list(tab, "clientdbfind", {{"pattern", unique_id}}, {"uid", "details"});
+    auto rows = co_await ask_for_records(tab, "clientdbfind", {{"pattern", unique_id}}, {"uid", "details"});
     for (auto& row : rows.value_or(Rows()))
         if (first_text(row, {"client_unique_identifier"}, unique_id) == unique_id)
             if (id = told(row, hardware_names); !id.empty()) break;
@@ -236,7 +236,7 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     const auto clid = std::to_string(id), meant = request.text("uniqueId");
     CO_TRY(co_await expect_person(tab, id, meant));
-    auto rows = CO_TRY(co_await ask_for_list(tab, "clientinfo", {{"clid", clid}}));
+    auto rows = CO_TRY(co_await ask_for_records(tab, "clientinfo", {{"clid", clid}}));
     auto found =
         std::ranges::find_if(rows, [&](auto& row) { return first_text(row, {"clid"}, clid) == clid; });
     const PropertyMap client = found == rows.end() ? PropertyMap() : *found;

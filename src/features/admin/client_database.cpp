@@ -39,7 +39,7 @@ Task<Json> list_people(TabRegistry& tabs, IpcRequest& request) {
     std::set<std::int64_t> seen;
     // A server that ignores where to start would answer with the same page for ever.
     for (std::size_t received = 0; people.size() < most_listed && received < most_received;) {
-        auto rows = CO_TRY(co_await ask_for_list(
+        auto rows = CO_TRY(co_await ask_for_records(
             tab, "clientdblist", {{"start", std::to_string(start)}, {"duration", std::to_string(size)}}));
         auto page = records_of(rows, person_record);
         for (auto& person : page)
@@ -54,7 +54,7 @@ Task<Json> list_people(TabRegistry& tabs, IpcRequest& request) {
 // Null when the database has no such entry.
 Task<Json> find_person(std::shared_ptr<Tab> tab, std::int64_t id) {
     auto wanted = std::to_string(id);
-    auto rows = CO_TRY(co_await ask_for_list(tab, "clientdbinfo", {{"cldbid", wanted}}));
+    auto rows = CO_TRY(co_await ask_for_records(tab, "clientdbinfo", {{"cldbid", wanted}}));
     for (auto& row : rows)
         if (first_integer(row, id_names, id) == id) {
             row["cldbid"] = wanted;
@@ -69,7 +69,7 @@ Task<Json> search(TabRegistry& tabs, IpcRequest& request) {
     std::vector<std::string> switches;
     if (request.flag("byUniqueId")) switches.emplace_back("uid");
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto rows = CO_TRY(co_await ask_for_list(tab, "clientdbfind", {{"pattern", pattern}}, switches));
+    auto rows = CO_TRY(co_await ask_for_records(tab, "clientdbfind", {{"pattern", pattern}}, switches));
     Json people = Json::array();
     std::set<std::int64_t> seen;
     for (auto& row : rows) {
@@ -99,7 +99,7 @@ Task<Json> delete_person(TabRegistry& tabs, IpcRequest& request) {
 
 boost::asio::awaitable<std::string> name_of_person(std::shared_ptr<Tab> tab, std::string unique_id) {
     if (unique_id.empty()) co_return "";
-    auto rows = co_await ask_for_list(tab, "clientgetnamefromuid", {{"cluid", unique_id}});
+    auto rows = co_await ask_for_records(tab, "clientgetnamefromuid", {{"cluid", unique_id}});
     if (!rows || rows->empty()) co_return unique_id;
     auto row =
         std::ranges::find_if(*rows, [&](auto& other) { return first_text(other, {"cluid"}) == unique_id; });

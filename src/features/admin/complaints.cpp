@@ -18,7 +18,7 @@ Task<Json> list_complaints(TabRegistry& tabs, IpcRequest& request) {
     Parameters params;
     if (auto target = lenient_integer_at(request.payload, "targetDatabaseId").value_or(0); target > 0)
         params.emplace_back("tcldbid", std::to_string(target));
-    co_return records_of(CO_TRY(co_await ask_for_list(tab, "complainlist", std::move(params))),
+    co_return records_of(CO_TRY(co_await ask_for_records(tab, "complainlist", std::move(params))),
                          complaint_record);
 }
 

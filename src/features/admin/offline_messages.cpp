@@ -26,7 +26,7 @@ Json message_record(const PropertyMap& row, std::string sender) {
 
 Task<Json> list_messages(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto rows = CO_TRY(co_await ask_for_list(tab, "messagelist"));
+    auto rows = CO_TRY(co_await ask_for_records(tab, "messagelist"));
     if (request.flag("onlyNew")) std::erase_if(rows, is_read);
     auto names = tab->of_login<KnownSenders>().names;
     Json messages = Json::array();
@@ -43,7 +43,7 @@ Task<Json> list_messages(TabRegistry& tabs, IpcRequest& request) {
 Task<Json> get_message(TabRegistry& tabs, IpcRequest& request) {
     auto id = CO_TRY(required_text(request, "id"));
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto rows = CO_TRY(co_await ask_for_list(tab, "messageget", {{"msgid", id}}));
+    auto rows = CO_TRY(co_await ask_for_records(tab, "messageget", {{"msgid", id}}));
     if (rows.empty()) co_return fail("failure.messageMissing");
     const auto& row = rows.front();
     CO_TRY(co_await order(tab, "messageupdateflag", {{"msgid", id}, {"flag", "1"}}));

@@ -43,7 +43,7 @@ Json action_record(const PropertyMap& row) {
 }
 
 Task<Json> actions_of(std::shared_ptr<Tab> tab, std::string token) {
-    auto rows = CO_TRY(co_await ask_for_list(tab, "tokenactionlist", {{"token", token}}));
+    auto rows = CO_TRY(co_await ask_for_records(tab, "tokenactionlist", {{"token", token}}));
     co_return records_of(rows, action_record);
 }
 
@@ -64,7 +64,7 @@ void explain(Json& key, const Json& actions) {
 
 Task<Json> list_keys(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto keys = records_of(CO_TRY(co_await ask_for_list(tab, "tokenlist")), key_record);
+    auto keys = records_of(CO_TRY(co_await ask_for_records(tab, "tokenlist")), key_record);
     int looked_up = 0;
     for (auto& key : keys) {
         if (key["groupId"] > 0) continue;

@@ -35,7 +35,7 @@ Error explained(Error error, const char* when_not_allowed, std::string_view name
 
 Task<Json> list_logins(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto rows = co_await ask_for_list(tab, "querylist");
+    auto rows = co_await ask_for_records(tab, "querylist");
     if (!rows) co_return std::unexpected(explained(rows.error(), "queryManage.error.listPermission"));
     co_return records_of(*rows, login_record);
 }
@@ -43,7 +43,7 @@ Task<Json> list_logins(TabRegistry& tabs, IpcRequest& request) {
 boost::asio::awaitable<std::int64_t> own_database_id(std::shared_ptr<Tab> tab) {
     auto id = own_client_database_id(tab->session);
     if (id > 0) co_return id;
-    auto rows = co_await ask_for_list(tab, "whoami");
+    auto rows = co_await ask_for_records(tab, "whoami");
     for (auto& row : rows.value_or(Rows()))
         if (first_integer(row, {"client_id"}, -1) == tab->session.own_clid)
             co_return first_integer(row, {"client_database_id"});

@@ -4,8 +4,7 @@
 
 #include "base/clean_text.h"
 #include "features/info/properties.h"
-#include "session/current_tab.h"
-#include "session/refusals.h"
+#include "session/requests.h"
 
 namespace kq {
 namespace {
@@ -18,23 +17,10 @@ Rows without_repeats(Rows rows) {
 
 }  // namespace
 
-Task<Rows> order(std::shared_ptr<Tab> tab, std::string command, Parameters params,
-                 std::vector<std::string> switches) {
-    if (!tab->session.is_connected()) co_return fail("failure.noServer");
-    co_return co_await send_request(tab, std::move(command), std::move(params), std::move(switches));
-}
-
-Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params,
-                        std::vector<std::string> switches) {
-    auto rows = co_await order(tab, std::move(command), std::move(params), std::move(switches));
-    if (!rows && says_empty(rows.error())) co_return Rows();
-    co_return without_repeats(CO_TRY(std::move(rows)));
-}
-
-Task<Json> carry_out(TabRegistry& tabs, IpcRequest& request, std::string command, Parameters params) {
-    auto tab = CO_TRY(connected_tab(tabs, request));
-    CO_TRY(co_await order(tab, std::move(command), std::move(params)));
-    co_return nullptr;
+Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params,
+                           std::vector<std::string> switches) {
+    co_return without_repeats(
+        CO_TRY(co_await ask_for_list(tab, std::move(command), std::move(params), std::move(switches))));
 }
 
 Result<std::string> required_text(const IpcRequest& request, const char* key) {

@@ -16,18 +16,9 @@ using AdminRequests = std::unordered_map<std::string, Task<Json> (*)(TabRegistry
 extern const AdminRequests ban_requests, privilege_key_requests, complaint_requests, offline_message_requests,
     query_login_requests, client_database_requests, temporary_password_requests, record_requests;
 
-using Rows = std::vector<PropertyMap>;
-
-// Has the server carry out a command, and gives the rows of its answer. Fails without sending anything once
-// the tab is no longer logged in: ids that somebody has read before may mean others afterwards.
-Task<Rows> order(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
-                 std::vector<std::string> switches = {});
-// The same for lists: no rows where the server says that there is nothing, and none of them twice.
-Task<Rows> ask_for_list(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
-                        std::vector<std::string> switches = {});
-
-// A command that answers with null, for handlers that do nothing else.
-Task<Json> carry_out(TabRegistry& tabs, IpcRequest& request, std::string command, Parameters params);
+// A list, none of whose rows comes twice.
+Task<Rows> ask_for_records(std::shared_ptr<Tab> tab, std::string command, Parameters params = {},
+                           std::vector<std::string> switches = {});
 
 // What a page has to give; the error names what is missing.
 Result<std::string> required_text(const IpcRequest& request, const char* key);

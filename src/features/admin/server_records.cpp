@@ -30,7 +30,7 @@ Task<Json> permission_overview(TabRegistry& tabs, IpcRequest& request) {
     auto person = CO_TRY(required_number(request, "clientDatabaseId"));
     auto channel = std::max(lenient_integer_at(request.payload, "channelId").value_or(0), std::int64_t(0));
     auto tab = CO_TRY(connected_tab(tabs, request));
-    auto rows = CO_TRY(co_await ask_for_list(
+    auto rows = CO_TRY(co_await ask_for_records(
         tab, "permoverview", {{"cldbid", std::to_string(person)}, {"cid", std::to_string(channel)}}));
     co_return records_of(rows, overview_entry);
 }
@@ -71,7 +71,7 @@ Task<Json> server_log(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
     Json lines = Json::array();
     std::int64_t oldest = 0;
-    for (auto& row : CO_TRY(co_await ask_for_list(tab, "logquery", std::move(params)))) {
+    for (auto& row : CO_TRY(co_await ask_for_records(tab, "logquery", std::move(params)))) {
         auto time = first_integer(row, {"timestamp"});
         if (time > 0 && (!oldest || time < oldest)) oldest = time;
         lines.push_back(log_line(row));

@@ -13,7 +13,7 @@ Json password_record(const PropertyMap& row) {
 
 Task<Json> list_passwords(TabRegistry& tabs, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(tabs, request));
-    co_return records_of(CO_TRY(co_await ask_for_list(tab, "servertemppasswordlist")), password_record);
+    co_return records_of(CO_TRY(co_await ask_for_records(tab, "servertemppasswordlist")), password_record);
 }
 
 Task<Json> create_password(TabRegistry& tabs, IpcRequest& request) {

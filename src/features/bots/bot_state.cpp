@@ -5,7 +5,6 @@
 #include "features/info/properties.h"
 #include "session/event_log.h"
 #include "session/node_ids.h"
-#include "session/refusals.h"
 
 namespace kq {
 namespace {
@@ -19,7 +18,7 @@ std::optional<std::int64_t> parse_client_ref(std::string_view reference) {
 // For commands that only keep the cache fresh: a refusal is a line in the log, and the cache has to do.
 boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::string command,
                                               Parameters params, const char* failure) {
-    auto done = co_await request_rows(tab, std::move(command), std::move(params));
+    auto done = co_await ask_for_list(tab, std::move(command), std::move(params));
     if (!done && done.error().server_code)
         log_event(*tab,
                   make_error("failure.because",
@@ -30,7 +29,7 @@ boost::asio::awaitable<bool> send_bot_command(std::shared_ptr<Tab> tab, std::str
 
 boost::asio::awaitable<void> refresh_client_info(std::shared_ptr<Tab> tab, std::int64_t client_id) {
     auto id = std::to_string(client_id);
-    auto rows = co_await request_rows(tab, "clientinfo", {{"clid", id}});
+    auto rows = co_await ask_for_list(tab, "clientinfo", {{"clid", id}});
     if (!rows) co_return;
     for (auto& row : *rows)
         if (!row.contains("clid") || row["clid"] == id) {
@@ -84,18 +83,6 @@ boost::asio::awaitable<void> subscribe_to_player(std::shared_ptr<Tab> tab, std::
 }
 
 }  // namespace
-
-Task<std::vector<PropertyMap>> order_bot(std::shared_ptr<Tab> tab, std::string command, Parameters params) {
-    if (!tab->session.is_connected()) co_return fail("failure.noServer");
-    co_return co_await send_request(tab, std::move(command), std::move(params));
-}
-
-Task<std::vector<PropertyMap>> request_rows(std::shared_ptr<Tab> tab, std::string command,
-                                            Parameters params) {
-    auto rows = co_await order_bot(tab, std::move(command), std::move(params));
-    if (!rows && says_empty(rows.error())) co_return std::vector<PropertyMap>();
-    co_return rows;
-}
 
 boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std::int64_t playlist_id) {
     if (playlist_id < 1 || !tab->session.is_connected()) co_return;

@@ -29,12 +29,4 @@ Task<BotRef> find_bot_with_playlist(std::shared_ptr<Tab> tab, std::string refere
 // Has the server tell all songs of a playlist anew; the old ones are shown until they are there.
 boost::asio::awaitable<void> reload_playlist_songs(std::shared_ptr<Tab> tab, std::int64_t playlist_id);
 
-// Has the server carry out a command. Fails without sending anything once the tab is no longer logged in: the
-// ids of clients mean others afterwards.
-Task<std::vector<PropertyMap>> order_bot(std::shared_ptr<Tab> tab, std::string command,
-                                         Parameters params = {});
-// The same for lists: no rows where the server says that there is nothing.
-Task<std::vector<PropertyMap>> request_rows(std::shared_ptr<Tab> tab, std::string command,
-                                            Parameters params = {});
-
 }  // namespace kq

@@ -22,7 +22,7 @@ Parameters holder(std::int64_t playlist, Person person) {
 }
 
 Task<Json> read_permissions(std::shared_ptr<Tab> tab, std::int64_t playlist, Person person = {}) {
-    auto rows = CO_TRY(co_await request_rows(tab, person ? "playlistclientpermlist" : "playlistpermlist",
+    auto rows = CO_TRY(co_await ask_for_list(tab, person ? "playlistclientpermlist" : "playlistpermlist",
                                              holder(playlist, person)));
     Json values = Json::object();
     for (auto& row : rows) {
@@ -35,7 +35,7 @@ Task<Json> read_permissions(std::shared_ptr<Tab> tab, std::int64_t playlist, Per
 
 // In the order of the server, each once.
 Task<std::vector<std::int64_t>> people_with_permissions(std::shared_ptr<Tab> tab, std::int64_t playlist) {
-    auto rows = CO_TRY(co_await request_rows(tab, "playlistclientlist", holder(playlist, {})));
+    auto rows = CO_TRY(co_await ask_for_list(tab, "playlistclientlist", holder(playlist, {})));
     std::vector<std::int64_t> people;
     std::set<std::int64_t> seen;
     for (auto& row : rows)
@@ -57,7 +57,7 @@ Task<Json> set_playlist_permission(std::shared_ptr<Tab> tab, std::int64_t playli
         params.emplace_back("permnegated", "0");
     }
     auto command = std::string(person ? "playlistclient" : "playlist") + (value ? "addperm" : "delperm");
-    CO_TRY(co_await order_bot(tab, std::move(command), std::move(params)));
+    CO_TRY(co_await order(tab, std::move(command), std::move(params)));
     co_return nullptr;
 }
 
@@ -68,7 +68,7 @@ Task<std::int64_t> database_id_of(std::shared_ptr<Tab> tab, std::string client) 
         if (!id) co_return fail(unknown);
         co_return *id;
     }
-    auto rows = CO_TRY(co_await request_rows(tab, "clientgetdbidfromuid", {{"cluid", client}}));
+    auto rows = CO_TRY(co_await ask_for_list(tab, "clientgetdbidfromuid", {{"cluid", client}}));
     auto id = rows.empty() ? 0 : integer_of(rows.front(), "cldbid");
     if (id < 1) co_return fail(unknown);
     co_return id;

@@ -22,13 +22,6 @@ const char* flag(bool value) {
     return value ? "1" : "0";
 }
 
-// A command whose answer says only whether it was carried out.
-Task<Json> order(const Info& info, IpcRequest& request, std::string command, Parameters params) {
-    auto tab = CO_TRY(connected_tab(info.tabs, request));
-    CO_TRY(co_await send_request(tab, std::move(command), std::move(params)));
-    co_return nullptr;
-}
-
 // What the server says of somebody now, and how long his packets take.
 Task<> ask_for_client(std::shared_ptr<Tab> tab, std::int64_t clid) {
     Parameters params{{"clid", std::to_string(clid)}};
@@ -73,8 +66,9 @@ Task<Json> refresh_user(const Info& info, IpcRequest& request) {
 }
 
 Task<Json> set_talker(const Info& info, IpcRequest& request) {
-    return order(info, request, "clientedit",
-                 {{"clid", id_at(request, "clientId")}, {"client_is_talker", flag(request.flag("enabled"))}});
+    return carry_out(
+        info.tabs, request, "clientedit",
+        {{"clid", id_at(request, "clientId")}, {"client_is_talker", flag(request.flag("enabled"))}});
 }
 
 Task<Json> request_talk_power(const Info& info, IpcRequest& request) {
@@ -82,12 +76,12 @@ Task<Json> request_talk_power(const Info& info, IpcRequest& request) {
     auto message = trimmed_text_at(request.payload, "message");
     Parameters params{{"client_talk_request", flag(wanted)}};
     if (wanted && !message.empty()) params.emplace_back("client_talk_request_msg", message);
-    return order(info, request, "clientupdate", std::move(params));
+    return carry_out(info.tabs, request, "clientupdate", std::move(params));
 }
 
 Task<Json> set_commander(const Info& info, IpcRequest& request) {
-    return order(info, request, "clientupdate",
-                 {{"client_is_channel_commander", flag(request.flag("enabled"))}});
+    return carry_out(info.tabs, request, "clientupdate",
+                     {{"client_is_channel_commander", flag(request.flag("enabled"))}});
 }
 
 Task<Json> edit_description(const Info& info, IpcRequest& request) {

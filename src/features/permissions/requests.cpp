@@ -13,18 +13,13 @@
 namespace kq {
 namespace {
 
-using Rows = std::vector<PropertyMap>;
-
-// A list that the server calls empty is no failure.
 Task<Rows> request_permission_rows(std::shared_ptr<Tab> tab, Request request) {
-    auto rows = co_await send_request(tab, std::move(request.command), std::move(request.params),
-                                      std::move(request.switches));
-    if (!rows && says_empty(rows.error())) co_return Rows();
-    co_return dedupe_permission_rows(CO_TRY(std::move(rows)));
+    co_return dedupe_permission_rows(CO_TRY(co_await ask_for_list(
+        tab, std::move(request.command), std::move(request.params), std::move(request.switches))));
 }
 
-Task<Json> order(std::shared_ptr<Tab> tab, Request request) {
-    CO_TRY(co_await send_request(tab, std::move(request.command), std::move(request.params)));
+Task<Json> send_change(std::shared_ptr<Tab> tab, Request request) {
+    CO_TRY(co_await order(tab, std::move(request.command), std::move(request.params)));
     co_return nullptr;
 }
 
@@ -125,7 +120,7 @@ Task<Json> list_groups(TabRegistry& tabs, IpcRequest& request) {
 // Sends what makes a new group, and finds it by its name.
 Task<Json> make_group(std::shared_ptr<Tab> tab, GroupTarget target, Request request, std::string name,
                       const char* reason, const char* not_found) {
-    CO_TRY(co_await order(tab, std::move(request)));
+    CO_TRY(co_await send_change(tab, std::move(request)));
     auto groups = CO_TRY(co_await list_permission_groups(tab, target, true));
     std::erase_if(groups, [&](auto& group) { return group.name != name; });
     // Two administrators may choose the same name: who fills his group must not fill the other's.
@@ -159,7 +154,7 @@ Task<Json> copy_group(TabRegistry& tabs, IpcRequest& request) {
 
 Task<Json> change_group(std::shared_ptr<Tab> tab, GroupTarget target, Request request, const char* reason,
                         std::int64_t group) {
-    CO_TRY(co_await order(tab, std::move(request)));
+    CO_TRY(co_await send_change(tab, std::move(request)));
     CO_TRY(co_await list_permission_groups(tab, target, true));
     emit_groups_changed(*tab, target, reason, group);
     co_return nullptr;
@@ -187,7 +182,7 @@ Task<Json> copy_values(TabRegistry& tabs, IpcRequest& request) {
     auto onto = CO_TRY(require_positive_int(request.payload, "targetGroupId"));
     if (source == onto) co_return fail("Quelle und Zielgruppe müssen unterschiedlich sein");
     auto tab = CO_TRY(current_tab(tabs, request));
-    co_return co_await order(tab, build_group_permissions_copy_request(target, source, onto));
+    co_return co_await send_change(tab, build_group_permissions_copy_request(target, source, onto));
 }
 
 // Members -------------------------------------------------------------------------------------------------
@@ -196,7 +191,7 @@ Task<Json> change_group_client(TabRegistry& tabs, IpcRequest& request, const cha
     auto group = CO_TRY(require_positive_int(request.payload, "groupId"));
     auto person = CO_TRY(require_positive_int(request.payload, "clientDatabaseId"));
     auto tab = CO_TRY(current_tab(tabs, request));
-    co_return co_await order(
+    co_return co_await send_change(
         tab, {command, {{"sgid", std::to_string(group)}, {"cldbid", std::to_string(person)}}, {}, {}});
 }
 
@@ -278,7 +273,7 @@ Task<Json> list_values(TabRegistry& tabs, IpcRequest& request) {
 Task<Json> set_value(TabRegistry& tabs, IpcRequest& request) {
     auto change = CO_TRY(read_permission_change(request.payload));
     auto tab = CO_TRY(current_tab(tabs, request));
-    CO_TRY(co_await order(tab, build_add_permission_request(change)));
+    CO_TRY(co_await send_change(tab, build_add_permission_request(change)));
     mirror_group_permission(*tab, change);
     co_return nullptr;
 }
@@ -286,7 +281,7 @@ Task<Json> set_value(TabRegistry& tabs, IpcRequest& request) {
 Task<Json> remove_value(TabRegistry& tabs, IpcRequest& request) {
     auto change = CO_TRY(read_permission_removal(request.payload));
     auto tab = CO_TRY(current_tab(tabs, request));
-    CO_TRY(co_await order(tab, build_delete_permission_request(change)));
+    CO_TRY(co_await send_change(tab, build_delete_permission_request(change)));
     mirror_group_permission(*tab, change);
     co_return nullptr;
 }
