@@ -3,7 +3,7 @@
 #include <set>
 
 #include "base/clean_text.h"
-#include "features/info/properties.h"
+#include "session/properties.h"
 #include "session/requests.h"
 
 namespace kq {

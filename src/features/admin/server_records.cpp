@@ -5,8 +5,8 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/admin/requests.h"
-#include "features/info/properties.h"
 #include "session/current_tab.h"
+#include "session/properties.h"
 
 // What the server keeps itself: its log, and who has which permission from where.
 

@@ -8,8 +8,8 @@
 #include "base/clean_text.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "features/info/properties.h"
 #include "session/client_kind.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -2,9 +2,9 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "features/info/properties.h"
 #include "session/event_log.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

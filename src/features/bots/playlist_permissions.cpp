@@ -4,8 +4,8 @@
 #include "base/text.h"
 #include "features/bots/bot_state.h"
 #include "features/bots/requests.h"
-#include "features/info/properties.h"
 #include "session/current_tab.h"
+#include "session/properties.h"
 
 // Playlists have permissions of their own, for everybody and for single people. A page names the playlist, or
 // the bot that plays it.

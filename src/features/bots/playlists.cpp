@@ -2,8 +2,8 @@
 #include "features/bots/bot_state.h"
 #include "features/bots/requests.h"
 #include "features/files/channel_files.h"
-#include "features/info/properties.h"
 #include "session/current_tab.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

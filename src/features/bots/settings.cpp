@@ -1,8 +1,8 @@
 #include "base/text.h"
 #include "features/bots/bot_state.h"
 #include "features/bots/requests.h"
-#include "features/info/properties.h"
 #include "session/current_tab.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "features/info/properties.h"
 #include "session/channel_order.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

@@ -2,9 +2,9 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "features/info/properties.h"
 #include "session/client_kind.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 #include "session/publication.h"
 
 namespace kq {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "features/info/properties.h"
+#include "session/properties.h"
 #include "session/publication.h"
 
 namespace kq {

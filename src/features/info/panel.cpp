@@ -6,10 +6,10 @@
 #include "features/info/channel_view.h"
 #include "features/info/client_view.h"
 #include "features/info/licences.h"
-#include "features/info/properties.h"
 #include "features/program.h"
 #include "features/windows/windows.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 #include "session/publication.h"
 
 namespace kq {

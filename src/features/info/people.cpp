@@ -1,11 +1,11 @@
 #include "base/translations.h"
 #include "features/info/panel.h"
-#include "features/info/properties.h"
 #include "session/current_tab.h"
 #include "session/display_names.h"
 #include "session/event_log.h"
 #include "session/mute.h"
 #include "session/node_ids.h"
+#include "session/properties.h"
 #include "session/publication.h"
 #include "session/tabs.h"
 

@@ -1,8 +1,8 @@
 #include "features/info/server_form.h"
 
 #include "base/numbers.h"
-#include "features/info/properties.h"
 #include "protocol/password.h"
+#include "session/properties.h"
 #include "session/records.h"
 
 namespace kq {

@@ -5,8 +5,8 @@
 #include "features/info/channel_view.h"
 #include "features/info/client_view.h"
 #include "features/info/connection_view.h"
-#include "features/info/properties.h"
 #include "features/info/server_form.h"
+#include "session/properties.h"
 
 namespace kq {
 namespace {

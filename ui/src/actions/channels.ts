@@ -1,8 +1,9 @@
 import { request } from '../backend/backend';
 import type { FlatChannel } from '../backend/tree';
 import { type Landing, landingAfter, type Step } from '../stores/channelMoves';
-import { run } from '../stores/dialogs';
-import type { Server } from '../stores/servers';
+import { visibleRows } from '../stores/channelTree';
+import { openDialog, run } from '../stores/dialogs';
+import { onServer, type Server } from '../stores/servers';
 import { t } from '../texts';
 import type { MenuEntries } from '../stores/menuLines';
 
@@ -41,3 +42,37 @@ export const editChannel = (server: Server, { id, name }: FlatChannel) =>
 
 export const editDescription = (server: Server, { id, name }: FlatChannel) =>
   run(request('app:open-channel-description-window', { connectionId: server.id, channelId: id, name }));
+
+export function askDeleteChannel(server: Server, channelId: string): void {
+  const name = server.tree.get(channelId)?.name ?? '';
+  const all = visibleRows(server.tree, new Set(), channelId);
+  const below = all.slice(1);
+  const channels = below.filter(({ id }) => server.tree.channel(id)).length;
+  const people = below.length - channels;
+  // Nobody tells who is in channels that are not subscribed.
+  const isKnown = !all.some(({ id }) => server.tree.channel(id)?.flags.includes('unseen'));
+  const seen = String(people || '');
+  const facts: [string, string][] = [
+    [t('deleteChannel.channels'), String(channels || '')],
+    [
+      t('info.people'),
+      isKnown ? seen : seen ? t('deleteChannel.atLeast', { count: people }) : t('info.notSubscribed'),
+    ],
+  ];
+  openDialog({
+    title: t('deleteChannel.title', { name }),
+    text: t('deleteChannel.text'),
+    facts: facts.filter(([, text]) => text),
+    buttons: [
+      { label: t('common.cancel') },
+      {
+        label: t('deleteChannel.confirm'),
+        kind: 'danger',
+        run: () => request('connection:delete-channel', { ...onServer(server), channelId }),
+      },
+    ],
+  });
+}
+
+export const createChannel = (server: Server, parentChannelId = '0') =>
+  run(request('app:open-channel-edit-window', { mode: 'create', parentChannelId, connectionId: server.id }));

@@ -2,7 +2,6 @@ import { request, send } from '../backend/backend';
 import type { WhoExactly } from '../backend/connection';
 import type { ClientNode } from '../backend/tree';
 import { privateId } from '../stores/chat';
-import { visibleRows } from '../stores/channelTree';
 import { openDialog, run, showFailure } from '../stores/dialogs';
 import { watchText } from '../stores/editing';
 import { changeSettings, type LocalAudio, settings } from '../stores/settings';
@@ -10,7 +9,7 @@ import { activateServer, onServer, type Server, serverAt, serverById } from '../
 import { namesText, t } from '../texts';
 import { oneByOne } from './oneByOne';
 
-// What the user can do with people and channels, whichever way he asks for it.
+// What the user can do with people, whichever way he asks for it.
 
 // The tree may stand in a window of its own; conversations and details are always the main window's.
 type Made = { made: string; below: string }; // a channel by its name
@@ -238,40 +237,6 @@ export async function askDescription(server: Server, person: ClientNode): Promis
     ],
   });
 }
-
-export function askDeleteChannel(server: Server, channelId: string): void {
-  const name = server.tree.get(channelId)?.name ?? '';
-  const all = visibleRows(server.tree, new Set(), channelId);
-  const below = all.slice(1);
-  const channels = below.filter(({ id }) => server.tree.channel(id)).length;
-  const people = below.length - channels;
-  // Nobody tells who is in channels that are not subscribed.
-  const isKnown = !all.some(({ id }) => server.tree.channel(id)?.flags.includes('unseen'));
-  const seen = String(people || '');
-  const facts: [string, string][] = [
-    [t('deleteChannel.channels'), String(channels || '')],
-    [
-      t('info.people'),
-      isKnown ? seen : seen ? t('deleteChannel.atLeast', { count: people }) : t('info.notSubscribed'),
-    ],
-  ];
-  openDialog({
-    title: t('deleteChannel.title', { name }),
-    text: t('deleteChannel.text'),
-    facts: facts.filter(([, text]) => text),
-    buttons: [
-      { label: t('common.cancel') },
-      {
-        label: t('deleteChannel.confirm'),
-        kind: 'danger',
-        run: () => request('connection:delete-channel', { ...onServer(server), channelId }),
-      },
-    ],
-  });
-}
-
-export const createChannel = (server: Server, parentChannelId = '0') =>
-  run(request('app:open-channel-edit-window', { mode: 'create', parentChannelId, connectionId: server.id }));
 
 export function setLocalAudio(uid: string, part: Partial<LocalAudio>): void {
   const { people } = settings.get();

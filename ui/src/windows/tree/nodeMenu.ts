@@ -10,13 +10,17 @@ import { type Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { namesText, percent, t } from '../../texts';
 import { askChannel } from '../../features/permissions/ChannelList';
-import { editChannel, editDescription, moveEntries } from '../../actions/channels';
-import { disconnect } from '../../actions/connect';
 import {
   askDeleteChannel,
+  createChannel,
+  editChannel,
+  editDescription,
+  moveEntries,
+} from '../../actions/channels';
+import { disconnect } from '../../actions/connect';
+import {
   askKick,
   askNickname,
-  createChannel,
   joinChannel,
   moveClients,
   openPrivateChat,

@@ -1,4 +1,4 @@
-#include "features/info/properties.h"
+#include "session/properties.h"
 
 #include "base/numbers.h"
 #include "base/text.h"
