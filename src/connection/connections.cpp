@@ -23,8 +23,8 @@ namespace {
 
 constexpr seconds request_limit(12);  // for each answer of the login
 constexpr seconds first_delay(1);     // before the first new attempt; doubles until one leads to a login
-constexpr seconds longest_delay(30);
-constexpr int most_attempts = 60;  // half an hour without the server
+constexpr seconds longest_delay(30);  // exponential backoff
+constexpr int most_attempts = 60;     // half an hour without the server
 
 // One tab's way from its address to a living wire and back to a new one.
 class Connection : public std::enable_shared_from_this<Connection> {

@@ -8,8 +8,8 @@
 
 namespace kq {
 
-// The lasting keys of the servers that the user has visited, in "known-servers.json": whoever answers with
-// another one later may be somebody else.
+// The lasting keys of the servers that the user has visited, in "known-servers.json" (trust on first use):
+// whoever answers with another one later may be somebody else.
 //
 // A server goes by the name under which the user looks for it, not by the number found for that name: so it
 // may move, and whoever leads the name to a machine of his own does not get in unasked. Two names of one

@@ -15,7 +15,8 @@ struct SessionKeys {
 };
 
 // A wire whose two ends share their keys: everything after the opening, the same for client and server.
-// Driven like a Wire.
+// Commands that were lost are sent again, and fewer at a time on a busy line (congestion control). Driven
+// like a Wire.
 class Conversation {
   public:
     static constexpr std::size_t max_command_size = 4 << 20;

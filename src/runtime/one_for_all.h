@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Many changes, one action: it answers all that came before it began, and what comes later brings the next
-// one, never two at a time. Copies are the same. Runtime thread only.
+// Many changes, one action (debouncing): it answers all that came before it began, and what comes later
+// brings the next one, never two at a time. Copies are the same. Runtime thread only.
 class OneForAll {
   public:
     // After the current step and not before `earliest`. The action is a function or a task.

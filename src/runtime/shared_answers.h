@@ -9,8 +9,8 @@
 
 namespace kq {
 
-// One answer for all who ask the same while it is on its way: who comes first does the work, the others get
-// what he gets. A text tells what is the same. Runtime thread only.
+// One answer for all who ask the same while it is on its way (single flight): who comes first does the work,
+// the others get what he gets. A text tells what is the same. Runtime thread only.
 template <class T = void>
 class SharedAnswers {
   public:

@@ -8,8 +8,8 @@ namespace kq {
 
 enum class Haste { none, first };
 
-// Lets only so many work at the same time; the others wait, first come, first served, but for those in haste.
-// Runtime thread only.
+// A semaphore: lets only so many work at the same time; the others wait, first come, first served, but for
+// those in haste. Runtime thread only.
 class Turns {
   public:
     explicit Turns(int at_once) : state(std::make_shared<State>(at_once)) {}

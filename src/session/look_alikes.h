@@ -6,8 +6,8 @@
 
 namespace kq {
 
-// Anybody may take a name that looks like somebody else's: "Аnna" with a Cyrillic A. Where two people do look
-// alike, both bear the beginning of their unique ids, which nobody can choose.
+// Anybody may take a name that looks like somebody else's (a homograph): "Аnna" with a Cyrillic A. Where two
+// people do look alike, both bear the beginning of their unique ids, which nobody can choose.
 
 std::string look_of_name(std::string_view name);  // the same for names that look alike
 std::string mark_of(std::string_view unique_id);  // what they bear

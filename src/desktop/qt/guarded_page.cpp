@@ -25,7 +25,7 @@ constexpr qsizetype most_weight = 3 << 20;  // of all addresses of a page in a m
 constexpr rlim_t most_memory = rlim_t(2) << 30;
 constexpr int most_lines = 600;  // of the log in a minute, likewise
 constexpr qsizetype longest_line = 4000;
-constexpr int most_links = 60;  // out of its world in a minute, likewise
+constexpr int most_links = 60;  // out of its world in a minute, likewise: a rate limit
 
 #if QT_VERSION < QT_VERSION_CHECK(6, 8, 0)
 bool may(const PageGrants& grants, QWebEnginePage::Feature feature) {

@@ -7,8 +7,8 @@
 
 namespace kq {
 
-// Notices when a window's page is gone: it has crashed, no longer reacts, or shows nothing any more. Pages
-// from outside are only seen to crash; the rest is their own affair.
+// A watchdog: notices when a window's page is gone, that is, it has crashed, no longer reacts, or shows
+// nothing any more. Pages from outside are only seen to crash; the rest is their own affair.
 class PageWatch : public QObject {
   public:
     struct Report {

@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// What an archive from outside may ask of the disk.
+// What an archive from outside may ask of the disk: a small one can hold endless files (a zip bomb).
 struct ArchiveLimits {
     std::uint64_t size = 512 << 20;  // of all files together
     std::size_t entries = 20'000;
@@ -22,9 +22,9 @@ struct ArchiveLimits {
 };
 
 // Unpacks a ZIP or tar archive, told apart by its content, into a folder that must not exist yet. Links and
-// devices are left out, and so is what would lie outside of the folder, too deep or under too long a name,
-// and what only Macs read. An archive that is damaged or too large is an error, and then there is no folder.
-// Blocks: for the pool.
+// devices are left out, and so is what would lie outside of the folder (path traversal), too deep or under
+// too long a name, and what only Macs read. An archive that is damaged or too large is an error, and then
+// there is no folder. Blocks: for the pool.
 Result<> unpack_archive(const fs::path& archive, const fs::path& folder, const ArchiveLimits& limits = {});
 Result<> unpack_archive_bytes(std::string_view archive, const fs::path& folder,
                               const ArchiveLimits& limits = {});

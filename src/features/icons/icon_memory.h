@@ -18,7 +18,7 @@ struct IconKey {
 std::string icon_file_name(const IconKey& key);  // in the folder of icons that were fetched before
 
 // What is known of the servers' icons, and which of them are not to be asked for yet. What was not needed for
-// longest is forgotten when it becomes too much. Runtime thread only.
+// longest is forgotten when it becomes too much (an LRU cache). Runtime thread only.
 class IconMemory {
   public:
     explicit IconMemory(std::size_t budget = 32 << 20) : budget(budget) {}
