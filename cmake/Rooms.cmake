@@ -113,9 +113,12 @@ function(kq_test name)
     list(TRANSFORM TEST_USES PREPEND kq_)
     add_executable(test_${name} ${TEST_SOURCES})
     target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
+    target_link_libraries(test_${name} PRIVATE ${TEST_USES} ${TEST_LIBRARIES})
     target_compile_options(test_${name} PRIVATE ${test_options})
+    # Of what several libraries bring along, such as the counting of a shared_ptr, the first is taken: ours, which the
+    # sanitizers watch.
     kq_use_common_headers(test_${name} ${headers})
+    target_link_libraries(test_${name} PRIVATE GTest::gmock GTest::gtest_main)
     add_test(NAME ${name} COMMAND ${runner} $<TARGET_FILE:test_${name}> WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endfunction()
 
