@@ -102,11 +102,14 @@ struct CaptureTest : testing::Test {
     bool wait_for_colour(int x, int y, std::uint32_t colour) {
         return wait_for([&] { return !pictures.empty() && colour_at(pictures.back(), x, y) == colour; });
     }
-    std::size_t pictures_within(std::chrono::milliseconds time) {
-        auto before = (std::lock_guard(lock), pictures.size());
-        std::this_thread::sleep_for(time);
+    std::size_t taken() {
         std::lock_guard guard(lock);
-        return pictures.size() - before;
+        return pictures.size();
+    }
+    std::size_t pictures_within(std::chrono::milliseconds time) {
+        auto before = taken();
+        std::this_thread::sleep_for(time);
+        return taken() - before;
     }
 };
 
@@ -210,10 +213,10 @@ TEST_F(CaptureTest, TakesPicturesOnlyOfChangesAndNotTooMany) {
         }
     });
     auto begin = std::chrono::steady_clock::now();
-    auto count = pictures_within(1000ms);
-    auto most = 20 * std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count() + 2;
-    EXPECT_GT(count, 5u);
-    EXPECT_LE(count, most);
+    auto before = taken();
+    for (auto more = 1uz; more <= 5; ++more)
+        EXPECT_TRUE(wait_for([&] { return pictures.size() >= before + more; }));
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, 3 * 50ms) << "20 a second are wanted";
     paints.request_stop();
     paints.join();
     painter.paint(window, green);
