@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { hum } from './hum.mjs';
+import { hum, humLoudness } from './hum.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { plugIn, soundFrom } from './sound.mjs';
@@ -109,6 +109,27 @@ test('sound comes back by itself', async (t) => {
     await state('the hint', ({ audioErrorWords }) => audioErrorWords.key === 'failure.microphoneMuted');
     mute(0);
     await state('no hint', ({ audioError }) => audioError === '');
+  });
+
+  await t.test('and a recording stays whole though the microphone was away', async (part) => {
+    await ipc(main, 'voice:start-recording');
+    const begin = performance.now();
+    const [microphone] = headset;
+    pullOut(microphone);
+    await sleep(5000);
+    headset[0] = plugInMicrophone();
+    hum(part);
+    await state('the open microphone', ({ audioError, talking }) => talking && audioError === '');
+    await sleep(3000);
+    const seconds = (performance.now() - begin) / 1000;
+    const [length, loudness] = await main.evaluate(async () => {
+      const { data } = await window.kq.ipc('voice:stop-recording', {});
+      const samples = new Int16Array(data.buffer, 44);
+      const end = samples.subarray(-48_000).subarray(0, 9600);
+      return [samples.length / 48_000, Math.sqrt(end.reduce((sum, sample) => sum + sample ** 2, 0) / 9600) / 32_768];
+    });
+    assert.ok(Math.abs(length - seconds) < 1, `${length} of ${seconds} s`);
+    assert.ok(loudness > humLoudness / 2, `what the user said last stands at its end: ${loudness}`);
   });
 
   // The sound server then offers the loudspeaker's own sound in the microphone's place.
