@@ -7,6 +7,7 @@
 #include <QInputDialog>
 #include <QLabel>
 #include <QLibraryInfo>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRegularExpression>
@@ -84,6 +85,16 @@ void set_kind(QFileDialog& dialog, FileDialog::Kind kind) {
             for (auto* list : dialog.findChildren<QAbstractItemView*>())
                 list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     }
+}
+
+// What the user has typed as several names: "one" "other". Only Qt's own dialog has such a field.
+QStringList typed_in(const QFileDialog& dialog) {
+    auto* field = dialog.findChild<QLineEdit*>("fileNameEdit");
+    QStringList parts = field ? field->text().split('"') : QStringList(), files;
+    for (int i = 1; i < parts.size(); i += 2)  // every second one stands between quotes
+        if (QFileInfo file(dialog.directory(), parts[i]); !parts[i].isEmpty() && file.exists())
+            files << file.filePath();
+    return files;
 }
 
 }  // namespace
@@ -196,7 +207,11 @@ QString Dialogs::begin_at(const QString& wanted) {
 
 QStringList Dialogs::chosen_in(const QFileDialog& dialog, int result) {
     if (result != QDialog::Accepted) return {};
-    QStringList files = dialog.selectedFiles();
+    // Qt leaves out what its list does not show: hidden ones, and what a slow disk has yet to tell.
+    QStringList files;
+    if (dialog.acceptMode() == QFileDialog::AcceptOpen) files = typed_in(dialog);
+    files << dialog.selectedFiles();
+    files.removeDuplicates();
     if (!files.empty()) {
         QFileInfo chosen(files.front());
         last_folder = chosen.isDir() ? chosen.filePath() : chosen.path();

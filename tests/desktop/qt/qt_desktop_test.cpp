@@ -230,13 +230,14 @@ TEST(QtDesktop, OnlyThePageThatHoldsUpTheProgramIsClosed) {
 
 TEST(QtDesktop, SeveralFoldersCanBeChosen) {
     TemporaryFolder folder;
-    for (auto name : {"a", "b", "c"}) fs::create_directory(folder.path / name);
+    // The dialog's list does not show the last one, nor what a slow disk has not told it yet.
+    for (auto name : {"a", "b", "c", ".d"}) fs::create_directory(folder.path / name);
     std::thread user([] {
         // Nothing tells when the dialog has the keyboard.
         for (int i = 0; i < 30 && !diary.find("chosen", seconds(1)); ++i)
             EXPECT_EQ(
                 std::system("xdotool search --name 'Which ones' windowactivate --sync key --clearmodifiers "
-                            "ctrl+a type '\"a\" \"c\"' && xdotool key Return"),
+                            "ctrl+a type '\"a\" \"c\" \".d\"' && xdotool key Return"),
                 0);
     });
     auto chosen = wait_for(desktop->choose_files({.kind = FileDialog::Kind::several_folders,
@@ -244,7 +245,7 @@ TEST(QtDesktop, SeveralFoldersCanBeChosen) {
                                                   .start = folder.path.string() + "/"}));
     diary.note("chosen");
     user.join();
-    EXPECT_EQ(chosen, (std::vector<std::string>{folder.path / "a", folder.path / "c"}));
+    EXPECT_EQ(chosen, (std::vector<std::string>{folder.path / "a", folder.path / "c", folder.path / ".d"}));
 }
 
 TEST(QtDesktop, TheTrayTellsWhatWasClicked) {
