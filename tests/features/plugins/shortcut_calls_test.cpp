@@ -59,11 +59,11 @@ TEST_F(PluginShortcutTest, ThePluginHearsItsKeysUntilItEnds) {
         keyboard.press(f8);
         EXPECT_TRUE(CO_TRY(co_await ask("register", "F8")));
         EXPECT_FALSE(CO_TRY(co_await ask("register", "F8")));
+        co_await until([&] { return keyboard.watched.contains(f8); });
         EXPECT_TRUE(CO_TRY(co_await ask("register", " f8 ")));  // another name for the same key
         EXPECT_FALSE(CO_TRY(co_await ask("register", "x")));
         EXPECT_TRUE(CO_TRY(co_await ask("isRegistered", "F8")));
         EXPECT_FALSE(CO_TRY(co_await ask("isRegistered", "F9")));
-        co_await until([&] { return keyboard.watched.contains(f8); });
         co_await runtime.sleep_for(milliseconds(200));
         EXPECT_THAT(desktop.events(), testing::IsEmpty());  // it was held before
 
