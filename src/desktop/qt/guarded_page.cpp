@@ -187,7 +187,9 @@ QStringList GuardedPage::chooseFiles(FileSelectionMode mode, const QStringList&,
 void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message,
                                            int line, const QString& source) {
     const bool ours = is_ours(world());
-    if (!ours && (!world().logs || ++lines > most_lines)) return;
+    if (!ours && ((!world().logs && !world().hears_console) || ++lines > most_lines)) return;
+    if (world().hears_console)
+        return world().hears_console(message.left(longest_line).toStdString(), source.toStdString());
     auto record =
         fmt::format("[{}] {} ({}:{})", ours ? window.label : world().name,
                     message.left(longest_line).toStdString(), source.left(longest_line).toStdString(), line);

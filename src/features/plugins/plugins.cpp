@@ -257,6 +257,18 @@ Task<> Plugins::bring_up(Pointer plugin, Pointer earlier) {
     co_return Result<>();
 }
 
+// Why a fetch has failed, for one, only the engine says, and it speaks for the page itself. What the scripts
+// there say or throw comes into the plugin's log by its own way.
+std::function<void(std::string, std::string)> Plugins::hear_engine(const Pointer& plugin, std::string page) {
+    return [this, weak = std::weak_ptr(plugin), page = std::move(page)](std::string text,
+                                                                        const std::string& script) {
+        if (script != page) return;
+        needs.runtime.post([this, weak, text = std::move(text)] {
+            if (auto kept = weak.lock()) warn(*kept, text);
+        });
+    };
+}
+
 Task<> Plugins::load_page(Pointer plugin) {
     auto& id = plugin->manifest.id;
     co_await needs.runtime.on_pool([folder = script_folder(id)] {
@@ -280,6 +292,7 @@ Task<> Plugins::load_page(Pointer plugin) {
                    .data_folder = script_folder(id),
                    .grants = {.sound = true},
                    .answer_at_once = opened->ask_at_once,
+                   .hears_console = hear_engine(plugin, opened->address),
                    .may_load = [address =
                                     opened->address](const std::string& next) { return next == address; }},
          .page = opened->address,
