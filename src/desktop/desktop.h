@@ -33,7 +33,7 @@ struct WindowOptions {
     Size size;
     Size minimum_size;
     std::optional<Position> position;  // of the outer frame; none = the window manager decides
-    std::string background;
+    std::string background;            // with "#rrggbbaa" what lies behind the window shines through
     bool native_frame = false;
     bool visible = true;
     bool takes_focus = true;  // when it comes up
@@ -112,6 +112,7 @@ struct WindowChange {
     std::optional<bool> fullscreen;
     std::optional<bool> always_on_top;
     std::optional<bool> keep_on_close;  // the user's close request only becomes an event
+    bool quietly = false;               // it becomes visible, and the user types on where he was
     bool focus = false;                 // comes to the front; a page that has died is loaded again
     bool close = false;                 // as if the user had closed it: keep_on_close counts
     bool attention = false;             // flashes in the taskbar until it has the focus

@@ -144,8 +144,12 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
   assert.equal(await entry(main, 'greeter'), undefined);
 });
 
-test('an author learns at once what is missing, or taken', async (t) => {
+test('an author learns at once what is missing, taken or not allowed', async (t) => {
+  const service = createServer((_, response) => response.end('for its own pages')).listen(0, '127.0.0.1');
+  await once(service, 'listening');
+  t.after(() => service.close());
   const home = homeWith({
+    asking: { script: `export const activate = () => void fetch('http://127.0.0.1:${service.address().port}').catch(() => {});` },
     modern: { script: 'import{setTimeout as e}from"node:timers/promises";export const activate=()=>e(1);' },
     waiting: {
       script: `import http from 'http';
@@ -162,6 +166,8 @@ test('an author learns at once what is missing, or taken', async (t) => {
   ipc(main, 'plugins:enable', 'waiting').catch(() => {});
   await until('the taken port', async () => (await entry(main, 'waiting')).mistake?.includes('EADDRINUSE'));
   await ipc(main, 'plugins:disable', 'waiting');
+  await ipc(main, 'plugins:enable', 'asking');
+  await until('the reason', () => /\[plugin:asking\] .*'Access-Control-Allow-Origin'/.test(program.output));
 });
 
 test('the user sees what a plugin may do before it starts, and why one does not run', async (t) => {
@@ -353,7 +359,7 @@ export async function openUi() {
   await window.webContents.executeJavaScript('document.title = "reached"');
   setTimeout(() => window.loadURL(address + '#more'), 1000);
   const silent = new BrowserWindow({ title: 'Nobody answers', show: false });
-  silent.on('ready-to-show', () => silent.show());
+  silent.on('ready-to-show', () => silent.showInactive());
   silent.loadURL('http://127.0.0.1:1/');
 }
 `;
@@ -367,6 +373,9 @@ test('windows do what is asked of them before their page is there, or if it neve
   const page = await program.pageAt('http://127.0.0.1:');
   await until('both', async () => (await page.title()) === 'reached#more');
   await program.window('Nobody answers');
+  await sleep(700);
+  const front = execFileSync('xdotool', ['getactivewindow', 'getwindowname'], { encoding: 'utf8' });
+  assert.equal(front.trim(), 'Hasty', 'who types goes on');
 });
 
 const team = `

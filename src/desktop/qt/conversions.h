@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QColor>
 #include <QPoint>
 #include <QSize>
 #include <QString>
@@ -13,6 +14,12 @@ namespace kq {
 
 inline QString text(std::string_view utf8) {
     return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
+}
+
+// Ours have the alpha last: "#rrggbbaa". Qt reads it first.
+inline QColor colour(std::string_view name) {
+    if (name.size() != 9) return QColor(text(name));
+    return QColor(text("#" + std::string(name.substr(7)) + std::string(name.substr(1, 6))));
 }
 
 // Pages may name any number; window systems count in 16 bits.

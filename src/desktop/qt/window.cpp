@@ -9,6 +9,7 @@
 #include <QDropEvent>
 #include <QMimeData>
 #include <QMouseEvent>
+#include <QPainter>
 #include <QQuickWidget>
 #include <QQuickWindow>
 #include <QScreen>
@@ -97,7 +98,6 @@ QPalette colours_on(const QColor& background) {
 }
 
 QPalette colours_of(const MenuColors& menus) {
-    auto colour = [](const std::string& name) { return QColor(text(name)); };
     QPalette colours(colour(menus.background));
     colours.setColor(QPalette::Base, colour(menus.background));
     colours.setColor(QPalette::Highlight, colour(menus.highlight));
@@ -145,6 +145,7 @@ Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report
 void Window::become(WindowOptions options) {
     wanted = std::move(options);
     setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus);
+    setAttribute(Qt::WA_TranslucentBackground, colour(wanted.background).alpha() < 255);
     // For one that comes up by itself, a desktop that lays windows out side by side would move all others.
     Qt::WindowFlags flags = wanted.takes_focus ? Qt::Window : Qt::Dialog;
     if (!wanted.native_frame) {
@@ -294,10 +295,12 @@ void Window::change(const WindowChange& change) {
     if (change.title) setWindowTitle(text(*change.title));
     if (change.minimum_size || change.size || change.position) place(change);
     if (change.background) {
-        background = QColor(text(*change.background));
+        background = colour(*change.background);
+        // Nothing shines through a window that was not made for it.
+        if (!testAttribute(Qt::WA_TranslucentBackground)) background.setAlpha(255);
         setPalette(change.menus ? colours_of(*change.menus) : colours_on(background));
         // The engine would wait for the hidden page's next picture sixty times a second.
-        if (isVisible()) page()->setBackgroundColor(background);
+        if (isVisible()) colour_page();
     }
     // Not by a script: a page that is still loading would miss it.
     if (change.route)
@@ -327,6 +330,7 @@ void Window::change(const WindowChange& change) {
         bool comes_back = *change.visible && !isVisible() && has_been_shown;
         if (comes_back && !isMaximized() && !isFullScreen() && QGuiApplication::screenAt(geometry().center()))
             windowHandle()->setPosition(geometry().topLeft());
+        setAttribute(Qt::WA_ShowWithoutActivating, !wanted.takes_focus || change.quietly);
         setVisible(*change.visible);
     }
     if ((change.focus || change.visible == true) && page_watch->is_gone()) page_watch->load_again();
@@ -343,6 +347,18 @@ void Window::change(const WindowChange& change) {
     // A click may be over before the page has told of it: then the window would stick to the pointer.
     if (change.start_move && windowHandle() && QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
         windowHandle()->startSystemMove();
+}
+
+// The engine knows none that is half transparent: the window has it behind the page.
+void Window::colour_page() {
+    const bool is_opaque = background.alpha() == 255;
+    page()->setBackgroundColor(is_opaque ? background : Qt::transparent);
+    if (!is_opaque) update();
+}
+
+void Window::paintEvent(QPaintEvent* event) {
+    if (background.alpha() < 255) QPainter(this).fillRect(rect(), background);
+    QWebEngineView::paintEvent(event);
 }
 
 // Pages may ask for any size, and know nothing of a small or much enlarged screen.
@@ -490,8 +506,8 @@ bool Window::event(QEvent* event) {
         case QEvent::Show:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::shown);
             has_been_shown |= !opens_when_drawn;
-            if (!wanted.takes_focus) decline_focus();
-            page()->setBackgroundColor(background);
+            if (testAttribute(Qt::WA_ShowWithoutActivating)) decline_focus();
+            colour_page();
             break;
         case QEvent::Hide:
             if (!event->spontaneous() && !opens_when_drawn) tell(WindowEvent::Kind::hidden);

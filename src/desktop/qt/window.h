@@ -57,6 +57,7 @@ class Window : public QWebEngineView {
     void contextMenuEvent(QContextMenuEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void hideEvent(QHideEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
     void dropEvent(QDropEvent* event) override;
     bool focusNextPrevChild(bool next) override;
 
@@ -65,6 +66,7 @@ class Window : public QWebEngineView {
     void open_with_next_picture();
     void end_rehearsal();
     void place(const WindowChange& change);
+    void colour_page();
     void stay_in_sight();
     void come_back();
     void decline_focus();

@@ -58,7 +58,7 @@ std::optional<std::string> colour_at(const Json& object, std::string_view key) {
     bool is_colour = (text.size() == 7 || text.size() == 9) && text[0] == '#' &&
                      text.find_first_not_of("0123456789abcdefABCDEF", 1) == text.npos;
     if (!is_colour) return {};
-    return text.substr(0, 7);  // windows are opaque
+    return text;
 }
 
 double side_at(const Json& object, std::string_view key, double usual) {
@@ -186,6 +186,7 @@ Task<> centre(WindowCalls& calls, std::string label) {
 
 std::optional<WindowChange> change_of(std::string_view action, const Json& arguments) {
     if (action == "show") return WindowChange{.visible = true};
+    if (action == "showInactive") return WindowChange{.visible = true, .quietly = true};
     if (action == "hide") return WindowChange{.visible = false};
     if (action == "focus") return WindowChange{.visible = true, .minimized = false, .focus = true};
     if (action == "restore") return WindowChange{.minimized = false};

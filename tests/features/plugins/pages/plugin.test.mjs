@@ -157,7 +157,7 @@ test('windows open with their page and close when the program says so', async ()
         options: { title: 'Team', show: false, width: 300, height: 200 },
       },
     ],
-    ['window.action', { winId: 2, action: 'show' }],
+    ['window.action', { winId: 2, action: 'showInactive' }],
     ['window.action', { winId: 2, action: 'eval', code: 'go()' }],
   ]);
   for (const name of ['ready-to-show', 'focus', 'close', 'closed']) window.on(name, () => heard.push(name));

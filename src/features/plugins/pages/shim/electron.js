@@ -101,7 +101,8 @@ export class BrowserWindow extends EventEmitter {
     this.act('show');
   }
   showInactive() {
-    this.show();
+    this.visible = true;
+    this.act('showInactive');
   }
   focus() {
     this.visible = true;
