@@ -23,8 +23,9 @@ test('the sample plugins', async (t) => {
   const server = await startServer(t);
   const mira = await startPerson(t, 'Mira', { home });
   const ana = await startPerson(t, 'Ana');
+  assert.equal(await mira.connect((await startServer(t)).address), 'connected'); // she is elsewhere, too
   for (const { connect } of [mira, ana])
-    assert.equal(await connect(server.address, { defaultChannel: 'Games/Chess' }), 'connected');
+    assert.equal(await connect(server.address, { defaultChannel: 'Games/Chess', newTab: true }), 'connected');
   await Promise.all([mira.sees('Ana'), ana.sees('Mira')]);
 
   const turnOn = async (id) => {
@@ -91,7 +92,11 @@ test('the sample plugins', async (t) => {
       const body = JSON.stringify({ me: { x: 0, z: 0, yawDeg: 0 }, players: [{ name: 'Ana', ...place }] });
       fetch('http://127.0.0.1:47800/', { method: 'POST', body }).catch(() => {});
     }, 50);
-    await sleep(500);
+    const { connections } = await mira.ask('connection:list');
+    const lookAt = ({ id }) => mira.ask('connection:set-active', { connectionId: id });
+    await lookAt(connections[0]);
+    await until('her place', async () => (await mira.ask('voice:get-spatial-state')).clients.length === 1);
+    await lookAt(connections[1]);
     const loudness = async () => {
       const heard = await say(ana, mira, ['garden']);
       return heard[0].likeness;

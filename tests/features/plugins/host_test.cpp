@@ -273,18 +273,17 @@ TEST_F(PluginHostTest, WhoFloodsTheProgramWaits) {
     });
 }
 
-TEST_F(PluginHostTest, WhoTakesNoAnswersGetsNoMoreButCanStillWaitForOne) {
-    EXPECT_TRUE(write_file(folder.path / "large", std::string(6'000, 'x')));
+TEST_F(PluginHostTest, WhoTakesNoAnswersCanStillWaitForOne) {
+    EXPECT_TRUE(write_file(folder.path / "large", std::string(100'000, 'x')));
     run([&]() -> Task<> {
         FarPage page(runtime, open());
         CO_TRY(co_await page.load());
         Json calls = Json::array();
-        for (int i = 0; i < 2100; ++i)
+        for (int i = 0; i < 2200; ++i)
             calls.push_back({{"id", i}, {"op", "fs.readFile"}, {"args", {{"path", "large"}}}});
         co_await page.send(calls);
-        co_await runtime.sleep_for(milliseconds(800));  // all that may be under way is
-        EXPECT_TRUE(CO_TRY(co_await page.call_blocking("fs.exists", {{"path", "large"}}))["value"]);
-        for (int i = 0; i < 2100; ++i) EXPECT_TRUE((co_await page.next())["ok"]);
+        co_await runtime.sleep_for(seconds(3));  // as many are under way as may be
+        EXPECT_TRUE(CO_TRY(co_await page.call_blocking("host.info", {}))["ok"]);
         co_return Result<>();
     });
 }

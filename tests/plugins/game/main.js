@@ -7,13 +7,25 @@ const port = 47800;
 const patience = 3000;
 
 export async function activate(ctx) {
-  const people = new Map(); // by the name in the game; whoever plays has the same name here
+  const people = new Map(); // on all servers, by the name in the game; whoever plays has the same name here
   let lastNews = 0;
 
+  // The user may look at another server than the one on which he plays, and the search finds "Anna" for "Ann", too.
+  async function find(name) {
+    const connections = await ctx.connection.listConnections();
+    const found = await Promise.all(
+      connections.map(async ({ connectionId }) => {
+        const person = await ctx.connection.findClientByName(name, connectionId);
+        return { ...person, connectionId };
+      }),
+    );
+    return found.filter(({ nickname }) => nickname === name);
+  }
+
   async function place({ name, ...pose }) {
-    if (!people.has(name)) people.set(name, ctx.connection.findClientByName(name));
-    const person = await people.get(name);
-    if (person) await ctx.voice.setClientPose(person.clientId, pose);
+    if (!people.has(name)) people.set(name, find(name));
+    for (const { clientId, connectionId } of await people.get(name))
+      await ctx.voice.setClientPose(clientId, pose, connectionId);
   }
 
   async function answer(request, response) {
