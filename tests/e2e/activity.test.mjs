@@ -71,7 +71,7 @@ test('one shows what the other plays and hears', async (t) => {
   await ipc(ana.page, 'app:open-settings-window', { page: 'activity' });
   const settings = await ana.program.page('settings');
   await shows(settings, '.settings-page', 'Playing Harbour 7');
-  await settings.locator('[role=switch]').click();
+  await settings.locator('.switch').click();
   const gone = () => mira.page.$eval('.info-panel-shell', (panel) => !panel.textContent.includes('Playing'));
   await until('nothing about it', gone, 1500);
   await shows(settings, '.settings-page', 'Nothing');

@@ -49,7 +49,7 @@ test('from the first start to goodbye', async (t) => {
   });
 
   await t.test('muting shows, here and there', async () => {
-    await press(page, 'Microphone muted');
+    await press(page, 'Mute microphone everywhere');
     await shows(page, '.voice-dock', 'Microphone muted');
     await until('the flag', async () => (await mira()).flags.includes('input-muted'));
   });

@@ -85,7 +85,7 @@ test('a start at login stays in the tray, also when the panel comes later', asyn
   await ipc(await earlier.page('main'), 'app:open-settings-window');
   const settings = await earlier.page('settings');
   for (const wish of ['Start when you log in', 'Start in the background'])
-    await settings.locator(`::-p-aria([name="${wish}"][role="switch"])`).click();
+    await settings.locator(`::-p-aria([name="${wish}"][role="checkbox"])`).click();
   await settings.waitForSelector('[aria-label="Start in the background"]:checked');
   ipc(settings, 'app:quit').catch(() => {});
   assert.equal(await earlier.exit, 0);

@@ -182,7 +182,8 @@ test('menus and dragging', async (t) => {
   });
 
   await t.test('the tree in its own window and the main one work together', async () => {
-    await press(page, 'Channel tree in its own window');
+    const itsOwnWindow = page.locator('::-p-aria([name="Channel tree in its own window"][role="checkbox"])');
+    await itsOwnWindow.click();
     const tree = await program.page('channel-tree');
     await choose('Talker 2', 'Private message', tree);
     await shows(page, '.chat-tab.active', 'Talker 2');
@@ -198,7 +199,7 @@ test('menus and dragging', async (t) => {
     await tree.locator(row('Chess')).click({ count: 2 });
     await shows(page, '.voice-dock', 'Chess');
     assert.doesNotMatch(await page.$eval('body', (body) => body.innerText), /You are now in Chess/); // he knows
-    await press(page, 'Channel tree in its own window');
+    await itsOwnWindow.click();
   });
 
   await t.test('the server is left', async () => {

@@ -127,7 +127,7 @@ test('people watch a video together', async (t) => {
   });
 
   await t.test('guests may, when they are allowed to', async () => {
-    await ana.locator('.stage [role=switch], .stage input[type=checkbox]').click();
+    await ana.locator('.stage input[type=checkbox]').click();
     await mira.waitForSelector('::-p-aria([name="Another video"][role="button"])');
     await sleep(2000);
     await inPlayer(mira, 'touch.seekTo(300)');

@@ -106,7 +106,7 @@ test('all windows', async (t) => {
   await t.test('main: a person, the log, a muted microphone', async () => {
     await main.locator(row('Echo')).click();
     await main.locator('#chat-log').click();
-    await press(main, 'Microphone muted');
+    await press(main, 'Mute microphone everywhere');
     await shows(main, '.voice-dock', 'Microphone muted');
     await check(main);
   });

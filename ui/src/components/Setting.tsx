@@ -41,9 +41,9 @@ export function Switch({ title, hint, isOn, disabled, onChange }: SwitchProps) {
           </span>
         )}
       </span>
+      {/* No role "switch": screen readers would call it a button and not say whether it is on. */}
       <input
         type="checkbox"
-        role="switch"
         className="switch"
         checked={isOn}
         disabled={disabled}

@@ -1,6 +1,7 @@
 import { showFace } from './pictures/tipFace';
 
-// The engine's own tips are yellow, whatever the window looks like. These take the place of every `title`.
+// The engine's own tips are yellow, whatever the window looks like. These take the place of every `title`. What only says
+// again what a screen reader is told by the name is a `data-tip`: titles are read out, too.
 const delay = 500; // milliseconds
 
 export function startTips(): void {
@@ -17,7 +18,7 @@ export function startTips(): void {
     tip.hidden = true;
     hideFace = void hideFace?.();
     // It may have got a new one meanwhile.
-    if (owner && !owner.title) owner.title = text;
+    if (owner && !owner.title && !owner.dataset.tip) owner.title = text;
     owner = null;
   }
   // A name that stands there whole needs no tip that repeats it.
@@ -37,10 +38,10 @@ export function startTips(): void {
   document.addEventListener('mouseover', ({ target, clientX, clientY }) => {
     if (owner?.contains(target as Node)) return;
     leave();
-    const next = (target as Element).closest<HTMLElement>('[title]');
-    if (!next?.title) return;
+    const next = (target as Element).closest<HTMLElement>('[title], [data-tip]');
+    text = next?.dataset.tip ?? next?.title ?? '';
+    if (!next || !text) return;
     owner = next;
-    text = next.title;
     next.title = '';
     let at = [clientX, clientY] as const;
     next.onmousemove = (event) => void (at = [event.clientX, event.clientY]);

@@ -13,7 +13,8 @@ export function LocalVolume({ uid }: { uid: string }) {
     <div className="local-volume">
       <button
         className="icon-btn"
-        aria-pressed={muted}
+        role="checkbox"
+        aria-checked={muted}
         aria-label={t('context.muteForMe')}
         title={t('context.muteForMe')}
         onClick={() => setLocalAudio(uid, { muted: !muted })}

@@ -131,7 +131,8 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
           {[1, 0].map((each) => (
             <button
               key={each}
-              aria-pressed={value !== undefined && (value !== 0) === (each !== 0)}
+              role="checkbox"
+              aria-checked={value !== undefined && (value !== 0) === (each !== 0)}
               // A second click takes it back.
               onClick={() =>
                 setValue(value !== undefined && (value !== 0) === (each !== 0) ? undefined : each)

@@ -112,7 +112,6 @@ function PluginLine({ plugin }: { plugin: Plugin }) {
       </div>
       <input
         type="checkbox"
-        role="switch"
         className="switch"
         checked={enabled}
         disabled={unreadable}

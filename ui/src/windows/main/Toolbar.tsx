@@ -63,7 +63,8 @@ export function Toolbar({ hasTabs }: { hasTabs: boolean }) {
           className="icon-btn"
           aria-label={t('menu.treeWindow')}
           title={t('menu.treeWindow')}
-          aria-pressed={channelTreePoppedOut}
+          role="checkbox"
+          aria-checked={channelTreePoppedOut}
           onClick={() => popTreeOut(!channelTreePoppedOut)}
         >
           <PictureInPicture2 size={17} />

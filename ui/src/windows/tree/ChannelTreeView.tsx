@@ -53,7 +53,9 @@ export function ChannelTreeView({ server }: { server: Server }) {
       onDoubleClick={onDoubleClick}
       onContextMenu={onContextMenu}
     >
-      <div role="none" style={{ position: 'relative', height: shown.height }}>
+      {/* A group: where rows lie right in the tree, the engine takes it for a table, and dies as a screen reader asks for
+          its cells. */}
+      <div role="group" style={{ position: 'relative', height: shown.height }}>
         {shown.drawn.map(({ index }) => {
           const { id, depth } = rows[index]!;
           return (

@@ -59,7 +59,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowProps) {
       aria-selected={isSelected}
       aria-expanded={hasChildren ? !isCollapsed : undefined}
       aria-label={[node.name, ...states].join(', ')}
-      title={isSpacer ? undefined : [node.name, ...states].join('\n')}
+      data-tip={isSpacer ? undefined : [node.name, ...states].join('\n')}
       data-face={client ? tipFace(connectionId, client) : undefined}
       draggable={client !== null || channel !== null}
       style={{ top: place['data-index'] * rowHeight, height: rowHeight, paddingInlineStart: 6 + depth * 14 }}

@@ -12,7 +12,7 @@ import { connections, type Server, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { type MicrophoneStatus, microphoneStatus, setDeafened, setMuted, voice } from '../../stores/voice';
-import { say, t } from '../../texts';
+import { say, t, type TextKey } from '../../texts';
 import { Added } from '../Added';
 
 const icons: Record<MicrophoneStatus, typeof Mic> = {
@@ -70,28 +70,48 @@ export function VoiceDock() {
           />
         )}
       </div>
-      <button
-        className="voice-switch"
-        aria-pressed={state?.muted ?? false}
-        title={t(state?.muted ? 'voice.unmute' : 'voice.mute')}
-        aria-label={t('voice.muted')}
+      <Switch
+        isOff={state?.muted ?? false}
+        names={['voice.mute', 'voice.unmute']}
+        icons={[Mic, MicOff]}
         disabled={!state || (isAway && state.muted)}
-        onClick={() => run(setMuted(!state!.muted))}
-      >
-        {state?.muted ? <MicOff size={18} /> : <Mic size={18} />}
-      </button>
-      <button
-        className="voice-switch"
-        aria-pressed={state?.deafened ?? false}
-        title={t(state?.deafened ? 'voice.undeafen' : 'voice.deafen')}
-        aria-label={t('voice.deafened')}
+        turn={setMuted}
+      />
+      <Switch
+        isOff={state?.deafened ?? false}
+        names={['voice.deafen', 'voice.undeafen']}
+        icons={[Volume2, VolumeX]}
         disabled={!state || (isAway && state.deafened)}
-        onClick={() => run(setDeafened(!state!.deafened))}
-      >
-        {state?.deafened ? <VolumeX size={18} /> : <Volume2 size={18} />}
-      </button>
+        turn={setDeafened}
+      />
       {active && <Added at="voiceButton" server={active} />}
     </section>
+  );
+}
+
+interface SwitchProps {
+  isOff: boolean;
+  names: [whileOn: TextKey, whileOff: TextKey];
+  icons: [whileOn: typeof Mic, whileOff: typeof Mic];
+  disabled: boolean;
+  turn: (off: boolean) => Promise<unknown>;
+}
+
+// Named by what a press does: some screen readers do not tell whether a button is pressed, and whoever hears "muted"
+// must be.
+function Switch({ isOff, names, icons, disabled, turn }: SwitchProps) {
+  const name = t(names[Number(isOff)]!);
+  const Icon = icons[Number(isOff)]!;
+  return (
+    <button
+      className={isOff ? 'voice-switch off' : 'voice-switch'}
+      title={name}
+      aria-label={name}
+      disabled={disabled}
+      onClick={() => run(turn(!isOff))}
+    >
+      <Icon size={18} />
+    </button>
   );
 }
 
