@@ -137,17 +137,17 @@ Result<> VoiceEngine::play_transmit_sound(const std::filesystem::path& file, dou
 void VoiceEngine::record_unheard() {
     std::array<float, 480> left, right;
     for (int chunks = unheard.take(recorder.is_running(), Clock::now()); chunks > 0; --chunks)
-        mix(left, right);
+        mix(left, right, false);
 }
 
-// Runs on the sound system's thread, as a rule.
-bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right) {
+// Runs on the sound system's thread, unless no loudspeaker asks. What none plays has no echo either.
+bool VoiceEngine::mix(std::span<float, 480> left, std::span<float, 480> right, bool is_played) {
     float gain;
     bool echo_matters;
     {
         std::lock_guard guard(choices_lock);
         gain = float(chosen->playback_boost) * (float(chosen->master_volume) / 100) / 100;
-        echo_matters = chosen->echo_cancellation && microphone_runs;
+        echo_matters = is_played && chosen->echo_cancellation && microphone_runs;
     }
     bool is_listened_to = echo_matters || recorder.is_running();
     bool sounds = playback.mix(left, right, gain, is_listened_to);
@@ -256,7 +256,7 @@ void VoiceEngine::run_devices() {
         [this] { captured.clear(); },
         [this](auto left, auto right) {
             unheard.loudspeaker_asks(Clock::now());
-            return mix(left, right);
+            return mix(left, right, true);
         });
     Clock::time_point warned{};
     while (!stopping) {

@@ -90,7 +90,7 @@ class VoiceEngine {
     void run_microphone();
     void wake_devices();
     float loudness_of_interest();
-    bool mix(std::span<float, 480> left, std::span<float, 480> right);
+    bool mix(std::span<float, 480> left, std::span<float, 480> right, bool is_played);
     void record_unheard();
     TalkControls talk_controls() const;
     void finish(MicrophoneFrame frame);
