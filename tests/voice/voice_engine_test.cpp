@@ -134,6 +134,23 @@ TEST(VoiceEngine, RecordsBothSides) {
     EXPECT_TRUE(room.engine->recorder.stop().empty());
 }
 
+TEST(VoiceEngine, RecordsTheOthersWhileTheLoudspeakerIsAway) {
+    using std::chrono::milliseconds;
+    EngineRoom room;
+    ASSERT_TRUE(wait_until([&] { return !room.audio.open_outputs().empty(); }));
+    room.engine->recorder.start();
+    ASSERT_TRUE(room.engine->play_local_sound(wav_file(room.folder, 0.25f, 3)));
+    std::this_thread::sleep_for(milliseconds(1500));
+    for (int i = 0; i < 20; ++i) {  // it is back
+        room.audio.hear(480);
+        std::this_thread::sleep_for(milliseconds(10));
+    }
+    auto take = room.engine->recorder.stop();
+    auto samples = read_wav({reinterpret_cast<const char*>(take.data()), take.size()}).value();
+    auto heard = std::ranges::count_if(samples, [](float sample) { return sample > 0.2f; });
+    EXPECT_GT(double(heard) / 48, 700) << "of 1700 ms, of which it has asked for 200";
+}
+
 TEST(VoiceEngine, SendsASoundInPlaceOfTheMicrophone) {
     EngineRoom room;
     room.engine->change_settings([](VoiceSettings& settings) { settings.push_to_talk = true; });
