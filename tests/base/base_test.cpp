@@ -200,7 +200,7 @@ TEST(Files, AFileThatIsAllTheUserMayChangeIsChangedItself) {
     auto file = folder.path / "shared";
     ASSERT_TRUE(write_document(file, "much older"));
     fs::permissions(file, fs::perms::all);
-    fs::permissions(folder.path, fs::perms(0755));
+    fs::permissions(folder.path, fs::perms(0555));
     EXPECT_EXIT(
         {
             constexpr uid_t nobody = 65534;
@@ -209,6 +209,7 @@ TEST(Files, AFileThatIsAllTheUserMayChangeIsChangedItself) {
             std::_Exit(write_document(file, "new") ? 0 : 1);
         },
         testing::ExitedWithCode(0), "");
+    fs::permissions(folder.path, fs::perms::owner_all);
     EXPECT_EQ(read_file(file), "new");
 }
 
