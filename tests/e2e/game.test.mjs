@@ -58,7 +58,8 @@ test('30 players who move', async (t) => {
   };
 
   await play(2000);
-  await sleep(4000); // the plugin notices that the game has ended
+  await until('the end of the game', async () => !(await ipc(page, 'voice:get-spatial-state')).pluginLocked);
+  await sleep(500); // until all are told
   const told = await hear(page, 'voice:on-spatial-changed');
   const idle = await cost(() => sleep(10_000));
   assert.deepEqual(await told(), []);
