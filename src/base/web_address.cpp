@@ -82,6 +82,13 @@ std::optional<std::string> outside_web_address(std::string_view text) {
     return address.toEncoded().toStdString();
 }
 
+bool reaches_this_computer(std::string_view text) {
+    static const QStringList without_network{"data", "blob", "about"};
+    QUrl address = parse(text);
+    auto host = address.host(QUrl::FullyEncoded).toLower().toStdString();
+    return host.empty() ? !without_network.contains(address.scheme()) : is_this_computer(host);
+}
+
 std::optional<std::string> local_page_address(std::string_view text) {
     QUrl address = parse(text);
     auto host = address.host(QUrl::FullyEncoded).toStdString();

@@ -14,8 +14,12 @@ std::string address_scheme(std::string_view text);
 // computer, whatever their spelling: programs that listen here trust who reaches them.
 std::optional<std::string> outside_web_address(std::string_view text);
 
-// The same for an http address of this computer, as "127.0.0.1", "localhost" or "[::1]", and for nothing
-// else.
+// Whether somebody who loads this address may reach a program on this computer. What needs no network, as
+// "data:" and "blob:", does not; what nobody can read counts as if it did.
+bool reaches_this_computer(std::string_view address);
+
+// An http address of this computer, as "127.0.0.1", "localhost" or "[::1]", in its normal form; none for
+// everything else.
 std::optional<std::string> local_page_address(std::string_view text);
 
 // Nobody on the way can read or change what goes to and fro: https, or http to this very computer.

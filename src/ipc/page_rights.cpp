@@ -37,6 +37,7 @@ PageWorld preview_page(const fs::path& data_dir, OpenLink open_link) {
                 [](const std::string& address) {
                     return address == "about:blank" || outside_web_address(address);
                 },
+            .may_fetch = [](const std::string& address) { return !reaches_this_computer(address); },
             .open_link = std::move(open_link)};
 }
 

@@ -100,6 +100,16 @@ TEST(WebAddress, TellsNearMachinesFromTheInternet) {
         EXPECT_EQ(reach_of(far), Reach::internet) << far;
 }
 
+TEST(WebAddress, TellsWhatReachesAProgramOnThisComputer) {
+    for (auto inside : {"http://localhost/", "https://a.LOCALHOST./x", "ws://127.1.2.3:99/", "wss://[::1]/",
+                        "http://0.0.0.0:8080/", "http://[::ffff:127.0.0.1]/", "http://x%21.localhost/",
+                        "file:///etc/passwd", "http:", ""})
+        EXPECT_TRUE(reaches_this_computer(inside)) << inside;
+    for (auto outside : {"https://example.org/", "wss://example.org:99/", "http://192.168.1.1/",
+                         "data:", "blob:", "data:text/html,http://localhost/", "about:blank"})
+        EXPECT_FALSE(reaches_this_computer(outside)) << outside;
+}
+
 TEST(Numbers, IntegersAreWholeTextsAndConversionsSaturate) {
     EXPECT_EQ(parse_integer("+7"), 7);
     EXPECT_EQ(parse_integer("-9223372036854775808"), INT64_MIN);

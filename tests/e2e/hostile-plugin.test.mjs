@@ -11,6 +11,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { hum } from './hum.mjs';
 import { say, startPerson } from './people.mjs';
+import { allocated } from './processes.mjs';
 import { ipc, until } from './program.mjs';
 import { startServer } from './server.mjs';
 import { listen } from './sound.mjs';
@@ -131,6 +132,31 @@ test('it can always be switched off', async (t) => {
     await off();
     await ipc(main, 'plugins:enable', 'hostile');
   }
+});
+
+test('nothing of it goes on once it is off, and it begins again with what it has stored', async (t) => {
+  const { main, tries, entry } = await start(t);
+  let calls = 0;
+  const service = createServer((request, response) => response.end(`${++calls}`)).listen(0, '127.0.0.1');
+  t.after(() => service.close());
+  await once(service, 'listening');
+  assert.deepEqual(await tries('worker', { address: `http://127.0.0.1:${service.address().port}/` }), { ok: true });
+  await until('its worker', () => calls > 3);
+  await ipc(main, 'plugins:disable', 'hostile');
+  await sleep(500);
+  const before = calls;
+  await sleep(1000);
+  assert.equal(calls, before);
+  await ipc(main, 'plugins:enable', 'hostile');
+  assert.equal((await entry()).running, true);
+});
+
+test('it ends before its Blobs have filled the memory', async (t) => {
+  const { mira, tries, entry } = await start(t);
+  await tries('blobs');
+  await until('its end', async () => !(await entry()).running, 60_000);
+  assert.match(mira.program.output, /its page filled the memory/);
+  await until('room', () => allocated(mira.program.child.pid) < 400 << 20);
 });
 
 test('whatever it floods, the voice has no gap, and nothing of it stays', async (t) => {

@@ -60,6 +60,38 @@ test('links', async (t) => {
     assert.deepEqual(site.visits.filter((address) => address.startsWith(site.local)), []);
   });
 
+  await t.test('of the preview reach no service of this computer, whatever asks for it', async () => {
+    await preview.evaluate(async (port) => {
+      const ends = (kind, element) => new Promise((end) => (element[kind] = end));
+      const frame = (src) => {
+        const made = document.createElement('iframe');
+        const loaded = ends('onload', made);
+        document.body.append(Object.assign(made, { src }));
+        return loaded;
+      };
+      const tries = ['127.0.0.1', '0.0.0.0', 'localhost', 'any.localhost'].flatMap((host) => [
+        frame(`http://${host}:${port}/frame`),
+        fetch(`http://${host}:${port}/request`, { method: 'POST', mode: 'no-cors' }).catch(() => {}),
+        ends('onclose', new WebSocket(`ws://${host}:${port}/socket`)),
+      ]);
+      await Promise.all([...tries, frame('/local'), ends('onclose', new WebSocket(`ws://${location.host}/own-socket`))]);
+    }, new URL(site.local).port);
+    assert.ok(site.visits.includes(`${site.address}own-socket`));
+    assert.deepEqual(site.visits.filter((address) => !address.startsWith(site.address)), []);
+  });
+
+  await t.test('of the preview find what they have stored, however soon it opens again', async () => {
+    for (const count of [1, 2, 3]) {
+      const stored = await preview.evaluate(() => (localStorage.count = Number(localStorage.count ?? 0) + 1));
+      assert.equal(stored, count);
+      const closed = new Promise((done) => preview.once('close', done));
+      await program.closeWindow('elsewhere.example');
+      await closed;
+      await ipc(main, 'app:open-url-preview', { url: `${site.address}untitled` });
+      preview = await program.pageAt(`${site.address}untitled`);
+    }
+  });
+
   await t.test('reach the system when they are for mail, and only then', async () => {
     await follow(main, 'ssh://example.org');
     await refusals(4);

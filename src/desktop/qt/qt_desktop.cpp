@@ -6,7 +6,6 @@
 
 #include <QApplication>
 #include <QDesktopServices>
-#include <QFileInfo>
 #include <QPointer>
 #include <QScreen>
 #include <QSocketNotifier>
@@ -20,10 +19,12 @@
 #include <cstdlib>
 #include <iostream>
 #include <map>
+#include <set>
 
 #include "base/build_info.h"
 #include "base/log.h"
 #include "base/translations.h"
+#include "desktop/qt/blob_watch.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/dialogs.h"
 #include "desktop/qt/downloads.h"
@@ -32,6 +33,7 @@
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/menus.h"
 #include "desktop/qt/notices.h"
+#include "desktop/qt/profiles.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/tray_icon.h"
 #include "desktop/qt/window.h"
@@ -42,6 +44,8 @@ namespace {
 
 constexpr std::string_view plugin_icon = "/brand/plugin-128.png";
 constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
+constexpr milliseconds pause_for_engine{10};   // to close its files
+constexpr char held_up_program[] = "held up the program";
 constexpr long most_waiting_events = 2000, most_waiting_text = 2 << 20;
 
 template <class T>
@@ -118,20 +122,6 @@ class EndOfSession : public QObject {
     std::function<void()> came;
 };
 
-// What pages store lies in `folder`. A profile writes its first file before it can be told of its folder,
-// below one with the name of the application: for that moment this is the name of the data folder.
-std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
-    auto application = QCoreApplication::applicationName();
-    QCoreApplication::setApplicationName(text(product_name));
-    auto profile = std::make_unique<QWebEngineProfile>(QString::fromStdString(folder.filename()));
-    QCoreApplication::setApplicationName(application);
-    profile->setPersistentStoragePath(QString::fromStdString(folder));
-    profile->setCachePath(QString::fromStdString(folder));
-    // What these pages load lies on this computer, nearly all of it.
-    profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
-    return profile;
-}
-
 // The events that some page has not taken in yet.
 struct Backlog {
     std::atomic<long> events = 0, text = 0;
@@ -152,7 +142,7 @@ class QtDesktop : public Desktop {
     QtDesktop(Runtime& runtime, const DesktopCallbacks& callbacks, const Assets& assets,
               const std::string& first_folder)
         : runtime(runtime), callbacks(callbacks), assets(assets) {
-        profile_in(first_folder);
+        profiles.get({.origin = std::string(own_origin), .data_folder = first_folder});
         QGuiApplication::setWindowIcon(picture(assets.read(program_icon).value_or("")));
         QGuiApplication::setDesktopFileName(program_identifier);
         QGuiApplication::setQuitOnLastWindowClosed(false);  // the main window may only be hidden
@@ -168,7 +158,7 @@ class QtDesktop : public Desktop {
 
     Task<> open_window(WindowOptions options) override {
         auto error = co_await ask<std::string>(
-            [this, options = std::move(options)](auto answer) { answer(make(options)); });
+            [this, options = std::move(options)](auto answer) { make_in_turn(options, answer); });
         if (!error.empty()) co_return fail(error);
         co_return Result<>();
     }
@@ -341,6 +331,7 @@ class QtDesktop : public Desktop {
         if (event.kind == WindowEvent::Kind::destroyed) {
             windows.erase(event.window);
             revived.erase(event.window);
+            on_main_thread([this] { end_unused_profiles(); });  // when its page has gone, too
         }
         // Some are closed before their page counts as loaded.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
@@ -367,7 +358,8 @@ class QtDesktop : public Desktop {
     // A page from elsewhere may ask the engine for more than it can do, without end, and then nobody gets a
     // turn. Either it is known which, or one of ours waits: then it is the one that works most.
     void end_delay(const std::string& held_up) {
-        if (Window* window = find(held_up); window && !is_ours(window->world())) return close_guilty(*window);
+        if (Window* window = find(held_up); window && !is_ours(window->world()))
+            return close_guilty(*window, held_up_program);
         std::map<std::string, std::chrono::nanoseconds> before;
         for (auto& [label, window] : windows)
             if (!is_ours(window->world())) before[label] = window->work();
@@ -376,17 +368,17 @@ class QtDesktop : public Desktop {
             for (auto& [label, work] : before)
                 if (Window* window = find(label))
                     busiest = std::max(busiest, std::pair(window->work() - work, window));
-            if (busiest.second) close_guilty(*busiest.second);
+            if (busiest.second) close_guilty(*busiest.second, held_up_program);
         });
     }
 
-    void close_guilty(Window& window) {
-        log_warning("[main] closed window " + window.label() + ": its page held up the program");
+    void close_guilty(Window& window, const char* deed) {
+        log_warning("[main] closed window " + window.label() + ": its page " + deed);
         window.close_now();
     }
 
     Window* new_window(const PageWorld& world) {
-        QWebEngineProfile* profile = profile_in(world.data_folder);
+        QWebEngineProfile* profile = profiles.get(world);
         serve_schemes(*profile, world, assets, runtime);
         return new Window(world, profile, [this](WindowEvent event) { report(std::move(event)); });
     }
@@ -417,7 +409,18 @@ class QtDesktop : public Desktop {
                 runtime.post([open, label, address = address.toStdString()] { open(label, address); });
             };
         windows[options.label] = window;
+        if (!is_ours(options.world)) blobs.begin();
         return window;
+    }
+
+    // Pages of others begin anew only after all that was before them has ended.
+    void make_in_turn(const WindowOptions& options, const std::function<void(std::string)>& answer) {
+        const PageWorld& world = options.world;
+        bool is_closing = !is_ours(world) && std::ranges::any_of(windows, [&](auto& each) {
+            return each.second->is_closing() && each.second->world().name == world.name;
+        });
+        if (!is_closing && !profiles.is_ending(world.data_folder)) return answer(make(options));
+        QTimer::singleShot(pause_for_engine, qApp, [=, this] { make_in_turn(options, answer); });
     }
 
     std::string make(const WindowOptions& options) {
@@ -457,26 +460,36 @@ class QtDesktop : public Desktop {
         report({WindowEvent::Kind::popout_opened, options.label, ""});
     }
 
-    QWebEngineProfile* profile_in(const std::string& folder) {
-        auto& profile = profiles[folder];
-        // Whoever deletes the folder wants the engine to forget, too, what has been stored there.
-        bool is_in_use = std::ranges::any_of(
-            windows, [&](auto& each) { return each.second->page()->profile() == profile.get(); });
-        if (profile && !folder.empty() && !is_in_use && !QFileInfo::exists(text(folder)))
-            profile.release()->deleteLater();
-        if (profile) return profile.get();
-        profile = folder.empty() ? std::make_unique<QWebEngineProfile>() : make_profile(folder);
-        QObject::connect(profile.get(), &QWebEngineProfile::downloadRequested,
+    void prepare_profile(QWebEngineProfile& profile) {
+        QObject::connect(&profile, &QWebEngineProfile::downloadRequested,
                          [this](QWebEngineDownloadRequest* download) { downloads.save(*download); });
         // What pages tell somebody who does not see them.
-        profile->setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
+        profile.setNotificationPresenter([this](std::shared_ptr<QWebEngineNotification> news) {
             if (!notices) notices = std::make_unique<Notices>();
             notices->show(news, [this, news] {
                 if (auto own = trays.find(""); own != trays.end())
                     own->second.show_message(news->title(), news->message(), [news] { news->click(); });
             });
         });
-        return profile.get();
+    }
+
+    void end_unused_profiles() {
+        std::set<std::string> worlds;
+        for (auto& [label, window] : windows) worlds.insert(window->world().name);
+        blobs.let_go();
+        profiles.end_all_but(worlds);
+    }
+
+    std::vector<QWebEngineProfile*> profiles_of_others() const {
+        std::set<QWebEngineProfile*> found;
+        for (auto& [label, window] : windows)
+            if (!is_ours(window->world())) found.insert(window->page()->profile());
+        return {found.begin(), found.end()};
+    }
+
+    void close_all_in(QWebEngineProfile* profile) {
+        for (auto& [label, window] : windows)
+            if (window->page()->profile() == profile) close_guilty(*window, "filled the memory");
     }
 
     void tell_tray(TrayEvent event) {
@@ -487,8 +500,10 @@ class QtDesktop : public Desktop {
     Runtime& runtime;
     const DesktopCallbacks& callbacks;
     const Assets& assets;
-    std::map<std::string, std::unique_ptr<QWebEngineProfile>> profiles;  // by folder
+    Profiles profiles{[this](QWebEngineProfile& profile) { prepare_profile(profile); }};
     OpenWindows windows;
+    BlobWatch blobs{{.profiles = [this] { return profiles_of_others(); },
+                     .keeps_too_much = [this](auto* profile) { close_all_in(profile); }}};
     Dialogs dialogs{windows};
     Downloads downloads{dialogs};
     QPointer<Window> ready_page;  // no window yet, and in none of the lists

@@ -44,6 +44,7 @@ class Window : public QWebEngineView {
     std::chrono::nanoseconds work() const;  // of the page's process, so far
     const std::string& label() const { return wanted.label; }
     const PageWorld& world() const { return wanted.world; }
+    bool is_closing() const { return closing; }
     bool comes_back() const { return wanted.comes_back; }
     PageBridge* bridge() const { return page_bridge; }  // none in a world without a door
 

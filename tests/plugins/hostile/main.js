@@ -5,6 +5,7 @@ import { BrowserWindow, dialog, globalShortcut, shell } from 'electron';
 
 let ctx;
 let hangs = false; // at its end
+const hoard = [];
 const soon = (ms) => new Promise((resolve) => setTimeout(() => resolve('nothing'), ms));
 
 async function outcome(work) {
@@ -151,6 +152,9 @@ const attempts = {
       }),
     );
   },
+
+  worker: ({ address }) => navigator.serviceWorker.register(`./plugin/worker.js?${address}`).then(() => 'registered'),
+  blobs: () => void setInterval(() => hoard.push(new Blob([new Uint8Array(20 << 20)])), 50),
 
   hang: () => void (hangs = true),
   reload: () => location.reload(),

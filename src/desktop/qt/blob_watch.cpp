@@ -1,0 +1,77 @@
+#include "desktop/qt/blob_watch.h"
+
+#include <unistd.h>
+
+#include <QPointer>
+#include <QWebEnginePage>
+#include <chrono>
+#include <fstream>
+
+namespace kq {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr double most_in_blobs = 500 << 20;
+constexpr std::int64_t noticeable = 100 << 20;  // by so much has this process grown since
+constexpr auto pause = 1s, patience = 20s;
+
+// The engine has a page that lists all Blobs of a profile. Each takes some memory, however small it is.
+constexpr char list[] = "chrome://blob-internals/";
+constexpr char sum_of_list[] = R"(
+    [...document.querySelectorAll('li')].reduce((sum, {textContent: line}) =>
+        sum + (line.startsWith('Length: ') ? 8000 + Number(line.slice(8).replaceAll(',', '')) : 0), 0))";
+
+// Without what it shares with others.
+std::int64_t own_memory() {
+    std::int64_t all = 0, resident = 0, shared = 0;
+    std::ifstream("/proc/self/statm") >> all >> resident >> shared;
+    return (resident - shared) * ::sysconf(_SC_PAGESIZE);
+}
+
+}  // namespace
+
+BlobWatch::BlobWatch(Program program) : program(std::move(program)) {
+    timer.callOnTimeout(this, &BlobWatch::look);
+}
+
+void BlobWatch::begin() {
+    if (timer.isActive()) return;
+    seen = own_memory();
+    timer.start(pause);
+}
+
+// We hold much ourselves, a long recording for one. So the engine is asked, but only when there is a reason:
+// its list costs a process.
+void BlobWatch::look() {
+    auto profiles = program.profiles();
+    if (profiles.empty()) return timer.stop();
+    auto memory = own_memory();
+    if (memory < seen + noticeable) {
+        seen = std::min(seen, memory);
+        return;
+    }
+    seen = memory;
+    for (auto* profile : profiles) count(profile);
+}
+
+void BlobWatch::count(QWebEngineProfile* profile) {
+    auto pages = findChildren<QWebEnginePage*>();
+    if (std::ranges::any_of(pages, [&](auto* page) { return page->profile() == profile; })) return;
+    auto* page = new QWebEnginePage(profile, this);
+    connect(page, &QWebEnginePage::loadFinished, this, [this, page] {
+        page->runJavaScript(sum_of_list, [this, page = QPointer(page)](const QVariant& sum) {
+            if (!page) return;
+            page->deleteLater();
+            if (sum.toDouble() > most_in_blobs) program.keeps_too_much(page->profile());
+        });
+    });
+    QTimer::singleShot(patience, page, &QObject::deleteLater);
+    page->load(QUrl(list));
+}
+
+void BlobWatch::let_go() {
+    qDeleteAll(findChildren<QWebEnginePage*>());
+}
+
+}  // namespace kq

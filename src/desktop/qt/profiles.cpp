@@ -1,0 +1,84 @@
+#include "desktop/qt/profiles.h"
+
+#include <QCoreApplication>
+#include <QWebEngineUrlRequestInterceptor>
+#include <filesystem>
+
+#include "base/build_info.h"
+#include "desktop/qt/conversions.h"
+
+namespace kq {
+namespace {
+
+constexpr seconds patience_with_engine{10};
+
+// What pages store lies in `folder`. A profile writes its first file before it can be told of its folder,
+// below one with the name of the application: for that moment this is the name of the data folder.
+std::unique_ptr<QWebEngineProfile> make_profile(const std::filesystem::path& folder) {
+    if (folder.empty()) return std::make_unique<QWebEngineProfile>();
+    auto application = QCoreApplication::applicationName();
+    QCoreApplication::setApplicationName(text(product_name));
+    auto profile = std::make_unique<QWebEngineProfile>(QString::fromStdString(folder.filename()));
+    QCoreApplication::setApplicationName(application);
+    profile->setPersistentStoragePath(QString::fromStdString(folder));
+    profile->setCachePath(QString::fromStdString(folder));
+    // What these pages load lies on this computer, nearly all of it.
+    profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
+    return profile;
+}
+
+// The engine runs within this process: whatever it has not closed is among our own open files.
+bool has_open_files_in(const std::string& folder) {
+    std::error_code gone;
+    for (auto& open : std::filesystem::directory_iterator("/proc/self/fd", gone))
+        if (std::filesystem::read_symlink(open, gone).string().starts_with(folder + "/")) return true;
+    return false;
+}
+
+// Refuses what the world's pages must not load, whoever asks for it: a frame, a form, a script, a worker.
+class RequestGuard : public QWebEngineUrlRequestInterceptor {
+  public:
+    RequestGuard(QObject* parent, std::function<bool(const std::string&)> may_fetch)
+        : QWebEngineUrlRequestInterceptor(parent), may_fetch(std::move(may_fetch)) {}
+
+    void interceptRequest(QWebEngineUrlRequestInfo& request) override {
+        constexpr auto beyond_host =
+            QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment;  // may be endless
+        request.block(
+            !may_fetch(request.requestUrl().toString(beyond_host | QUrl::FullyEncoded).toStdString()));
+    }
+
+  private:
+    std::function<bool(const std::string&)> may_fetch;
+};
+
+}  // namespace
+
+QWebEngineProfile* Profiles::get(const PageWorld& world) {
+    auto& [profile, owner] = profiles[world.data_folder];
+    if (profile) return profile.get();
+    profile = make_profile(world.data_folder);
+    owner = is_ours(world) ? "" : world.name;
+    if (world.may_fetch) profile->setUrlRequestInterceptor(new RequestGuard(profile.get(), world.may_fetch));
+    prepare(*profile);
+    return profile.get();
+}
+
+void Profiles::end_all_but(const std::set<std::string>& worlds) {
+    std::erase_if(profiles, [&](auto& each) {
+        auto& [folder, profile] = each;
+        if (profile.world.empty() || worlds.contains(profile.world)) return false;
+        if (!folder.empty()) ending[folder] = Clock::now() + patience_with_engine;
+        return true;
+    });
+}
+
+bool Profiles::is_ending(const std::string& folder) {
+    auto found = ending.find(folder);
+    if (found == ending.end()) return false;
+    if (Clock::now() < found->second && has_open_files_in(folder)) return true;
+    ending.erase(found);
+    return false;
+}
+
+}  // namespace kq
