@@ -47,6 +47,9 @@ struct PageWorld {
     // The page may take files that the user picks, and give him some. The dialogs for it have this title:
     // "Plugin Demo". Empty = it may not.
     std::string asks_as;
+    // Its windows and dialogs have this picture, and count on the desktop as those of another program,
+    // whatever their titles say: "/brand/plugin-128.png". Empty = ours.
+    std::string icon;
     std::string script;  // runs in its pages before theirs, but not in frames
     // What a page of the origin asks by prompt(). It waits, and so do all others: on the thread of the window
     // loop.

@@ -4,6 +4,8 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QEventLoop>
+#include <QGridLayout>
+#include <QGuiApplication>
 #include <QInputDialog>
 #include <QLabel>
 #include <QLibraryInfo>
@@ -36,7 +38,17 @@ QString fitting_text(QString text, const QWidget& dialog) {
 }
 
 void open_dialog(QDialog* dialog, Window* window) {
-    window && !is_ours(window->world()) ? window->ask(dialog) : dialog->open();
+    if (!window || is_ours(window->world())) return dialog->open();
+    dialog->setWindowIcon(window->windowIcon());
+    show_as(window->world(), *dialog, [&] { window->ask(dialog); });
+}
+
+// Who asks is said in the title, which window managers cut.
+int width_of_title(const QWidget& dialog) {
+    constexpr int buttons = 160;
+    auto wanted =
+        dialog.fontMetrics().horizontalAdvance(dialog.windowTitle()) * 6 / 5 + buttons;  // it may be bold
+    return std::min(wanted, dialog.screen()->availableGeometry().width() / 2);
 }
 
 // Where people keep their files, one click away; a desktop's own dialog has its own list.
@@ -140,6 +152,9 @@ void Dialogs::show_message(const MessageDialog& wanted, std::function<void(std::
         if (&label == &wanted.buttons.front()) box->setDefaultButton(button);
         QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
     }
+    // It takes its width from its parts alone.
+    auto* parts = static_cast<QGridLayout*>(box->layout());
+    parts->addItem(new QSpacerItem(width_of_title(*box), 0), parts->rowCount(), 0, 1, parts->columnCount());
     open_dialog(box, window);
 }
 
@@ -155,6 +170,7 @@ void Dialogs::ask_for_text(const MessageDialog& wanted, const std::string& start
         label->setWordWrap(true);
     }
     dialog->setTextValue(text(start));
+    dialog->setMinimumWidth(width_of_title(*dialog));
     dialog->setOkButtonText(text(wanted.buttons.front()));
     dialog->setCancelButtonText(text(wanted.buttons.back()));
     QObject::connect(dialog, &QDialog::finished, [dialog, answer](int result) {

@@ -42,7 +42,6 @@
 namespace kq {
 namespace {
 
-constexpr std::string_view plugin_icon = "/brand/plugin-128.png";
 constexpr seconds pause_before_ready_page{2};  // for the window that has just opened
 constexpr milliseconds pause_for_engine{10};   // to close its files
 constexpr char held_up_program[] = "held up the program";
@@ -426,8 +425,8 @@ class QtDesktop : public Desktop {
     std::string make(const WindowOptions& options) {
         if (find(options.label)) return "window " + options.label + " exists already";
         Window* window = add_window(options);
-        if (!options.world.asks_as.empty())
-            window->setWindowIcon(picture(assets.read(plugin_icon).value_or("")));
+        if (auto& icon = options.world.icon; !icon.empty())
+            window->setWindowIcon(picture(assets.read(icon).value_or("")));
         const bool has_page = window->bridge();
         if (options.world.door) {
             if (!has_page) window->connect_page(runtime);

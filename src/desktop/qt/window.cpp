@@ -111,6 +111,17 @@ QPalette colours_of(const MenuColors& menus) {
 
 }  // namespace
 
+// Many desktops show the icon of the program to which a window says that it belongs, and not the window's
+// own.
+void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show) {
+    if (world.icon.empty()) return show();
+    const QString program = QGuiApplication::desktopFileName(), other = program + ".plugin";
+    QGuiApplication::setDesktopFileName(other);
+    set_x11_class(window.winId(), other.toStdString());
+    show();
+    QGuiApplication::setDesktopFileName(program);
+}
+
 Window::Window(const PageWorld& world, QWebEngineProfile* profile, Report report)
     : wanted{.world = world}, report(std::move(report)) {
     setAttribute(Qt::WA_DeleteOnClose);
@@ -273,15 +284,8 @@ void Window::hideEvent(QHideEvent* event) {
         QWebEngineView::hideEvent(event);
 }
 
-// Whoever asks the user under a name of his own is not the program, whatever the title says. Many desktops
-// show the icon of the program to which a window says that it belongs, and not the window's own.
 void Window::setVisible(bool visible) {
-    if (wanted.world.asks_as.empty()) return QWebEngineView::setVisible(visible);
-    const QString program = QGuiApplication::desktopFileName(), other = program + ".plugin";
-    QGuiApplication::setDesktopFileName(other);
-    set_x11_class(winId(), other.toStdString());
-    QWebEngineView::setVisible(visible);
-    QGuiApplication::setDesktopFileName(program);
+    show_as(wanted.world, *this, [&] { QWebEngineView::setVisible(visible); });
 }
 
 void Window::end_rehearsal() {

@@ -97,4 +97,7 @@ class Window : public QWebEngineView {
     std::optional<QCursor> cursor_of_page;  // while the pointer is on an edge
 };
 
+// Shows something that belongs to this world, under the name that the world has on the desktop.
+void show_as(const PageWorld& world, QWidget& window, const std::function<void()>& show);
+
 }  // namespace kq

@@ -291,6 +291,7 @@ Task<> Plugins::load_page(Pointer plugin) {
                    .origin = opened->origin,
                    .data_folder = script_folder(id),
                    .grants = {.sound = true},
+                   .icon = icon,
                    .answer_at_once = opened->ask_at_once,
                    .hears_console = hear_engine(plugin, opened->address),
                    .may_load = [address =

@@ -98,6 +98,7 @@ class Plugins {
     fs::path browser_folder(const std::string& id) const { return needs.data_dir / "plugin-pages" / id; }
     // The same of its script, whose page has another address at each start: nobody finds it there again.
     fs::path script_folder(const std::string& id) const { return browser_folder(id + "~script"); }
+    static constexpr char icon[] = "/brand/plugin-128.png";  // of all that they show
     BrowserFolders browser_folders(const std::string& id) const {
         return {script_folder(id), browser_folder(id)};
     }

@@ -98,6 +98,7 @@ WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin
                   .data_folder = calls.plugins.browser_folder(manifest.id),
                   .grants = {.full_screen = true, .sound = true},
                   .asks_as = plugin_dialog_title(manifest),
+                  .icon = Plugins::icon,
                   .script = dialogs_of(calls.plugins, *plugin, number),
                   .logs = true,
                   .may_load = [](const std::string& next) { return local_page_address(next).has_value(); },
