@@ -203,6 +203,7 @@ class Desktop {
     // The chosen paths; none when the dialog was cancelled.
     virtual boost::asio::awaitable<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
     virtual boost::asio::awaitable<std::string> show_message(MessageDialog dialog) = 0;  // the chosen button
+    virtual void take_back_messages(std::string window) = 0;  // those that are open have "" as answer
     // What the user has written, in place of `text`; none when he would rather not. It has two buttons.
     virtual boost::asio::awaitable<std::optional<std::string>> ask_for_text(MessageDialog dialog,
                                                                             std::string text) = 0;

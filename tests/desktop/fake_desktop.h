@@ -105,6 +105,7 @@ class FakeDesktop : public Desktop {
         messages.push_back(std::move(dialog));
         co_return chosen_button;
     }
+    void take_back_messages(std::string) override {}
     Answer<std::optional<std::string>> ask_for_text(MessageDialog dialog, std::string text) override {
         messages.push_back(std::move(dialog));
         if (chosen_button.empty()) co_return std::nullopt;

@@ -63,6 +63,16 @@ test('without its page the microphone closes, and the desktop asks', async (t) =
   assert.equal(await program.exit, 0);
 });
 
+test('the desktop takes its question back once the page responds', async (t) => {
+  const program = await startProgram(t, english);
+  const main = await program.page('main');
+  await main.waitForSelector('.app-shell');
+  main.evaluate(() => { for (const end = Date.now() + 25_000; Date.now() < end; ); }).catch(() => {});
+  await until('the question', () => program.windows().length === 2, 24_000);
+  await until('its end', () => program.windows().length === 1, 30_000);
+  await shows(main, '.notices', 'your microphone is muted');
+});
+
 test('the desktop asks until the user has left an engine that cannot begin pages', async (t) => {
   const program = await startProgram(t, english);
   await (await program.page('main')).waitForSelector('.app-shell');

@@ -158,6 +158,10 @@ void Dialogs::show_message(const MessageDialog& wanted, std::function<void(std::
     open_dialog(box, window);
 }
 
+void Dialogs::take_back_messages(Window& window) {
+    for (auto* box : window.findChildren<QMessageBox*>()) box->reject();
+}
+
 void Dialogs::ask_for_text(const MessageDialog& wanted, const std::string& start,
                            std::function<void(std::string)> answer) {
     Window* window = find(windows, wanted.window);

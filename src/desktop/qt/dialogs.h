@@ -22,6 +22,7 @@ class Dialogs {
     explicit Dialogs(const OpenWindows& windows) : windows(windows) {}
 
     void show_message(const MessageDialog& wanted, std::function<void(std::string button)> answer);
+    void take_back_messages(Window& window);
     void ask_for_text(const MessageDialog& wanted, const std::string& start,
                       std::function<void(std::string text)> answer);
     void choose_files(const FileDialog& wanted, std::function<void(QStringList paths)> answer);

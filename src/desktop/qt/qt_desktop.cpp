@@ -245,6 +245,10 @@ class QtDesktop : public Desktop {
             [this, wanted = std::move(wanted)](auto answer) { dialogs.show_message(wanted, answer); });
     }
 
+    void take_back_messages(std::string label) override {
+        order(std::move(label), [this](Window& window) { dialogs.take_back_messages(window); });
+    }
+
     Awaitable<std::optional<std::string>> ask_for_text(MessageDialog wanted, std::string start) override {
         return ask<std::optional<std::string>>(
             [=, this](auto answer) { dialogs.ask_for_text(wanted, start, answer); });

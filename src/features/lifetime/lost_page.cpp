@@ -14,7 +14,8 @@ constexpr seconds patience_with_user{10};  // who has asked for that
 
 void LostPage::follow_window_event(const WindowEvent& event) {
     if (event.window != "main") return;
-    if (event.kind == WindowEvent::Kind::page_loaded) lost = false;
+    if (event.kind == WindowEvent::Kind::page_loaded && std::exchange(lost, false) && asks)
+        windows.desktop.take_back_messages("main");
     if (event.kind == WindowEvent::Kind::page_died && !std::exchange(lost, true) && !asks)
         windows.runtime.spawn(help());
 }
@@ -33,6 +34,7 @@ Task<> LostPage::help() {
              .text = lookup_translation("lostPage.text"),
              .buttons = {again, leave, lookup_translation("lostPage.wait")}});
         if (chosen == leave) quit.leave();
+        if (chosen.empty() && !lost) emit_event(windows.events, "app:on-lost-page-back", nullptr);
         if (chosen != again || !lost) break;
         bring_to_front(windows, "main");
         co_await windows.runtime.sleep_for(patience_with_user);  // in vain when the engine cannot begin pages

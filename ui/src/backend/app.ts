@@ -121,6 +121,7 @@ declare module './channels' {
   interface Events {
     'app:on-application-language-changed': { language: string };
     'app:on-quit-confirm': { connected: boolean; unsaved: string[] };
+    'app:on-lost-page-back': null;
     'app:on-quit-wanted': null;
     'app:on-connect-url': ConnectLink;
     'app:on-view-preferences-changed': ViewPreferences;
