@@ -326,3 +326,21 @@ test('a hostile server', async (t) => {
     },
   );
 });
+
+test('a double click answers only the question that was there', async (t) => {
+  const program = await startProgram(t, english);
+  const page = await program.page('main');
+  await page.waitForSelector('.app-shell');
+  for (const host of ['one', 'two']) await program.startAgain(`tkqserver://${host}.example?nickname=Ada`);
+  await shows(page, '.dialog', 'one.example');
+  await page.locator('.dialog .kq-btn-primary').click();
+  await sleep(150);
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.keyboard.press('Enter');
+  await shows(page, '.dialog', 'two.example');
+  const { connections } = await ipc(page, 'connection:list');
+  assert.deepEqual(connections.map(({ address }) => address), ['one.example']);
+  await press(page, 'Connect'); // a second later it has been read
+  await page.waitForSelector('.dialog', { hidden: true });
+});

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { Dialog, Heading, Modal, ModalOverlay } from 'react-aria-components';
 import { outcomeText } from '../backend/backend';
 import { closeDialog, type DialogButton, type DialogRequest, dialogs, showFailure } from '../stores/dialogs';
@@ -7,7 +7,22 @@ import { Failure } from './Failure';
 import { useUnsaved } from './unsaved';
 import { useWork } from './useWork';
 
-export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
+const timeToRead = 1000;
+
+// Nobody can have read a question that has just come up by itself: a click or a key that was on its way somewhere
+// else, like the second half of a double click, must not answer it.
+function useCanBeRead(comesUnasked: boolean, isOnTop: boolean): boolean {
+  const [canBeRead, setCanBeRead] = useState(!comesUnasked);
+  useLayoutEffect(() => {
+    if (!comesUnasked || !isOnTop) return;
+    setCanBeRead(false);
+    const timer = setTimeout(() => setCanBeRead(true), timeToRead);
+    return () => clearTimeout(timer);
+  }, [comesUnasked, isOnTop]);
+  return canBeRead;
+}
+
+export default function DialogBox({ dialog, isOnTop }: { dialog: DialogRequest; isOnTop: boolean }) {
   const {
     title,
     text,
@@ -16,12 +31,15 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
     input,
     content,
     buttons,
-    isUnasked,
+    isUnasked = false,
+    followsKey,
     isShownOnce = false,
     dismissed,
   } = dialog;
   const [value, setValue] = useState(input?.initial ?? '');
   const { busy, error, work } = useWork();
+  const canBeRead = useCanBeRead(isUnasked, isOnTop);
+  const isDeaf = busy || !canBeRead;
   const [isTouched, setTouched] = useState(false);
   useUnsaved(isTouched || isShownOnce);
   const field = useId();
@@ -53,7 +71,7 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
   function submit(event: FormEvent): void {
     event.preventDefault();
     const main = buttons.find(({ kind }) => kind === 'primary' || kind === 'danger') ?? buttons[0];
-    if (main && !busy && !(input?.required && !value)) void press(main);
+    if (main && !isDeaf && !(input?.required && !value)) void press(main);
   }
   function dismiss(): void {
     if (answered.current) return;
@@ -65,8 +83,8 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
     <ModalOverlay
       className="modal-overlay"
       isOpen
-      isDismissable={!busy && !isTouched && !isShownOnce} // a click beside it is soon made by mistake
-      isKeyboardDismissDisabled={isShownOnce}
+      isDismissable={!isDeaf && !isTouched && !isShownOnce} // a click beside it is soon made by mistake
+      isKeyboardDismissDisabled={isShownOnce || !canBeRead}
       onOpenChange={(open) => !open && dismiss()}
     >
       <Modal className={content ? 'modal wide' : 'modal'}>
@@ -108,8 +126,8 @@ export default function DialogBox({ dialog }: { dialog: DialogRequest }) {
                   key={button.label}
                   type={button.kind ? 'submit' : 'button'}
                   className={`kq-btn ${button.kind ? `kq-btn-${button.kind}` : ''}`}
-                  disabled={busy || (button.kind !== undefined && input?.required === true && !value)}
-                  autoFocus={!input && !content && !isUnasked && button === harmless}
+                  disabled={isDeaf || (button.kind !== undefined && input?.required === true && !value)}
+                  autoFocus={!input && !content && !isUnasked && !followsKey && button === harmless}
                   onClick={(event) => {
                     event.preventDefault();
                     void press(button);

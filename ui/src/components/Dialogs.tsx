@@ -14,7 +14,7 @@ export function Dialogs() {
     <>
       <Suspense>
         {open.map((dialog) => (
-          <DialogBox key={dialog.key} dialog={dialog} />
+          <DialogBox key={dialog.key} dialog={dialog} isOnTop={dialog === open.at(-1)} />
         ))}
       </Suspense>
       <Notices hasTime={open.length === 0} />

@@ -25,7 +25,8 @@ export interface DialogRequest {
   content?: ReactNode; // fields of its own, which keep what is entered in a store
   buttons: DialogButton[];
   isPlain?: boolean; // safety hangs on its words: no theme is worn meanwhile, which could write others over them
-  isUnasked?: boolean; // it may meet somebody who is typing, so the next key must not answer it
+  isUnasked?: boolean; // comes by itself, and takes no click and no key in its first second
+  followsKey?: boolean; // somebody was typing until now: the next Enter must not answer it
   isShownOnce?: boolean; // what it says is gone with it, so only its buttons close it
   dismissed?: () => void; // closed without any of the buttons
 }

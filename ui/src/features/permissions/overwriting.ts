@@ -27,7 +27,7 @@ export function mayOverwrite(name: string, conflicts: Conflict[]): Promise<boole
     openDialog({
       title: name,
       text: [t('form.changedMeanwhile'), ...conflicts.map(lineOf)].join('\n'),
-      isUnasked: true, // the Enter that ends the number must not answer it, too
+      followsKey: true, // the Enter that ends the number must not answer it, too
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },

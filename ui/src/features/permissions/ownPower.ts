@@ -100,7 +100,7 @@ function askLoss(): Promise<boolean> {
     openDialog({
       title: t('permissions.ownLossTitle'),
       text: t('permissions.ownLossText'),
-      isUnasked: true, // the Enter that ends the number must not answer it, too
+      followsKey: true, // the Enter that ends the number must not answer it, too
       dismissed: () => answer(false),
       buttons: [
         { label: t('common.cancel'), run: () => answer(false) },
