@@ -73,7 +73,7 @@ int main(int argc, char** argv) {
         return fail_to_start(argc, argv,
                              lookup_translation("start.noFolder", {{"folder", data.string()},
                                                                    {"reason", system_reason(errno)}}));
-    SingleInstance instance(data, session_place(data), arguments);
+    SingleInstance instance(data, session_place(data), with_activation(arguments));
     if (instance.role == SingleInstance::Role::handed_over) return 0;
     if (instance.role == SingleInstance::Role::no_answer)
         return fail_to_start(argc, argv, lookup_translation("start.noAnswer"));
@@ -128,8 +128,10 @@ int main(int argc, char** argv) {
         runtime.post([&] { taken.set_value(start_again(program, handed_over)); });
         return taken.get_future().get();
     });
-    runtime.spawn(register_with_desktop(program));
-    runtime.spawn(open_windows(program, arguments));
+    runtime.spawn([&]() -> Task<> {
+        (void)co_await register_with_desktop(program);  // a panel looks for a window's icon only as it appears
+        co_return co_await open_windows(program, arguments);
+    });
     log.open();
 
     std::thread runtime_thread([&] { runtime.run(); });

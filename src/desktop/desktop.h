@@ -191,6 +191,8 @@ class Desktop {
     // from this origin. A page that is busy may not answer for long.
     virtual boost::asio::awaitable<Json> run_script(std::string label, std::string script,
                                                     std::string origin) = 0;
+    // Whether the user sees that a window asks for attention.
+    virtual boost::asio::awaitable<bool> shows_attention() = 0;
     // The screen that shows the window, else the main one.
     virtual boost::asio::awaitable<std::optional<Screen>> screen_of(std::string label) = 0;
     virtual boost::asio::awaitable<std::vector<Screen>> screens() = 0;  // the main one first
@@ -218,6 +220,10 @@ class Desktop {
     virtual void open_with_system(std::string address) = 0;
     // Fails when the system has no program for it.
     virtual Task<> open_folder(std::string folder) = 0;
+
+    // What the desktop has given a later start of the program, so that a window of ours may come to the
+    // front.
+    virtual void use_activation(std::string token) = 0;
 
     virtual void quit() = 0;  // closes all windows without asking and ends the window loop with code 0
 };

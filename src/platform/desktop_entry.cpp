@@ -43,7 +43,7 @@ fs::path login_entry() {
 
 }  // namespace
 
-Result<> register_program(const fs::path& program, const std::string& icon_png,
+Result<> register_program(const fs::path& program, const std::map<int, std::string>& icons,
                           const std::vector<std::string>& link_schemes) {
     std::vector<std::string> types;
     for (const std::string& scheme : link_schemes) types.push_back("x-scheme-handler/" + scheme);
@@ -51,13 +51,19 @@ Result<> register_program(const fs::path& program, const std::string& icon_png,
     for (const std::string& type : types) type_list += type + ";";
 
     fs::path data = user_data_folder();
-    TRY(write_if_changed(data / "icons/hicolor/128x128/apps" / (std::string(program_identifier) + ".png"),
-                         icon_png));
+    fs::path icon;  // the largest; by its place, since panels know no name that has come after them
+    for (auto& [height, png] : icons) {
+        auto size = std::to_string(height);
+        icon = data / "icons/hicolor" / (size + "x" + size) / "apps" /
+               (std::string(program_identifier) + ".png");
+        TRY(write_if_changed(icon, png));
+    }
     TRY(write_if_changed(
         data / "applications" / (std::string(program_identifier) + ".desktop"),
         "[Desktop Entry]\nType=Application\nName=Talvori KQ\nExec=" + exec_argument(program) +
-            " %u\nIcon=" + program_identifier +
-            "\nCategories=Network;Chat;\nStartupWMClass=talvori-kq\nMimeType=" + type_list + "\n"));
+            " %u\nIcon=" + icon.string() +
+            "\nCategories=Network;Chat;\nStartupNotify=true\nStartupWMClass=talvori-kq\nMimeType=" +
+            type_list + "\n"));
 
     fs::path defaults = config_folder() / "mimeapps.list";
     std::string list;

@@ -1,12 +1,15 @@
 #pragma once
 
+#include <map>
+
 #include "base/files.h"
 
 namespace kq {
 
-// Tells the desktop of this user about the program: its name, icon and start command, and that it opens the
-// given kinds of links ("tkqserver"). A choice that the user has made for a kind of link stays.
-Result<> register_program(const fs::path& program, const std::string& icon_png,
+// Tells the desktop of this user about the program: its name, icons (PNG, by height) and start command, and
+// that it opens the given kinds of links ("tkqserver"). A choice that the user has made for a kind of link
+// stays.
+Result<> register_program(const fs::path& program, const std::map<int, std::string>& icons,
                           const std::vector<std::string>& link_schemes);
 
 // Whether the program starts with the argument "--autostart" when the user logs in.

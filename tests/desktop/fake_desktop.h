@@ -18,6 +18,7 @@ class FakeDesktop : public Desktop {
     std::vector<MessageDialog> messages;
     std::vector<std::vector<MenuItem>> menus;
     std::vector<std::string> opened_with_system;
+    std::vector<std::string> activations;
     bool opens_folders = true;
     std::optional<Tray> tray;
     std::map<std::string, std::optional<Tray>> page_trays;  // by name
@@ -90,6 +91,7 @@ class FakeDesktop : public Desktop {
         scripts.emplace_back(std::move(label), std::move(script));
         co_return script_result;
     }
+    Answer<bool> shows_attention() override { co_return true; }
     Answer<std::optional<Screen>> screen_of(std::string) override {
         co_return all_screens.empty() ? std::nullopt : std::optional(all_screens.front());
     }
@@ -123,6 +125,7 @@ class FakeDesktop : public Desktop {
             tray = std::move(next);
         co_return has_tray;
     }
+    void use_activation(std::string token) override { activations.push_back(std::move(token)); }
     void open_with_system(std::string address) override { opened_with_system.push_back(std::move(address)); }
     Task<> open_folder(std::string folder) override {
         if (!opens_folders) co_return fail("no program for folders");

@@ -20,7 +20,8 @@ TEST(RegisterProgram, claims_its_links_and_leaves_the_users_choices_alone) {
         "[Default Applications]\nx-scheme-handler/b=other.desktop\n\n[Added Associations]\na/b=c;"));
 
     for (int start = 0; start < 2; ++start)
-        ASSERT_TRUE(register_program("/opt/my $100% \"kq\"/talvori-kq", "png", {"a", "b"}));
+        ASSERT_TRUE(
+            register_program("/opt/my $100% \"kq\"/talvori-kq", {{48, "small"}, {128, "png"}}, {"a", "b"}));
 
     auto entry = read_file(folder.path / "data/applications/com.talvori.kq.desktop");
     ASSERT_TRUE(entry);

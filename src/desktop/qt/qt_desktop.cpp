@@ -24,6 +24,7 @@
 #include "base/build_info.h"
 #include "base/log.h"
 #include "base/translations.h"
+#include "desktop/qt/activation.h"
 #include "desktop/qt/blob_watch.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/dialogs.h"
@@ -194,6 +195,10 @@ class QtDesktop : public Desktop {
         });
     }
 
+    Awaitable<bool> shows_attention() override {
+        return ask<bool>([](auto answer) { answer(has_panel_in_sight()); });
+    }
+
     Awaitable<std::optional<Screen>> screen_of(std::string label) override {
         return ask<std::optional<Screen>>([this, label = std::move(label)](auto answer) {
             Window* window = find(label);
@@ -293,6 +298,10 @@ class QtDesktop : public Desktop {
         });
         if (!is_open) co_return fail("failure.folderNotOpened", {{"path", folder}});
         co_return Result<>();
+    }
+
+    void use_activation(std::string token) override {
+        on_main_thread([token = std::move(token)] { kq::use_activation(token); });
     }
 
     void quit() override {

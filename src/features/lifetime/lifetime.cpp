@@ -17,7 +17,7 @@
 namespace kq {
 namespace {
 
-constexpr std::string_view autostart_file = "autostart.json";
+constexpr std::string_view autostart_file = "autostart.json", activation = "--activation=";
 
 // Whether a start at login stays in the tray.
 bool starts_hidden(const fs::path& data_dir) {
@@ -117,17 +117,32 @@ Task<> open_windows(Program& program, std::vector<std::string> arguments) {
     co_return Result<>();
 }
 
+std::vector<std::string> with_activation(std::vector<std::string> arguments) {
+    for (auto variable : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
+        if (auto* token = std::getenv(variable); token && *token) {
+            arguments.push_back(std::string(activation) + token);
+            break;
+        }
+    return arguments;
+}
+
 bool start_again(Program& program, const std::vector<std::string>& arguments) {
     if (program.get<Quit>().is_leaving()) return false;
     program.get<ConnectLinks>().accept(arguments);
+    for (auto& argument : arguments)
+        if (argument.starts_with(activation))
+            program.desktop.use_activation(argument.substr(activation.size()));
     program.runtime.spawn(focus_main_window(program.windows));
     return true;
 }
 
 Task<> register_with_desktop(Program& program) {
-    auto icon = program.read_asset(std::string(program_icon)).value_or("");
-    auto registered = co_await program.runtime.on_pool([icon] {
-        return register_program(program_file(), icon, {"tkqserver", "tlv2server", "fnm2server", "ostclient"});
+    std::map<int, std::string> icons;  // by height
+    for (int height : {48, 128})
+        icons[height] = program.read_asset("/brand/logo-" + std::to_string(height) + ".png").value_or("");
+    auto registered = co_await program.runtime.on_pool([icons] {
+        return register_program(program_file(), icons,
+                                {"tkqserver", "tlv2server", "fnm2server", "ostclient"});
     });
     if (!registered) log_warning("protocol registration: " + registered.error().text);
     co_return Result<>();

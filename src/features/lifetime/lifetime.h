@@ -13,6 +13,9 @@ struct Program;
 
 // Opens the windows. Started at login it may stay in the tray.
 Task<> open_windows(Program& program, std::vector<std::string> arguments);
+// What a start hands over when the program runs already: with the right that the desktop has given it to come
+// to the front.
+std::vector<std::string> with_activation(std::vector<std::string> arguments);
 // A second start hands over to this one; not when it is about to end.
 bool start_again(Program& program, const std::vector<std::string>& arguments);
 // Gives the program its place in the desktop's menu, and leads connect links to it.

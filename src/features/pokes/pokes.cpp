@@ -172,6 +172,9 @@ void add_pokes(Program& program) {
     });
     router.add("app:get-poke-received-list",
                [&windows](IpcRequest&) -> Task<Json> { co_return windows.of<Pokes>().list; });
+    router.add("app:shows-attention", [&windows](IpcRequest&) -> Task<Json> {
+        co_return co_await windows.desktop.shows_attention();
+    });
     router.add("app:flash-frame", [&windows](IpcRequest&) -> Task<Json> {
         ask_for_attention(windows);
         co_return nullptr;

@@ -96,6 +96,7 @@ declare module './channels' {
     'app:focus-main-window': [null, null];
     'app:resize-current-window': [{ width?: number; height?: number }, Ok];
     'app:flash-frame': [null, null];
+    'app:shows-attention': [null, boolean]; // whether the user sees it flash
     'app:sync-talk-glow-color': [{ color: string }, { ok: boolean; color: string }];
     'app:open-settings-window': [{ page?: string }, Ok];
     'app:open-profiles-window': [null, Ok];

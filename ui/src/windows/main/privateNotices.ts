@@ -1,3 +1,4 @@
+import { callUser } from '../../actions/desktopNotice';
 import { onEvent, quietly, request, send } from '../../backend/backend';
 import { parseMarkup, plainText } from '../../components/markup/markup';
 import { announce, run } from '../../stores/dialogs';
@@ -5,8 +6,8 @@ import { activateServer, isRead, serverById } from '../../stores/servers';
 import { t } from '../../texts';
 import { takePictures } from '../chat/pictures/pictureMarks';
 
-// Screen readers read the open conversation out, and say who writes elsewhere. When nobody looks, the task bar shows who
-// has written. A hidden window has no place there: then the desktop says it, once for each person until he was read.
+// Screen readers read the open conversation out, and say who writes elsewhere. When nobody looks, the task bar shows
+// that somebody has written; where it cannot, the desktop says who, once for each person until he was read.
 export function tellMessages(): void {
   const told = new Map<string, () => void>(); // ends it, by conversation
   onEvent('chat:on-message', ({ own, targetMode, channelId, connectionId, author, text }) => {
@@ -18,9 +19,8 @@ export function tellMessages(): void {
     }
     if (targetMode !== 1) return;
     if (document.hasFocus()) return announce(t('chat.hasWritten', { name: author }));
-    send('app:flash-frame');
     const conversation = `${connectionId} ${channelId}`;
-    if (!server || !document.hidden || told.has(conversation)) return;
+    if (!server || told.has(conversation)) return send('app:flash-frame');
     const isSeen = () => (server.chat.state.get().conversations[channelId]?.unread ?? 0) === 0;
     let notice: Notification | undefined;
     let wasUnread = false; // the message itself may come to the conversation after this
@@ -34,8 +34,10 @@ export function tellMessages(): void {
       notice?.close();
     });
     const show = async () => {
-      await Notification.requestPermission();
-      notice = new Notification(author, { body: t('chat.hasWritten', { name: author }) });
+      const shown = await callUser(author, t('chat.hasWritten', { name: author }));
+      if (!shown) return told.get(conversation)?.();
+      if (!told.has(conversation)) return shown.close(); // read meanwhile
+      notice = shown;
       notice.onclick = () => {
         told.get(conversation)?.(); // its message may not stand there yet
         run(activateServer(connectionId));
