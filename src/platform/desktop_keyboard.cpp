@@ -18,6 +18,7 @@ namespace {
 constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org/freedesktop/portal/desktop",
                      *shortcuts_interface = "org.freedesktop.portal.GlobalShortcuts",
                      *session_interface = "org.freedesktop.portal.Session";
+constexpr std::string_view services = "org.freedesktop.impl.portal.desktop.";  // of the portal
 constexpr const char* session_token = "talvori_kq";  // some desktops file the user's keys under this name
 
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
@@ -223,12 +224,21 @@ class DesktopKeyboard : public Keyboard {
     void owner_changed(sd_bus_message* message) {
         const char *name = "", *before = "", *now = "";
         sd_bus_message_read(message, "sss", &name, &before, &now);
+        if (std::string_view(name).starts_with(services)) return service_changed(name, *now);
         if (std::string_view(name) != portal || is_asking) return;
         version = 0;
         forget_session();
         if (!*now) return report();
         introduce();
         ask_version();
+    }
+
+    // The portal goes on, and does not tell that whoever watches the keys for it has forgotten them.
+    void service_changed(const std::string& name, bool is_there) {
+        if (!is_there)
+            lost_services.insert(name);
+        else if (lost_services.erase(name))
+            begin_session();
     }
 
     Message call(const char* member) {
@@ -351,6 +361,7 @@ class DesktopKeyboard : public Keyboard {
     bool is_asking = false;     // for the version
     std::string session, request;
     int requests = 0;
+    std::set<std::string> lost_services;
     DesktopShortcuts state;
 
     std::mutex lock;

@@ -48,6 +48,12 @@ class FakePortal {
                            0);
         sd_bus_flush(bus);
     }
+    // What does its work, under a name of its own.
+    void set_service(bool is_there) {
+        std::lock_guard guard(lock);
+        constexpr auto name = "org.freedesktop.impl.portal.desktop.test";
+        EXPECT_GE(is_there ? sd_bus_request_name(bus, name, 0) : sd_bus_release_name(bus, name), 0);
+    }
     std::vector<std::string> calls() {
         std::lock_guard guard(lock);
         return std::exchange(called, {});
@@ -216,6 +222,27 @@ TEST_F(DesktopKeyboardTest, FindsTheDesktopAgainWhenItsBusIsStartedAnew) {
     portal = std::make_unique<FakePortal>(true);
     EXPECT_TRUE(becomes([](auto& now) { return now && now->keys.contains("talk"); }));
     EXPECT_THAT(last->pressed, IsEmpty());
+}
+
+TEST_F(DesktopKeyboardTest, BeginsAnewWhenTheServiceThatKnewTheKeysWasStartedAnew) {
+    FakePortal portal(true);
+    auto keyboard = make_desktop_keyboard();
+    watch(*keyboard, {{"talk", "Speak", "F8"}});
+    auto has_keys = [](auto& now) { return now && now->keys.contains("talk"); };
+    EXPECT_TRUE(becomes(has_keys));
+    portal.calls();
+    portal.set_service(true);
+    std::this_thread::sleep_for(200ms);
+    EXPECT_THAT(portal.calls(), IsEmpty());  // it merely starts
+    portal.set_service(false);
+    portal.set_service(true);
+    std::vector<std::string> calls;
+    for (int i = 0; i < 500 && calls.empty(); ++i) {
+        std::this_thread::sleep_for(10ms);
+        calls = portal.calls();
+    }
+    EXPECT_THAT(calls, ElementsAre("create"));
+    EXPECT_TRUE(becomes(has_keys));
 }
 
 TEST_F(DesktopKeyboardTest, SaysWhenTheDesktopWatchesNothing) {
