@@ -29,7 +29,8 @@ namespace {
 
 constexpr int edge_width = 5;
 constexpr int corner_width = 14;
-constexpr QSize usual_frame{10, 40};  // of window managers, before a window has one
+constexpr QSize usual_frame{10, 40};   // of window managers, before a window has one
+constexpr int height_of_panels = 100;  // with a frame: on Wayland nobody tells how much of a screen is free
 constexpr std::chrono::milliseconds patience_with_first_picture{400}, patience_with_next_picture{30};
 constexpr std::chrono::milliseconds pause_between_looks{500};
 constexpr int most_looks = 4;
@@ -370,7 +371,10 @@ void Window::place(const WindowChange& change) {
     QScreen* where = change.position ? QGuiApplication::screenAt(pixels(*change.position)) : nullptr;
     QRect free = (where ? where : screen())->availableGeometry();
     QSize room = free.size();
-    if (wanted.native_frame) room -= isVisible() ? frameGeometry().size() - size() : usual_frame;
+    if (is_on_wayland())
+        room.rheight() -= height_of_panels;
+    else if (wanted.native_frame)
+        room -= isVisible() ? frameGeometry().size() - size() : usual_frame;
     if (change.minimum_size) setMinimumSize(pixels(*change.minimum_size).boundedTo(room));
     // On Wayland a window that the desktop has spread stays so: it may cut off whoever draws another size.
     constexpr auto spread = Qt::WindowMaximized | Qt::WindowFullScreen;
