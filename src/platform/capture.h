@@ -36,7 +36,7 @@ struct CaptureTarget {
 // What the user can choose.
 struct CaptureSource {
     CaptureTarget target;
-    std::string title;  // of a window
+    std::string title;  // of a window, or of what only the desktop knows; empty = a screen
     Image picture;      // what `shrink` has made of it; empty when there is none
     Image icon;         // of a window, in any size
 };

@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "base/log.h"
+#include "base/translations.h"
 #include "platform/capture.h"
 
 namespace kq {
@@ -28,8 +29,9 @@ constexpr const char *portal = "org.freedesktop.portal.Desktop", *object = "/org
 using Message = std::unique_ptr<sd_bus_message, decltype([](sd_bus_message* m) { sd_bus_message_unref(m); })>;
 using Bus = std::unique_ptr<sd_bus, decltype([](sd_bus* bus) { sd_bus_flush_close_unref(bus); })>;
 
-std::unexpected<Error> unavailable(const std::string& reason) {
-    return fail("failure.captureUnavailable", {{"reason", reason}});
+std::unexpected<Error> failed(const std::string& reason) {
+    log_warning("[capture] the desktop hands over no picture: " + reason);
+    return fail("failure.captureFailed");
 }
 
 // What the user has chosen in the desktop's own dialog. It is watched as long as this lives.
@@ -75,7 +77,7 @@ class Question {
         sd_bus_message* reply = nullptr;
         if (sd_bus_call_method(opened, portal, object, screens, "OpenPipeWireRemote", nullptr, &reply,
                                "oa{sv}", choice.session.c_str(), 0) < 0)
-            return unavailable("OpenPipeWireRemote");
+            return failed("OpenPipeWireRemote");
         int file = -1;
         sd_bus_message_read(reply, "h", &file);
         choice.pictures = ::fcntl(file, F_DUPFD_CLOEXEC, 3);
@@ -97,17 +99,17 @@ class Question {
         if (sd_bus_call(choice.bus.get(), made, 0, &error, nullptr) < 0) {
             std::string reason = error.message ? error.message : method;
             sd_bus_error_free(&error);
-            return unavailable(reason);
+            return failed(reason);
         }
         while (!refusal) {
             if (stop.stop_requested()) return fail("failure.captureNone");
             int done = sd_bus_process(choice.bus.get(), nullptr);
-            if (done < 0) return unavailable(method);
+            if (done < 0) return failed(method);
             if (done == 0) sd_bus_wait(choice.bus.get(), std::chrono::microseconds(200ms).count());
         }
         if (*refusal == 0) return {};
         constexpr std::uint32_t cancelled = 1;
-        return *refusal == cancelled ? fail("failure.captureNone") : unavailable(method);
+        return *refusal == cancelled ? fail("failure.captureNone") : failed(method);
     }
 
     static int answered(sd_bus_message* message, void* data, sd_bus_error*) {
@@ -345,7 +347,7 @@ class DesktopCapture : public Capture {
 // The desktop shows its own list, and the program learns only what the user has chosen there.
 class DesktopCaptureSystem : public CaptureSystem {
     std::vector<CaptureSource> sources(const Shrink&) override {
-        return {{{CaptureTarget::screen, 0}, "", {}, {}}};
+        return {{{CaptureTarget::screen, 0}, lookup_translation("capture.screenOrWindow"), {}, {}}};
     }
     Result<std::unique_ptr<Capture>> open(CaptureTarget, std::stop_token stop) override {
         return std::make_unique<DesktopCapture>(TRY(Question(std::move(stop)).ask()));

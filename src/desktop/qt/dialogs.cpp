@@ -1,7 +1,6 @@
 #include "desktop/qt/dialogs.h"
 
 #include <QAbstractItemView>
-#include <QCoreApplication>
 #include <QDir>
 #include <QEventLoop>
 #include <QGridLayout>
@@ -15,6 +14,7 @@
 #include <QRegularExpression>
 #include <QScreen>
 #include <QStandardPaths>
+#include <QStyle>
 #include <algorithm>
 
 #include "base/translations.h"
@@ -62,6 +62,22 @@ QList<QUrl> usual_places() {
         if (QDir(folder).exists() && !places.contains(place)) places << place;
     }
     return places;
+}
+
+// The icons are the desktop's, and some are made for its own colours only.
+bool has_visible_icons(const QFileDialog& dialog) {
+    constexpr int least_contrast = 60;
+    auto icon = dialog.style()->standardIcon(QStyle::SP_FileDialogToParent, nullptr, &dialog);
+    const QImage drawn = icon.pixmap(16).toImage();
+    int points = 0, light = 0;
+    for (int x = 0; x < drawn.width(); ++x)
+        for (int y = 0; y < drawn.height(); ++y)
+            if (auto point = drawn.pixelColor(x, y); point.alpha() > 127) {
+                ++points;
+                light += point.lightness();
+            }
+    auto background = dialog.palette().color(QPalette::Window).lightness();
+    return points == 0 || std::abs(light / points - background) >= least_contrast;
 }
 
 QStringList name_filters(const std::vector<FileFilter>& wanted) {
@@ -209,6 +225,7 @@ QFileDialog* Dialogs::file_dialog(const FileDialog& wanted) {
     Window* window = find(windows, wanted.window);
     auto* dialog = new QFileDialog(window, text(wanted.title), begin_at(text(wanted.start)));
     prepare(*dialog, window);
+    if (!has_visible_icons(*dialog)) dialog->setPalette(QGuiApplication::palette());
     dialog->setSidebarUrls(usual_places());
     set_kind(*dialog, wanted.kind);
     dialog->setOption(QFileDialog::HideNameFilterDetails);

@@ -6,6 +6,7 @@
 #include <QDBusPendingReply>
 
 #include "base/build_info.h"
+#include "base/translations.h"
 #include "desktop/qt/conversions.h"
 
 namespace kq {
@@ -26,9 +27,13 @@ Notices::Notices() {
 }
 
 void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
+    if (!QDBusConnection::sessionBus().isConnected()) return otherwise();  // and a call would have no end
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()
-           << notice->message().toHtmlEscaped() << QStringList{"default", ""}
+           << notice->message().toHtmlEscaped()
+           << QStringList{"default", text(lookup_translation("common.open"))}
+           // Xfce knows none without a name
+
            << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
     auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(wanted), this);
     connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, notice, otherwise] {

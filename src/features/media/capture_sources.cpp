@@ -107,9 +107,10 @@ Json list_capture_sources(CaptureSystem& system, bool with_thumbnails, std::stri
     Json list = Json::array();
     for (auto& source : sources) {
         bool is_screen = source.target.kind == CaptureTarget::screen;
+        auto label = source.title.empty() ? screen_label(std::size_t(source.target.number), screens, locale)
+                                          : source.title;
         Json entry{{"id", capture_source_id(source.target)},
-                   {"label", is_screen ? screen_label(std::size_t(source.target.number), screens, locale)
-                                       : source.title},
+                   {"label", label},
                    {"kind", is_screen ? "screen" : "window"}};
         if (source.picture.width > 0)
             if (auto jpeg = jpeg_of(source.picture); !jpeg.empty())

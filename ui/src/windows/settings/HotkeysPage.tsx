@@ -34,7 +34,7 @@ export function HotkeysPage() {
           </Setting>
         ))}
       </section>
-      <BackgroundKeys shown={hotkeys.map(({ action }) => action)} />
+      <BackgroundKeys shown={['push-to-talk', ...hotkeys.map(({ action }) => action)]} />
     </>
   );
 }
