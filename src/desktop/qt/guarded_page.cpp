@@ -43,6 +43,13 @@ bool may(const PageGrants& grants, QWebEnginePermission::PermissionType type) {
 
 }  // namespace
 
+bool may_fetch(const PageWorld& world, const QUrl& address) {
+    if (!world.may_fetch) return true;
+    constexpr auto beyond_host =
+        QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment;  // may be endless
+    return world.may_fetch(address.toString(beyond_host | QUrl::FullyEncoded).toStdString());
+}
+
 GuardedPage::GuardedPage(QWebEngineProfile* profile, const WindowOptions& window, QObject* parent)
     : QWebEnginePage(profile, parent), window(window) {
     set_grants();
@@ -121,7 +128,9 @@ bool GuardedPage::acceptNavigationRequest(const QUrl& address, NavigationType, b
     // What else is accepted starts the program that the system has for it, also from a hidden frame.
     static const QStringList shown_here{"http", "https", "about", "data", "blob"};
     bool is_page = shown_here.contains(address.scheme()) || is_from(address, own_origin);
-    if (!is_main_frame || address == QUrl("about:blank")) return is_page;
+    // Of a detour the engine asks here first, and whoever loads it only when it is on its way.
+    if (!is_main_frame) return is_page && may_fetch(world(), address);
+    if (address == QUrl("about:blank")) return true;
     auto name = address.toString(QUrl::FullyEncoded);
     if (is_endless(name)) return false;
     bool may_load =

@@ -9,6 +9,9 @@ class QWebEngineNewWindowRequest;
 
 namespace kq {
 
+// Whether pages of this world may load something from there, for whatever they want it.
+bool may_fetch(const PageWorld& world, const QUrl& address);
+
 // The page of a window, which goes no further than its world allows: it decides each navigation, permission,
 // dialog and new window that the page or one of its frames asks for. What leads out of the world is not
 // followed, but given to `open_link`.

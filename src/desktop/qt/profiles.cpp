@@ -6,6 +6,7 @@
 
 #include "base/build_info.h"
 #include "desktop/qt/conversions.h"
+#include "desktop/qt/guarded_page.h"
 
 namespace kq {
 namespace {
@@ -38,18 +39,15 @@ bool has_open_files_in(const std::string& folder) {
 // Refuses what the world's pages must not load, whoever asks for it: a frame, a form, a script, a worker.
 class RequestGuard : public QWebEngineUrlRequestInterceptor {
   public:
-    RequestGuard(QObject* parent, std::function<bool(const std::string&)> may_fetch)
-        : QWebEngineUrlRequestInterceptor(parent), may_fetch(std::move(may_fetch)) {}
+    RequestGuard(QObject* parent, PageWorld world)
+        : QWebEngineUrlRequestInterceptor(parent), world(std::move(world)) {}
 
     void interceptRequest(QWebEngineUrlRequestInfo& request) override {
-        constexpr auto beyond_host =
-            QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment;  // may be endless
-        request.block(
-            !may_fetch(request.requestUrl().toString(beyond_host | QUrl::FullyEncoded).toStdString()));
+        request.block(!may_fetch(world, request.requestUrl()));
     }
 
   private:
-    std::function<bool(const std::string&)> may_fetch;
+    const PageWorld world;
 };
 
 }  // namespace
@@ -59,7 +57,7 @@ QWebEngineProfile* Profiles::get(const PageWorld& world) {
     if (profile) return profile.get();
     profile = make_profile(world.data_folder);
     owner = is_ours(world) ? "" : world.name;
-    if (world.may_fetch) profile->setUrlRequestInterceptor(new RequestGuard(profile.get(), world.may_fetch));
+    if (world.may_fetch) profile->setUrlRequestInterceptor(new RequestGuard(profile.get(), world));
     prepare(*profile);
     return profile.get();
 }
