@@ -149,6 +149,16 @@ TEST_F(LifetimeTest, StaysHiddenOnlyWhenATrayIconCanBringItBack) {
     }
 }
 
+TEST_F(LifetimeTest, ALaterStartHandsOverItsRightToComeToTheFront) {
+    start();
+    setenv("XDG_ACTIVATION_TOKEN", "right-1", 1);
+    auto handed_over = with_activation({"tkqserver://example.org"});
+    unsetenv("XDG_ACTIVATION_TOKEN");
+    start_again(program, handed_over);
+    EXPECT_EQ(desktop.activations, std::vector<std::string>{"right-1"});
+    EXPECT_EQ(program.get<ConnectLinks>().current("main"), "tkqserver://example.org");
+}
+
 TEST_F(LifetimeTest, ConnectLinksGoToTheMainWindowAlone) {
     start({"--autostart", "TKQSERVER://first.example.org?password=secret", "tkqserver://second.example.org"});
     int announced = 0;
