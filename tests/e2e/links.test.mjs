@@ -62,19 +62,22 @@ test('links', async (t) => {
 
   await t.test('of the preview reach no service of this computer, whatever asks for it', async () => {
     await preview.evaluate(async (port) => {
-      const ends = (kind, element) => new Promise((end) => (element[kind] = end));
       const frame = (src) => {
         const made = document.createElement('iframe');
-        const loaded = ends('onload', made);
         document.body.append(Object.assign(made, { src }));
-        return loaded;
+        return new Promise((loaded) => (made.onload = loaded)); // never, when it is refused
       };
-      const tries = ['127.0.0.1', '0.0.0.0', 'localhost', 'any.localhost'].flatMap((host) => [
-        frame(`http://${host}:${port}/frame`),
-        fetch(`http://${host}:${port}/request`, { method: 'POST', mode: 'no-cors' }).catch(() => {}),
-        ends('onclose', new WebSocket(`ws://${host}:${port}/socket`)),
-      ]);
-      await Promise.all([...tries, frame('/local'), ends('onclose', new WebSocket(`ws://${location.host}/own-socket`))]);
+      const socket = (address) => new Promise((closed) => (new WebSocket(address).onclose = closed));
+      const tries = ['127.0.0.1', '0.0.0.0', 'localhost', 'any.localhost'].flatMap((host) => {
+        void frame(`http://${host}:${port}/frame`);
+        return [
+          fetch(`http://${host}:${port}/request`, { method: 'POST', mode: 'no-cors' }).catch(() => {}),
+          socket(`ws://${host}:${port}/socket`),
+        ];
+      });
+      void frame('/local');
+      await Promise.all([...tries, socket(`ws://${location.host}/own-socket`)]);
+      await frame('/own-frame');
     }, new URL(site.local).port);
     assert.ok(site.visits.includes(`${site.address}own-socket`));
     assert.deepEqual(site.visits.filter((address) => !address.startsWith(site.address)), []);
