@@ -129,7 +129,8 @@ int main(int argc, char** argv) {
         return taken.get_future().get();
     });
     runtime.spawn([&]() -> Task<> {
-        (void)co_await register_with_desktop(program);  // a panel looks for a window's icon only as it appears
+        // First: a panel looks for a window's icon only as it appears.
+        (void)co_await register_with_desktop(program);
         co_return co_await open_windows(program, arguments);
     });
     log.open();
