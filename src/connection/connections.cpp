@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/plain_name.h"
 #include "base/translations.h"
+#include "connection/channel_passwords.h"
 #include "connection/known_servers.h"
 #include "connection/live_wire.h"
 #include "connection/notices.h"
@@ -71,11 +72,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::string line;               // as it was a second ago
     std::int64_t last_channel = 0;  // where the user was, for the way back
     std::string name_at_login;
-    std::map<std::string, std::string> channel_passwords;  // those he has used, by channel id
 };
 
 Task<> Connection::run() {
     tab->outgoing.set_reader([this](Outgoing item) { take(std::move(item)); });
+    tab->of<ChannelPasswords>() = {};  // the tab may have been at another server
     auto& session = tab->session;
     bool level_raised = false;
     int attempts = 0;
@@ -160,14 +161,8 @@ void Connection::take(Outgoing item) {
     // What is asked between two logins is never sent: the numbers in it may be somebody else's after the
     // next.
     if (!admitted) return request->reply.send(fail("failure.closed"));
-    PropertyMap params(request->params.begin(), request->params.end());
-    if (request->command == "clientmove" && params.contains("cpw"))
-        channel_passwords[params["cid"]] = params["cpw"];
-    // Who has come through the door with a password need not say it again for what lies in the room.
-    if (auto known = channel_passwords.find(params["cid"]); known != channel_passwords.end())
-        for (auto& [key, value] : request->params)
-            if (key == "cpw" && value.empty()) value = known->second;
-    wire->send(std::move(*request));
+    auto accepted = tab->of<ChannelPasswords>().look_at(*request);
+    wire->send(std::move(*request), std::move(accepted));
 }
 
 void Connection::leave() {
@@ -279,8 +274,7 @@ Task<> Connection::log_in() {
     if (last_channel > 0) {
         auto id = std::to_string(last_channel);
         channel = "/" + id;
-        if (auto known = channel_passwords.find(id); known != channel_passwords.end())
-            channel_password = known->second;
+        channel_password = tab->of<ChannelPasswords>().of(id);
     }
     auto prove = [key = wire->server_key(), transcript = wire->transcript()](const std::string& hash) {
         return password_proof(password_key(hash, key), transcript);
@@ -350,8 +344,8 @@ void Connection::greet() {
     set_tab_state(*tab, TabState::connected);
     options.privilege_key.clear();  // it works once
     name_at_login = own_name();
-    if (auto password = hash_password(options.default_channel_password); !password.empty())
-        channel_passwords.try_emplace(std::to_string(session.own_cid), password);
+    tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
+                                          hash_password(options.default_channel_password));
     log_event(
         *tab,
         lookup_translation("log.connectedAs", {{"name", name_at_login}, {"server", session.server_name}}),
@@ -406,6 +400,10 @@ Connections::Connections(TabRegistry& tabs) : registry(tabs), wire_ended(tabs.ru
         auto socket = TRY(UdpSocket::connect(runtime, address, std::move(receiver), std::move(refused)));
         return [socket = std::move(socket)](std::string_view datagram) mutable { socket.send(datagram); };
     };
+    tabs.follow("notifychannelcreated", [](Tab& tab, const Command& command) {
+        if (prop_i64(command.params, "invokerid") == tab.session.own_clid)
+            tab.of<ChannelPasswords>().created(command.params);
+    });
 }
 
 void start_connection(Connections& connections, std::shared_ptr<Tab> tab, ConnectOptions options) {

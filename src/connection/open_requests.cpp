@@ -40,12 +40,13 @@ bool answers(std::string_view name, std::string_view command) {
 
 }  // namespace
 
-std::string OpenRequests::add(Request request) {
+std::string OpenRequests::add(Request request, Accepted accepted) {
     auto number = ++last_number;
     auto first_entry_end = std::ranges::find(request.params, "|", &Parameters::value_type::first);
     request.params.emplace(first_entry_end, "return_code", std::string(code_prefix) + std::to_string(number));
     auto text = build_command_text(request.command, request.params, request.switches);
-    requests.emplace(number, OpenRequest{std::move(request.command), std::move(request.reply), {}});
+    requests.emplace(
+        number, OpenRequest{std::move(request.command), std::move(request.reply), std::move(accepted), {}});
     return text;
 }
 
@@ -85,6 +86,7 @@ void OpenRequests::take(const Command& command) {
 void OpenRequests::complete(std::map<std::uint64_t, OpenRequest>::iterator request,
                             const PropertyMap& error) {
     auto& open = request->second;
+    if (!prop_i64(error, "id")) open.accepted();
     open.reply.send(prop_i64(error, "id") ? CommandReply(std::unexpected(judge(error)))
                                           : CommandReply(std::move(open.rows)));
     // What is older, and given up by its caller, will not be answered any more. Left here it would take the

@@ -19,8 +19,10 @@ class OpenRequests {
     // What the "error" line of a refusal stands for.
     std::function<Error(const PropertyMap&)> judge = server_error;
 
+    using Accepted = std::function<void()>;  // called once the server has done it
+
     // The command text to send. The request is open from now on.
-    std::string add(Request request);
+    std::string add(Request request, Accepted accepted = [] {});
 
     // The newest request could not be sent.
     void withdraw_newest(Error reason);
@@ -35,6 +37,7 @@ class OpenRequests {
     struct OpenRequest {
         std::string command;
         ReplySender<CommandReply> reply;
+        Accepted accepted;
         std::vector<PropertyMap> rows;
     };
     std::map<std::uint64_t, OpenRequest> requests;  // by the number in their return code, so oldest first

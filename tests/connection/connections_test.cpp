@@ -208,6 +208,42 @@ TEST_F(ConnectionsTest, ARestartedServerGetsEveryTabBackInItsChannel) {
               "Tea");
 }
 
+TEST_F(ConnectionsTest, WhoGivesAChannelItsPasswordComesBackIntoIt) {
+    const auto secret = hash_password("secret");
+    struct Case {
+        const char* what;
+        std::string command;
+        Parameters params;
+    };
+    for (auto [what, command, params] : {
+             Case{"made", "channelcreate", {{"cpid", "0"}, {"channel_name", "Den"}}},
+             Case{"changed", "channeledit", {{"cid", "1"}, {"channel_name", "Den"}}},
+         }) {
+        SCOPED_TRACE(what);
+        server = TestServer::start(runtime);
+        watch(*server);
+        auto tab = connect();
+        params.insert(params.end(), {{"channel_password", secret}, {"channel_flag_password", "1"}});
+        ASSERT_TRUE(request(tab, command, params));
+        ASSERT_EQ(channel_of(*tab), "Den");
+        auto den = std::to_string(tab->session.own_cid);
+        server->add_made_up_client("Bob", ChannelId(tab->session.own_cid));
+
+        // Neither a typing mistake nor what the server refuses counts.
+        auto own = std::to_string(tab->session.own_clid);
+        EXPECT_FALSE(request(tab, "clientmove", {{"clid", own}, {"cid", den}, {"cpw", "wrong"}}));
+        server->refusals["channeledit"] = {2568, "insufficient client permissions"};
+        EXPECT_FALSE(request(tab, "channeledit", {{"cid", den}, {"channel_password", "other"}}));
+        EXPECT_TRUE(request(tab, "ftcreatedir", {{"cid", den}, {"cpw", ""}, {"dirname", "/new"}}));
+
+        server->restart();
+        runtime.run_for(1min);
+        EXPECT_EQ(tab->session.state, TabState::connected);
+        EXPECT_EQ(channel_of(*tab), "Den");
+        close_tab(registry, "a");
+    }
+}
+
 // Icons and more go by the id that a server tells.
 TEST_F(ConnectionsTest, WhoCallsHimselfByTheIdOfAnotherServerGetsOneOfHisOwn) {
     auto honest = server;

@@ -1,0 +1,44 @@
+#include "connection/channel_passwords.h"
+
+#include "session/records.h"
+
+namespace kq {
+
+std::string ChannelPasswords::of(const std::string& channel) const {
+    auto found = known.find(channel);
+    return found == known.end() ? "" : found->second;
+}
+
+std::function<void()> ChannelPasswords::look_at(Request& request) {
+    const PropertyMap params(request.params.begin(), request.params.end());
+    auto channel = prop_text(params, "cid");
+    std::function<void()> accepted = [] {};
+    auto learn = [&](const std::string& password) {
+        accepted = [this, channel, password] { known[channel] = password; };
+    };
+    if (auto password = prop_text(params, "cpw"); request.command == "clientmove" && !password.empty()) {
+        // The pages ask for what lies in the room as soon as he stands in it, a moment before the answer.
+        known.try_emplace(channel, password);
+        learn(password);
+    }
+    if (auto password = params.find("channel_password"); password != params.end()) {
+        if (request.command == "channeledit") learn(password->second);
+        if (request.command == "channelcreate")
+            wanted[{prop_text(params, "cpid"), prop_text(params, "channel_name")}] = password->second;
+    }
+    if (auto password = of(channel); !password.empty())
+        for (auto& [key, value] : request.params)
+            if (key == "cpw" && value.empty()) value = password;
+    return accepted;
+}
+
+void ChannelPasswords::created(const PropertyMap& channel) {
+    auto password = wanted.extract({prop_text(channel, "cpid"), prop_text(channel, "channel_name")});
+    if (password) known[prop_text(channel, "cid")] = password.mapped();
+}
+
+void ChannelPasswords::came_with(const std::string& channel, const std::string& password) {
+    if (!password.empty()) known.try_emplace(channel, password);
+}
+
+}  // namespace kq
