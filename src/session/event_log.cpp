@@ -66,11 +66,10 @@ void log_client_moved(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::i
             return;
     }
     if (reason != Reason::by_himself && !invoker.empty()) key += "By";
-    log_event(
-        tab,
-        lookup_translation(
-            key, {{"name", name}, {"from", from}, {"to", to}, {"invoker", invoker}, {"msgSuffix", suffix}}),
-        reason == Reason::kicked_from_channel ? "warn" : "info");
+    auto line = lookup_translation(
+        key, {{"name", name}, {"from", from}, {"to", to}, {"invoker", invoker}, {"msgSuffix", suffix}});
+    log_event(tab, line, reason == Reason::kicked_from_channel ? "warn" : "info");
+    if (own && reason != Reason::by_himself) emit_tab_event(tab, "connection:on-moved", {{"message", line}});
 }
 
 void log_client_entered(Tab& tab, std::int64_t clid, std::int64_t from_cid, std::int64_t to_cid,

@@ -84,7 +84,7 @@ TEST_F(SessionTest, EveryNotificationHasItsEvents) {
         // The user is moved; for a while after that the others' coming and going makes no sound.
         {"notifyclientmoved clid=10 ctid=2 reasonid=1 invokerid=11 invokername=Bobby",
          {"sound user.moved.self", "info: You have been moved by <11 Bobby> from channel Hall to Rooms",
-          "tree ch-1 ch-2 u-10"}},
+          "connection:on-moved", "tree ch-1 ch-2 u-10"}},
         {"notifycliententerview cfid=0 ctid=2 reasonid=0 clid=15 client_nickname=Fay",
          {"info: <15 Fay> connected to your channel Rooms", "tree ch-2 u-15"}},
     };

@@ -156,6 +156,7 @@ declare module './channels' {
     };
     'connection:on-event-log': EventLogEntry;
     'connection:on-disconnect-notice': DisconnectNotice;
+    'connection:on-moved': { connectionId: string; message: string }; // the user, by somebody else
     'connection:on-server-key-changed': ServerKeyChange;
     'connection:on-favorite-tried': FavoriteTried;
   }

@@ -34,6 +34,7 @@ export class Server {
   readonly shown = new Store<{ id: string; takesFocus: boolean } | null>(null);
   // The channel that he has chosen himself: being there needs no notice.
   joining = '';
+  moved = ''; // who has moved him away from his channel, and why
   readonly status: Store<ServerStatus>;
   readonly tree = new ChannelTree();
   readonly chat = new Chat();
@@ -175,6 +176,10 @@ function listen(): void {
       active,
       list: list.map((each) => (each.id === connectionId ? { ...each, state } : each)),
     });
+  });
+  onEvent('connection:on-moved', ({ connectionId, message }) => {
+    const server = servers.get(connectionId);
+    if (server) server.moved = message;
   });
   onPaced('connection:on-tree-changed', ({ connectionId, tree }) =>
     servers.get(connectionId)?.tree.replace(tree),

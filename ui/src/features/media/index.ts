@@ -23,6 +23,7 @@ export const media: Feature = {
     },
   },
   parts: () => import('./parts'),
+  goesAlong: (server) => watching?.shownOn(server).map((video) => t(`media.goesAlong.${video}`)) ?? [],
   // All pictures travel through the main window.
   start() {
     quietly(import('./start').then((started) => void (watching = started)));

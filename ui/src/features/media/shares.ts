@@ -37,6 +37,9 @@ const isOut = ({ picture }: Share) => shares.get().some((each) => each.picture =
 const find = (server: Server, video: Video) =>
   shares.get().find((each) => each.server === server && each.video === video);
 
+export const shownOn = (server: Server): Video[] =>
+  shares.get().flatMap((share) => (share.server === server ? [share.video] : []));
+
 const ofCapture = (id: number) => shares.get().find(({ capture }) => capture === id);
 
 const least = 1_000_000; // bit/s; letters in a small window need as much

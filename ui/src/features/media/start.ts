@@ -7,6 +7,7 @@ import { startTogether } from './together';
 import { renewWatched, startWatching, stopWatching } from './watched';
 
 export { broadcastsOf, isWatched, watch } from './watched';
+export { shownOn } from './shares';
 
 startShares(askWhatToShow);
 startWatching();
