@@ -6,7 +6,7 @@ import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { openDialog, run, showFailure } from '../../stores/dialogs';
 import { onServer, type Server } from '../../stores/servers';
-import { Store, useStore } from '../../stores/store';
+import { Store } from '../../stores/store';
 import { t } from '../../texts';
 import { permissionTitle } from '../permissions/catalog';
 import { NumberCell } from '../permissions/NumberCell';
@@ -181,18 +181,21 @@ function Permissions({ server, playlistId }: { server: Server; playlistId: numbe
 
 function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | null> }) {
   const [search, setSearch] = useState('');
-  const { people, failure } = usePeople(server, search);
-  const chosen = useStore(wish);
+  const [picked, setPicked] = useState('');
+  const { people, isComplete, failure } = usePeople(server, search);
   const isPlayer = ({ clientId }: Person) => server.tree.client(`u-${clientId}`)?.type === 'bot';
   const shown = people.filter((person) => person.uniqueId && !isPlayer(person));
-  // Whoever types a name until only one is left means him.
-  const only = search.trim() && shown.length === 1 ? shown[0]! : null;
-  useEffect(() => {
-    if (only) wish.set(only);
-  }, [only?.key]);
+  // Whoever types a name until only one is left means him. Nobody is chosen who is not in sight.
+  const only = isComplete && search.trim() && shown.length === 1 ? shown[0] : undefined;
+  const chosen = only ?? shown.find(({ key }) => key === picked) ?? null;
+  useEffect(() => wish.set(chosen), [chosen?.key]);
+  const find = (text: string) => {
+    setSearch(text);
+    setPicked('');
+  };
   return (
     <>
-      <SearchField label={t('table.search')} value={search} onChange={setSearch} isFirst />
+      <SearchField label={t('table.search')} value={search} onChange={find} isFirst />
       <Failure text={failure} />
       <ul className="found-people">
         {shown.map((person) => (
@@ -201,7 +204,7 @@ function PersonSearch({ server, wish }: { server: Server; wish: Store<Person | n
               type="button"
               className="side-item"
               aria-current={person.key === chosen?.key}
-              onClick={() => wish.set(person)}
+              onClick={() => setPicked(person.key)}
             >
               <bdi>{person.name}</bdi>
             </button>

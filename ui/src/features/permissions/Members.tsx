@@ -96,7 +96,7 @@ export function Members({ server, group }: MembersProps) {
           onChange={setSearch}
           onEnter={() => {
             // Of several the user says which one: another Enter adds the first.
-            if (only && others.length === 0) run(add(only));
+            if (only && others.length === 0 && found.isComplete) run(add(only));
             else box.current?.querySelector<HTMLElement>('li .kq-btn')?.focus();
           }}
         />
