@@ -59,6 +59,28 @@ test('editing together', async (t) => {
     }
   });
 
+  await t.test('no guest becomes an administrator by a wrong choice, and nobody is locked out', async () => {
+    await mira.ask('app:open-server-edit-window', {});
+    const form = await mira.program.page('server-edit');
+    await form.locator('::-p-aria([name="Places"])').fill('1');
+    await form.locator('[role=tab]::-p-text(Rules)').click();
+    const choice = await form.evaluateHandle(() =>
+      [...document.querySelectorAll('.field')]
+        .find((each) => each.innerText.startsWith('Server group of guests'))
+        .querySelector('button'),
+    );
+    await choice.click();
+    await form.locator('[role=option]::-p-text(Server Admin)').click();
+    await press(form, 'Save');
+    await shows(form, '.dialog', 'Whoever leaves cannot come back');
+    await shows(form, '.dialog', 'gets the group “Server Admin”');
+    await press(form, 'Cancel');
+    const { virtualserver_maxclients } = await mira.ask('connection:get-editable-server-properties');
+    assert.ok(virtualserver_maxclients > 1);
+    press(form, 'Cancel').catch(() => {}); // the window closes before the click ends
+    await until('its end', () => mira.program.windows().length === 1);
+  });
+
   await t.test('a channel: name, topic and who may join it', async () => {
     const changes = await hear(ana.page, 'connection:on-tree-patched');
     await mira.ask('app:open-channel-edit-window', {
@@ -139,6 +161,7 @@ test('editing together', async (t) => {
     await tab(form, 'General');
     await press(form, 'Save');
     await until('the wrong number', () => form.evaluate(() => document.activeElement.value === '15'));
+    await shows(form, '.complaint', 'From 0 to 10');
     await rewrite(form, 'Quality (0 to 10)', '9');
     await save(mira.program, form);
     const seen = await mira.ask('connection:get-channel-edit-details', { channelId, refresh: true });

@@ -13,7 +13,7 @@ interface FormWindowProps {
   busyAction?: string; // the same while it takes its time
   isReady: boolean;
   isChanged?: boolean; // when the form itself knows: there is something to lose
-  submit: () => Promise<unknown>;
+  submit: () => Promise<unknown>; // false: the user has thought better of it
   thanks?: string; // where nothing else shows that it is done
   another?: { action: string; begin: () => void }; // for several of a kind: does it, and the form stays for the next
   children: ReactNode;
@@ -58,8 +58,9 @@ export function FormWindow({
           event.preventDefault();
           if (!isReady || busy) return;
           const next = goesOn.current && another;
-          void work(submit).then((done) => {
-            if (!done) return;
+          let answer: unknown;
+          void work(async () => (answer = await submit())).then((done) => {
+            if (!done || answer === false) return;
             if (next) {
               next.begin();
               setSeries(true);

@@ -37,12 +37,12 @@ export function useEditing<T extends object>(read: () => Promise<T>, describe: D
     isChanged: editing.isChanged(),
     change: (part: Partial<T>) => editing.change(part),
     // Part of it may have been saved when it fails: what is left then are the changes that are still missing.
-    async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<void> {
+    async save(send: (changes: Changes<T>) => Promise<unknown>): Promise<unknown> {
       const conflicts = await editing.readConflicts();
       if (conflicts.length > 0) throw new Error(conflictText(conflicts, describe));
-      if (!editing.isChanged()) return; // somebody else has done just the same
+      if (!editing.isChanged()) return null; // somebody else has done just the same
       try {
-        await send(editing.changes());
+        return await send(editing.changes());
       } catch (error) {
         await editing.load();
         throw error;

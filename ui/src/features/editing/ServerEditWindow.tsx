@@ -3,13 +3,14 @@ import { Choice } from '../../components/Choice';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { PasswordField } from '../../components/PasswordField';
-import { useOnServer } from '../../components/ServerWindow';
+import { useOnServer, useServer } from '../../components/ServerWindow';
 import { type Describe, plainValue, secretValue, Unread, useEditing } from '../../components/useEditing';
 import { t, type TextKey } from '../../texts';
 import { IconField } from '../icons/IconField';
 import type { ServerForm } from '../../backend/info';
 import type { WindowProps } from '../feature';
 import { GroupChoice } from '../permissions/GroupChoice';
+import { mayChangeServer } from './serverRisks';
 import { type FieldName, type ServerField, serverFields } from './serverFields';
 
 // For groups whose fields do not speak for themselves.
@@ -19,6 +20,7 @@ const hints: Partial<Record<string, TextKey>> = {
 };
 
 export default function ServerEditWindow({ params }: WindowProps) {
+  const server = useServer(params);
   const on = useOnServer(params);
   const editing = useEditing<ServerForm>(
     async () => {
@@ -37,7 +39,12 @@ export default function ServerEditWindow({ params }: WindowProps) {
       busyAction={t('common.saving')}
       isReady={Boolean(form?.virtualserver_name.trim()) && editing.isChanged}
       isChanged={editing.isChanged}
-      submit={() => editing.save((changes) => request('connection:edit-server', { ...changes, ...on() }))}
+      submit={() =>
+        editing.save(async (changes) => {
+          if (server && !(await mayChangeServer(server, changes))) return false;
+          return request('connection:edit-server', { ...changes, ...on() });
+        })
+      }
     >
       {form ? (
         <FormTabs

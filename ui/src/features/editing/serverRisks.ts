@@ -1,0 +1,48 @@
+import { request } from '../../backend/backend';
+import type { ServerForm } from '../../backend/info';
+import type { GroupTarget } from '../../backend/permissions';
+import { openDialog } from '../../stores/dialogs';
+import { needed } from '../../stores/rights';
+import { onServer, type Server } from '../../stores/servers';
+import { t } from '../../texts';
+import { readGroups } from '../permissions/groups';
+
+// Settings that nobody wants who runs a server, made by one wrong click or digit.
+
+async function groupRisk(server: Server, target: GroupTarget, groupId?: number): Promise<string[]> {
+  if (!groupId) return [];
+  const of = { ...onServer(server), kind: `${target}-group`, groupId } as const;
+  // Whoever may not see what a group can do is not asked about it.
+  const values = await request('permissions:list-values', of).catch(() => []);
+  const isPowerful = values.some(({ name, value }) => value !== 0 && needed.changePermissions.includes(name));
+  if (!isPowerful) return [];
+  const group = (await readGroups(server.id, target)).find(({ id }) => id === groupId);
+  return [t('serverEdit.riskOfGroup', { name: group?.name ?? String(groupId) })];
+}
+
+function placesRisk(server: Server, places?: number): string[] {
+  // Not everybody is in sight, and the server tells the number only now and then.
+  const people = Math.max(server.tree.clients().length, server.status.get().info?.currentClients ?? 0);
+  return places !== undefined && places < people ? [t('serverEdit.riskOfPlaces', { people, places })] : [];
+}
+
+// Asks before such a change. False: the user would rather not.
+export async function mayChangeServer(server: Server, changes: Partial<ServerForm>): Promise<boolean> {
+  const risks = [
+    placesRisk(server, changes.virtualserver_maxclients),
+    await groupRisk(server, 'server', changes.virtualserver_default_server_group),
+    await groupRisk(server, 'channel', changes.virtualserver_default_channel_group),
+  ].flat();
+  if (risks.length === 0) return true;
+  return new Promise((answer) =>
+    openDialog({
+      title: t('serverEdit.riskTitle'),
+      text: risks.join('\n'),
+      dismissed: () => answer(false),
+      buttons: [
+        { label: t('common.cancel'), run: () => answer(false) },
+        { label: t('permissions.ownLossConfirm'), kind: 'danger', run: () => answer(true) },
+      ],
+    }),
+  );
+}
