@@ -15,7 +15,13 @@ const toChange = 'i_permission_modify_power';
 const toChangeGroups = 'i_group_modify_power';
 const neededForGroup = 'i_group_needed_modify_power';
 const withoutPower = 'b_permission_modify_power_ignore';
-const powers = [toChange, toChangeGroups, withoutPower];
+const powers = [
+  ...[toChange, toChangeGroups, withoutPower],
+  // Without these he does not even see any more what he has changed.
+  ...['servergroup', 'channelgroup', 'channel', 'client', 'channelclient'].map(
+    (whose) => `b_virtualserver_${whose}_permission_list`,
+  ),
+];
 
 // -1 stands for as much as one likes.
 const worth = ({ value = 0 }: Entry): number => (value === -1 ? Infinity : value);
