@@ -1,10 +1,9 @@
 import './iconField.css';
 import { ImageOff } from 'lucide-react';
-import { useEffect, useId, useRef } from 'react';
-import { onEvent, request } from '../../backend/backend';
-import { run } from '../../stores/dialogs';
+import { useRef } from 'react';
 import { t } from '../../texts';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
+import { pickIcon } from './pickIcon';
 
 interface IconFieldProps {
   label: string; // 'Icon of the group'
@@ -16,15 +15,9 @@ interface IconFieldProps {
 
 // Shows the icon that is chosen; another one is picked in a window of its own.
 export function IconField({ label, connectionId, value, disabled, onChange }: IconFieldProps) {
-  const source = `${window.kq.label} ${useId()}`;
   const change = useRef(onChange);
   change.current = onChange;
-  useEffect(
-    () => onEvent('icons:on-picked', (picked) => picked.source === source && change.current(picked.iconId)),
-    [source],
-  );
-  const pick = () =>
-    run(request('app:open-icon-viewer-window', { connectionId, select: true, iconId: value, source }));
+  const pick = () => pickIcon(connectionId, value, (iconId) => change.current(iconId));
   return (
     <div className="icon-field" role="group" aria-label={label}>
       <span className="icon-field-shown">

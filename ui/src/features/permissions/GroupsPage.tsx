@@ -204,13 +204,15 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
     run(
       request('app:open-permission-group-rename-window', { connectionId: server.id, target, groupId, name }),
     );
-  const changeIcon = async (value: number) => {
+  const openIcons = () => {
     const values = editing.pages[`${target}-group`];
-    const held = values.held.get();
-    const before = held?.entries?.get(iconPermission) ?? unset;
-    if (held?.entries)
-      await values.change({ holder: held, permission: iconPermission, before, after: { ...before, value } });
-    await readGroups(server.id, target);
+    const holder = values.held.get();
+    const before = holder?.entries?.get(iconPermission) ?? unset;
+    return async (value: number) => {
+      if (holder)
+        await values.change({ holder, permission: iconPermission, before, after: { ...before, value } });
+      await readGroups(server.id, target);
+    };
   };
   const others = toldApart(groups).filter(({ id }) => id !== groupId);
   const may = useMay(server.id);
@@ -222,7 +224,7 @@ function GroupHead({ editing, target, group, groups, showsMembers, toggleMembers
           label={t('permissionGroup.icon')}
           connectionId={server.id}
           value={group.iconId}
-          onChange={(value) => void changeIcon(value)}
+          open={openIcons}
         />
       ) : (
         <GroupIcon connectionId={server.id} iconId={group.iconId} />

@@ -1,29 +1,21 @@
 import { ImageOff } from 'lucide-react';
-import { useEffect, useId, useRef } from 'react';
-import { onEvent, request } from '../../backend/backend';
-import { run } from '../../stores/dialogs';
 import { ServerIcon } from '../../components/pictures/ServerIcon';
+import { pickIcon } from '../icons/pickIcon';
 
 interface IconCellProps {
   label: string;
   connectionId: string;
   value: number | undefined;
-  onChange: (value: number) => void;
+  open: () => (value: number) => void; // gives what is to be done with the icon for whoever is shown now
 }
 
 // The one permission whose number means a picture. Servers write it as a signed number.
-export function IconCell({ label, connectionId, value = 0, onChange }: IconCellProps) {
-  const source = `${window.kq.label} ${useId()}`;
-  const change = useRef(onChange);
-  change.current = onChange;
-  useEffect(
-    () =>
-      onEvent('icons:on-picked', (picked) => picked.source === source && change.current(picked.iconId | 0)),
-    [source],
-  );
+export function IconCell({ label, connectionId, value = 0, open }: IconCellProps) {
   const iconId = value >>> 0;
-  const pick = () =>
-    run(request('app:open-icon-viewer-window', { connectionId, select: true, iconId, source }));
+  const pick = () => {
+    const change = open();
+    pickIcon(connectionId, iconId, (picked) => change(picked | 0));
+  };
   return (
     <button className="permission-icon" aria-label={label} onClick={pick}>
       {iconId ? (

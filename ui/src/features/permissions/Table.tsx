@@ -143,7 +143,7 @@ const PermissionRow = memo(function PermissionRow(props: PermissionRowProps) {
           ))}
         </div>
       ) : name === 'i_icon_id' ? (
-        <IconCell label={valueLabel} connectionId={values.connectionId} value={value} onChange={setValue} />
+        <IconCell label={valueLabel} connectionId={values.connectionId} value={value} open={() => setValue} />
       ) : (
         <NumberCell
           // What is being written when the right to it goes is refused like all else: it must not look saved.
