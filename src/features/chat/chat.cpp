@@ -95,13 +95,15 @@ void forget_old(ChatState& chat, std::size_t new_bytes) {
 }
 
 // Somebody else has the same name, as far as one can see.
-void mark_look_alike(Tab& tab, Json& message) {
-    auto author = text_at(message, "author"), unique_id = text_at(message, "authorUid");
+bool looks_shared(Tab& tab, const Json& message) {
     auto node = tab.tree.client(integer_at(message, "authorClid").value_or(0));
-    bool is_marked =
-        node && text_at((*node)["meta"], "uid") == unique_id && (*node)["meta"].contains("ownName");
-    if (is_marked || tab.of<ChatState>().authors.is_shared(author))
-        message["authorMark"] = mark_of(unique_id);
+    bool is_marked = node && text_at((*node)["meta"], "uid") == text_at(message, "authorUid") &&
+                     (*node)["meta"].contains("ownName");
+    return is_marked || tab.of<ChatState>().authors.is_shared(text_at(message, "author"));
+}
+
+void mark_look_alike(Tab& tab, Json& message) {
+    if (looks_shared(tab, message)) message["authorMark"] = mark_of(text_at(message, "authorUid"));
 }
 
 void message_arrived(Tab& tab, const Command& entry) {
@@ -183,7 +185,8 @@ Task<Json> get_messages(TabRegistry& registry, IpcRequest& request) {
 }
 
 // The private conversations that stand open, for a page that has lost them; the newest last.
-Json open_conversations(const ChatState& chat) {
+Json open_conversations(Tab& tab) {
+    auto& chat = tab.of<ChatState>();
     std::vector<Json> found;
     for (const Json& message : chat.messages | std::views::reverse) {
         auto conversation = text_at(message, "channelId");
@@ -194,8 +197,11 @@ Json open_conversations(const ChatState& chat) {
             if (found.size() == most_open) continue;
             known = found.insert(known, Json{{"channelId", conversation}, {"partner", ""}});
         }
-        if (text_at(*known, "partner").empty() && !message.value("own", false))
-            (*known)["partner"] = text_at(message, "author");
+        if (text_at(*known, "partner").empty() && !message.value("own", false)) {
+            auto author = text_at(message, "author");
+            (*known)["partner"] =
+                looks_shared(tab, message) ? marked_name(author, text_at(message, "authorUid")) : author;
+        }
     }
     return std::vector(found.rbegin(), found.rend());
 }
@@ -301,7 +307,7 @@ void add_chat(Program& program) {
     router.add("chat:get-messages", [&](IpcRequest& request) { return get_messages(registry, request); });
     router.add("chat:get-open-conversations", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);
-        co_return tab ? open_conversations(tab->of<ChatState>()) : Json::array();
+        co_return tab ? open_conversations(*tab) : Json::array();
     });
     router.add("chat:keep-draft", [&](IpcRequest& request) -> Task<Json> {
         auto tab = find_current_tab(registry, request);

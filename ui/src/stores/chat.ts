@@ -75,7 +75,7 @@ export class Chat {
     if (isPrivate(id) && !message.own && this.isCrowded(id)) return this.addToLog(message);
     if (!message.own) this.setTyping(id, false);
     const known = this.conversation(id);
-    const partner = isPrivate(id) && !message.own ? message.author : known.partner;
+    const partner = isPrivate(id) && !message.own ? nameOf(message) : known.partner;
     const arrived = message.own && known.unsent.find(({ text }) => text === message.text);
     const unsent = known.unsent.filter((each) => each !== arrived);
     // The history may have brought it a moment earlier.
@@ -293,6 +293,10 @@ export class Chat {
     this.state.set({ ...state, privates, conversations: { ...state.conversations, [id]: conversation } });
   }
 }
+
+// As the tree calls him: with a mark when somebody else's name looks the same.
+const nameOf = ({ author, authorMark }: ChatMessage): string =>
+  authorMark ? `${author} · ${authorMark}` : author;
 
 // Messages carry the server's time. Their ids are new after each login.
 const holds = (line: Line, { timestamp, author, text }: ChatMessage): boolean =>

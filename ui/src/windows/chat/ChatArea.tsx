@@ -12,7 +12,7 @@ import { t } from '../../texts';
 import { neighbour, UnreadCount } from '../../components/tabs';
 import { askClearConversation } from './askClear';
 import { Composer } from './Composer';
-import { conversationName } from './conversationName';
+import { conversationName, useConversationName } from './conversationName';
 import { Find } from './Find';
 import { Greeting } from './Greeting';
 import { Lines } from './Lines';
@@ -106,7 +106,7 @@ interface ChatTabProps {
 function ChatTab({ server, id, isActive, conversation }: ChatTabProps) {
   const Icon = id === logId ? ScrollText : id === rootId ? ServerIcon : Hash;
   const known = useRef(''); // a channel's name goes with the connection, what was said there stays
-  const name = conversationName(server, id, conversation) || known.current;
+  const name = useConversationName(server, id, conversation) || known.current;
   known.current = name;
   const unread = conversation?.unread ?? 0;
   const looks = [isActive && 'active', isPrivate(id) && 'private', unread > 0 && 'unread'];
