@@ -1,7 +1,9 @@
 #include <QRegularExpression>
 #include <cctype>
+#include <limits>
 #include <set>
 
+#include "base/moment.h"
 #include "base/text.h"
 #include "base/translations.h"
 #include "features/admin/requests.h"
@@ -208,10 +210,29 @@ Task<std::vector<BanKind>> find_kinds(std::shared_ptr<Tab> tab, Json payload, Pr
     co_return kinds;
 }
 
-// One that is there already keeps him out just the same: two people may share an address.
-Task<> ban_by(std::shared_ptr<Tab> tab, Parameters ban) {
-    auto added = co_await order(tab, "banadd", std::move(ban));
-    if (!added && refusal_kind(added.error()) != refusal::exists) co_return std::unexpected(added.error());
+constexpr auto for_ever = std::numeric_limits<std::int64_t>::max();
+
+// Whether somebody is kept out by this for so many seconds already.
+Task<bool> is_banned(std::shared_ptr<Tab> tab, BanKind by, std::int64_t wanted) {
+    constexpr std::int64_t moment =
+        60;  // who is banned after somebody else with his address has the same ban
+    auto now = unix_milliseconds() / 1000;
+    for (auto& ban : CO_TRY(co_await ask_for_list(tab, "banlist"))) {
+        auto duration = first_integer(ban, {"duration", "time"});
+        auto left = duration > 0 ? first_integer(ban, {"created"}, now) + duration - now : for_ever;
+        if (first_text(ban, {by.name}) == by.value && left >= wanted - moment) co_return true;
+    }
+    co_return false;
+}
+
+// One that is there already does as well, unless it ends sooner.
+Task<> ban_by(std::shared_ptr<Tab> tab, BanKind by, Parameters terms) {
+    auto time = prop_i64({terms.begin(), terms.end()}, "time");
+    auto added = co_await order(tab, "banadd", with(std::move(terms), by.name, by.value));
+    if (added) co_return Result<>();
+    bool is_done = refusal_kind(added.error()) == refusal::exists &&
+                   (co_await is_banned(tab, by, time > 0 ? time : for_ever)).value_or(false);
+    if (!is_done) co_return std::unexpected(added.error());
     co_return Result<>();
 }
 
@@ -259,12 +280,13 @@ Task<Json> ban_client(TabRegistry& tabs, IpcRequest& request) {
     // He is gone by now, so nobody can try again: what is refused does not keep the rest from being done.
     std::string refused;
     Error reason;
-    for (auto& [kind, value] : kinds) {
+    for (auto& by : kinds) {
+        auto& [kind, value] = by;
         if (value.empty()) {
             missing.push_back(kind);
             continue;
         }
-        if (auto done = co_await ban_by(tab, with(terms, kind, value)); !done) {
+        if (auto done = co_await ban_by(tab, by, terms); !done) {
             refused += (refused.empty() ? "" : ", ") + std::string(kind);
             reason = done.error();
             if (!reason.server_code) break;  // it does not answer

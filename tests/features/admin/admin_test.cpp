@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/moment.h"
 #include "base/translations.h"
 #include "features/server/server_requests.h"
 #include "session/notifications.h"
@@ -302,7 +303,22 @@ TEST_F(AdminTest, BanningSomebodyTellsByWhat) {
 
     // Somebody from the same computer is banned already.
     replies[1].second = refused(1282, "database duplicate entry");
-    EXPECT_TRUE(ask("connection:ban-client", payload));
+    auto ends_in = [&](std::int64_t duration, std::int64_t left) {
+        auto begun = unix_milliseconds() / 1000 - duration + left;
+        replies.emplace(replies.begin(), "banlist",
+                        std::vector<PropertyMap>{{{"banid", "4"},
+                                                  {"hwid", "h"},
+                                                  {"duration", std::to_string(duration)},
+                                                  {"created", std::to_string(begun)}}});
+        return ask("connection:ban-client", payload);
+    };
+    payload["durationSeconds"] = 3600;
+    EXPECT_TRUE(ends_in(3600, 3590));
+    EXPECT_TRUE(ends_in(0, 0));
+    // Not for as long as is wanted now.
+    EXPECT_EQ(ends_in(3600, 600).error().key, "failure.banPart");
+    payload["durationSeconds"] = 0;
+    EXPECT_FALSE(ends_in(3600, 3600));
 
     // Whoever may not ban or kick him does not ban his address, either.
     for (auto command : {"banclient", "clientkick"}) {
