@@ -1,12 +1,12 @@
 import { MonitorUp, Volume2 } from 'lucide-react';
-import { useId } from 'react';
+import { useEffect, useId } from 'react';
 import { useNode } from '../../stores/channelTree';
+import { type Server, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
-import { askWhatToShow } from './PickSource';
 import { Picture } from './Picture';
-import { type Share, shares, stop, stopSound, viewers } from './shares';
+import { end, followSigns, shareOf, show, type Sign, signs } from './signs';
 
 export function ShareButton({ server }: Places['voiceButton']) {
   const { state } = useStore(server.status);
@@ -16,7 +16,7 @@ export function ShareButton({ server }: Places['voiceButton']) {
       title={t('media.show')}
       aria-label={t('media.show')}
       disabled={state !== 'connected'}
-      onClick={() => askWhatToShow(server)}
+      onClick={() => show(server)}
     >
       <MonitorUp size={18} />
     </button>
@@ -25,30 +25,31 @@ export function ShareButton({ server }: Places['voiceButton']) {
 
 // While anything of the user's goes out, on whatever server, he sees it here and can end it with one click.
 export function Sharing() {
-  return useStore(shares).map((share) => <Sign key={`${share.server.id} ${share.video}`} share={share} />);
+  useEffect(followSigns, []);
+  return useStore(signs).map((sign) => {
+    const server = serverById(sign.connectionId);
+    return server && <SignView key={`${server.id} ${sign.video}`} server={server} sign={sign} />;
+  });
 }
 
-function Sign({ share }: { share: Share }) {
-  const { server, name, video, picture, preview, sound, isHidden } = share;
-  const watching = useStore(viewers).find((each) => each.server === server);
+function SignView({ server, sign }: { server: Server; sign: Sign }) {
+  const { name, count, names, hasSound, isHidden } = sign;
+  const share = shareOf(sign); // there is none in the tree's own window
   const about = useId();
-  const count = watching?.[video] ?? 0;
-  // Some of them may only watch the user's other video.
-  const names = watching?.names.length === count ? watching.names.join(', ') : '';
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);
   const channel = useNode(server.tree, self?.parentId ?? '')?.name ?? '';
   return (
     <div className="sharing">
-      {preview ? (
+      {share?.preview ? (
         <div
-          ref={(place) => place?.replaceChildren(preview)}
+          ref={(place) => place?.replaceChildren(share.preview!)}
           className="preview"
           role="img"
           aria-label={t('media.preview')}
         />
       ) : (
-        <Picture stream={picture} label={t('media.preview')} isMirrored />
+        share && <Picture stream={share.picture} label={t('media.preview')} isMirrored />
       )}
       <div>
         <strong id={about} title={name}>
@@ -59,15 +60,15 @@ function Sign({ share }: { share: Share }) {
         {isHidden && <p>{t('media.minimised')}</p>}
       </div>
       <div className="ends">
-        <button className="kq-btn kq-btn-danger" aria-describedby={about} onClick={() => stop(share)}>
+        <button className="kq-btn kq-btn-danger" aria-describedby={about} onClick={() => end(sign)}>
           {t('media.stop')}
         </button>
-        {sound && (
+        {hasSound && (
           <button
             className="icon-btn"
             title={t('media.stopSound')}
             aria-label={t('media.stopSound')}
-            onClick={() => stopSound(share)}
+            onClick={() => end(sign, true)}
           >
             <Volume2 size={16} />
           </button>

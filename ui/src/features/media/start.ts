@@ -3,13 +3,15 @@ import { keepKeysInFullScreen } from './fullScreen';
 import { askWhatToShow } from './PickSource';
 import { startSessions } from './sessions';
 import { endShares, renewShares, startShares } from './shares';
+import { startSigns } from './signs';
 import { startTogether } from './together';
 import { renewWatched, startWatching, stopWatching } from './watched';
 
-export { broadcastsOf, isWatched, watch } from './watched';
 export { shownOn } from './shares';
+export { broadcastsOf, isWatched, watch } from './watched';
 
 startShares(askWhatToShow);
+startSigns();
 startWatching();
 startTogether();
 keepKeysInFullScreen();
