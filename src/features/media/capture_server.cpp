@@ -104,7 +104,7 @@ Task<> CaptureServer::serve(std::uint64_t id, WebSocket socket) {
     auto& wish = line->second.wish;
     line->second.socket = &socket;
     line->second.stream = std::make_unique<CaptureStream>(
-        runtime, std::move(line->second.capture), wish.largest, wish.pictures_per_second,
+        runtime, std::move(line->second.capture), wish.limits, wish.pictures_per_second,
         CaptureStream::Ways{
             .send = [&socket](std::string message) { socket.send({.bytes = std::move(message)}); },
             .ended = [this, id](std::string_view reason) { finish(id, reason); },

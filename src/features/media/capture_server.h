@@ -9,7 +9,7 @@
 namespace kq {
 
 struct CaptureWish {
-    PictureSize largest{1920, 1080};
+    PictureLimits limits;
     unsigned pictures_per_second = 30;
 };
 

@@ -10,12 +10,12 @@ constexpr auto patience = seconds(6);
 
 }  // namespace
 
-CaptureStream::CaptureStream(Runtime& runtime_, std::unique_ptr<Capture> opened, PictureSize largest,
+CaptureStream::CaptureStream(Runtime& runtime_, std::unique_ptr<Capture> opened, PictureLimits limits,
                              unsigned pictures_per_second, Ways ways_)
     : runtime(runtime_),
       ways(std::move(ways_)),
       self(std::make_shared<CaptureStream*>(this)),
-      writer(largest),
+      writer(limits),
       capture(std::move(opened)) {
     auto later = [&](auto work) {
         return [this, work, alive = std::weak_ptr(self)](auto... values) {

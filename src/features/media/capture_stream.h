@@ -27,7 +27,7 @@ class CaptureStream {
         std::function<void(bool hidden)> hidden;
     };
 
-    CaptureStream(Runtime& runtime, std::unique_ptr<Capture> capture, PictureSize largest,
+    CaptureStream(Runtime& runtime, std::unique_ptr<Capture> capture, PictureLimits limits,
                   unsigned pictures_per_second, Ways ways);
     ~CaptureStream();
 

@@ -17,9 +17,10 @@ CaptureWish read_wish(const Json& payload) {
         return std::isfinite(value) && value >= 1 ? std::min(saturate<int>(value), most) : usual;
     };
     CaptureWish usual;
-    return {
-        {number("maxWidth", usual.largest.width, widest), number("maxHeight", usual.largest.height, highest)},
-        unsigned(number("fps", int(usual.pictures_per_second), most_per_second))};
+    auto [width, height] = usual.limits.largest;
+    return {.limits = {.largest = {number("maxWidth", width, widest), number("maxHeight", height, highest)},
+                       .by_one_side = flag_at(payload, "oneSide")},
+            .pictures_per_second = unsigned(number("fps", int(usual.pictures_per_second), most_per_second))};
 }
 
 }  // namespace
@@ -50,7 +51,7 @@ Task<Json> Captures::start(Json payload, std::string window, Scope page) {
         sessions.erase(id);
         co_return std::unexpected(opened.error());
     }
-    auto size = fit_picture({source->capture->width(), source->capture->height()}, wish.largest);
+    auto size = fit_picture({source->capture->width(), source->capture->height()}, wish.limits);
     bool has_sound = source->sound != nullptr;
     sessions[id].is_offered = true;
     auto address = server->offer(id, std::move(source->capture), std::move(source->sound), wish);

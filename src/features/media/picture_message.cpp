@@ -68,9 +68,17 @@ PictureSize fit_picture(PictureSize picture, PictureSize largest) {
     return {side(width, most_wide), side(height, most_high)};
 }
 
+PictureSize fit_picture(PictureSize picture, const PictureLimits& limits) {
+    auto [width, height] = limits.largest;
+    if (!limits.by_one_side) return fit_picture(picture, limits.largest);
+    auto by_width = fit_picture(picture, PictureSize{width, 2 * height}),
+         by_height = fit_picture(picture, PictureSize{2 * width, height});
+    return by_width.width > by_height.width ? by_width : by_height;
+}
+
 std::string PictureWriter::write(Pixels pixels, std::chrono::steady_clock::time_point taken,
                                  std::string memory) {
-    auto size = fit_picture({pixels.width, pixels.height}, largest);
+    auto size = fit_picture({pixels.width, pixels.height}, limits);
     resize(memory, sizeof(Head) + bytes_of(size));
     write_head(memory, MessageKind::picture, size.width, size.height, taken);
     Planes message(bytes_in(memory, sizeof(Head)), size);

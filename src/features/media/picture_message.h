@@ -21,16 +21,24 @@ struct PictureSize {
 // As large as it is, unless that is too large; both sides are even, as the colours need it.
 PictureSize fit_picture(PictureSize picture, PictureSize largest);
 
+struct PictureLimits {
+    PictureSize largest{1920, 1080};
+    // It is enough when one side is within them, and the other within twice its own: a screen of another
+    // shape need not be made smaller, which would blur every letter.
+    bool by_one_side = false;
+};
+PictureSize fit_picture(PictureSize picture, const PictureLimits& limits);
+
 // Turns pictures of a screen into messages. One thread.
 class PictureWriter {
   public:
-    explicit PictureWriter(PictureSize largest) : largest(largest) {}
+    explicit PictureWriter(PictureLimits limits) : limits(limits) {}
 
     // `memory` of an old message is used again.
     std::string write(Pixels pixels, std::chrono::steady_clock::time_point taken, std::string memory = {});
 
   private:
-    PictureSize largest;
+    PictureLimits limits;
     std::string full_size;  // for what has to be made smaller
 };
 

@@ -39,6 +39,13 @@ TEST(PictureMessage, HasASizeThatFits) {
     };
     for (auto& each : cases)
         EXPECT_EQ(fit_picture(each.picture, each.largest), each.result) << each.picture.width;
+
+    // Screens of other shapes stay sharp, but not at any price.
+    const std::pair<PictureSize, PictureSize> shapes[] = {
+        {{1920, 1200}, {1920, 1200}}, {{1080, 1920}, {1080, 1920}}, {{2560, 1080}, {2560, 1080}},
+        {{2560, 1600}, {1920, 1200}}, {{2560, 1440}, {1920, 1080}}, {{7680, 1080}, {3840, 540}}};
+    for (auto& [picture, result] : shapes)
+        EXPECT_EQ(fit_picture(picture, PictureLimits{{1920, 1080}, true}), result) << picture.width;
 }
 
 // Black and white columns, as fine as a screen can show.
@@ -51,14 +58,14 @@ Image stripes(int width, int height) {
 
 TEST(PictureMessage, KeepsEveryPointOfAnOddPicture) {
     constexpr int black = 16, white = 235;
-    PictureWriter writer({1920, 1080});
+    PictureWriter writer{PictureLimits()};
     auto even = read(writer.write(stripes(101, 51).pixels(), {}));
     EXPECT_EQ(even.width, 100);
     EXPECT_EQ(even.height, 50);
     EXPECT_EQ(even.content.size(), 100 * 50 * 3 / 2);
     for (int x = 0; x < 100; ++x) ASSERT_NEAR(even.grey(x, 49), x % 2 ? white : black, 1) << x;
 
-    PictureWriter smaller({50, 50});
+    PictureWriter smaller{PictureLimits{{50, 50}}};
     auto half = read(smaller.write(stripes(100, 50).pixels(), {}, std::string(9999, 'x')));
     EXPECT_EQ(half.width, 50);
     EXPECT_EQ(half.content.size(), 50 * 24 * 3 / 2);
@@ -72,7 +79,7 @@ struct CaptureStreamTest : testing::Test {
     std::vector<Picture> sent;
     std::vector<std::string> news;
     std::unique_ptr<CaptureStream> stream = std::make_unique<CaptureStream>(
-        runtime, *screen.open({}), PictureSize{1920, 1080}, 30,
+        runtime, *screen.open({}), PictureLimits(), 30,
         CaptureStream::Ways{.send = [this](std::string message) { sent.push_back(read(message)); },
                             .ended =
                                 [this](std::string_view reason) {

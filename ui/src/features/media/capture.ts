@@ -42,6 +42,7 @@ export async function startCapture(
     sourceId: source.id,
     maxWidth: Math.round((height * 16) / 9),
     maxHeight: height,
+    oneSide: true, // whatever shape it has: a picture made smaller has no sharp letters
     fps,
     audio: sound,
   });

@@ -63,7 +63,14 @@ declare module '../../backend/channels' {
   interface Requests {
     'media:list-sources': [{ thumbnails: boolean }, Source[]];
     'media:native-capture-start': [
-      OnServer<{ sourceId: string; maxWidth: number; maxHeight: number; fps: number; audio: boolean }>,
+      OnServer<{
+        sourceId: string;
+        maxWidth: number;
+        maxHeight: number;
+        oneSide: boolean; // it is enough when one of them holds
+        fps: number;
+        audio: boolean;
+      }>,
       { id: number; width: number; height: number; audio: boolean; address: string },
     ];
     'media:native-capture-stop': [{ id: number; audioOnly?: true }, Ok];
