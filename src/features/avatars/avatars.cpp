@@ -96,7 +96,7 @@ Task<Json> remove(Avatars& avatars, IpcRequest& request) {
 
 Task<Json> fetch(Avatars& avatars, std::shared_ptr<Tab> tab, std::string path, std::string name,
                  std::string hash) {
-    auto turn = co_await take_picture_turn(tab, Haste::first);
+    auto turn = co_await take_picture_turn(tab, PictureKind::small, Haste::first);
     auto bytes = co_await fetch_from_server(tab, path);
     turn.reset();
     if (!bytes) co_return Json{{"status", "error"}, {"errorMessage", bytes.error().text}};

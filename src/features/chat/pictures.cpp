@@ -75,8 +75,8 @@ Task<Json> fetch(TabRegistry& registry, Turns copying, IpcRequest& request) {
     // Anybody can write of any number of pictures: whoever reads it must not look like an attacker.
     // One that the user has clicked at does not queue up with those.
     std::shared_ptr<void> turn;
-    bool is_opened = request.text("view") == "large" || request.text("view") == "file";
-    if (!is_opened) turn = co_await take_picture_turn(tab, Haste::first);
+    bool is_opened = request.text("view") != "small";
+    if (!is_opened) turn = co_await take_picture_turn(tab, PictureKind::large, Haste::first);
     auto bytes = co_await download_bytes(tab,
                                          {.channel = *channel,
                                           .password = request.text("password"),

@@ -14,7 +14,7 @@ constexpr std::size_t largest = 4 << 20;
 
 // Of one server.
 struct PictureQueue {
-    Turns turns{1};
+    Turns small{1}, large{1};
     Time last_start;
     Time not_before;
 };
@@ -25,10 +25,11 @@ bool is_passing(const Error& error) {
     return error.kind == failure::transfer || error.kind == failure::silence;
 }
 
-boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, Haste haste) {
+boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, PictureKind kind,
+                                                                Haste haste) {
     auto& queue = tab->of<PictureQueue>();
     auto& runtime = tab->registry.runtime;
-    auto turn = co_await queue.turns.take(runtime, haste);
+    auto turn = co_await (kind == PictureKind::small ? queue.small : queue.large).take(runtime, haste);
     while (tab->session.is_connected()) {
         auto start = std::max(queue.not_before, queue.last_start + between_starts);
         if (start <= runtime.now()) break;

@@ -8,11 +8,14 @@
 
 namespace kq {
 
-// Icons and avatars lie on the voice server, and a channel tree shows many at once. A server takes a burst of
-// transfers for an attack: so they are fetched one after the other, at least 350 ms apart, and not at all for
-// a while after the server has complained or a login. What somebody waits for with his eyes on it (an avatar)
-// goes before what fills the tree. The turn ends with what this gives.
-boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, Haste haste);
+// Icons, avatars and the pictures of a chat lie on the voice server, and a channel tree shows many at once. A
+// server takes a burst of transfers for an attack: so they begin at least 350 ms apart, and not at all for a
+// while after the server has complained or a login. They are fetched one after the other, but those of a chat
+// can take a minute, and hold up nobody's face. What somebody waits for with his eyes on it (an avatar) goes
+// before what fills the tree. The turn ends with what this gives.
+enum class PictureKind { small, large };
+boost::asio::awaitable<std::shared_ptr<void>> take_picture_turn(std::shared_ptr<Tab> tab, PictureKind kind,
+                                                                Haste haste);
 
 void hold_pictures_back(Tab& tab, Clock::duration duration);  // a longer pause stays
 

@@ -3,10 +3,14 @@
 #include <QBuffer>
 #include <QImage>
 
+#include "features/pictures/server_pictures.h"
 #include "support/test_program.h"
 
 namespace kq {
 namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
 
 std::string picture(int width, int height, const char* format) {
     QImage image(width, height, QImage::Format_Mono);
@@ -80,6 +84,29 @@ TEST_F(PicturesTest, ReachIntoTheUsersNetworkOnlyForAServerThatIsThere) {
             reached += asked.back().may_connect(address) ? 'x' : '.';
         EXPECT_EQ(reached, open) << server;
     }
+}
+
+TEST_F(PicturesTest, ALargeOneOfAChatHoldsUpNobodysFace) {
+    auto tab = add_tab(registry, "a", "voice.example.org", "Ann", false);
+    tab->session.state = TabState::connected;
+    std::vector<std::pair<std::string, milliseconds>> begun;
+    const auto start = runtime.now();
+    auto fetch = [&](std::string name, PictureKind kind, seconds time) {
+        runtime.spawn([&, name, kind, time]() -> Task<> {
+            auto turn = co_await take_picture_turn(tab, kind, Haste::none);
+            begun.emplace_back(name, std::chrono::round<milliseconds>(runtime.now() - start));
+            co_await runtime.sleep_for(time);
+            co_return Result<>();
+        });
+    };
+    fetch("photo", PictureKind::large, seconds(60));
+    fetch("next photo", PictureKind::large, seconds(1));
+    fetch("face", PictureKind::small, seconds(1));
+    fetch("icon", PictureKind::small, seconds(0));
+    runtime.run_for(minutes(2));
+    EXPECT_THAT(begun,
+                ElementsAre(Pair("photo", milliseconds(0)), Pair("face", milliseconds(350)),
+                            Pair("icon", milliseconds(1350)), Pair("next photo", milliseconds(60'000))));
 }
 
 }  // namespace
