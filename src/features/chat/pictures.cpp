@@ -22,18 +22,18 @@ constexpr std::size_t largest = 8 << 20;
 constexpr std::int64_t most_pixels = 64'000'000;  // 256 MiB while a copy is made
 constexpr const char* folder = "/chat-images";
 
-// How a page wants a picture: between the lines of a conversation, which can hold hundreds; large; or the
-// file itself, to be stored.
+// How a page wants a picture: small, between the lines of a conversation, which can hold hundreds; large; or,
+// when it does not say, the file itself.
 constexpr QSize in_line{640, 440}, large{4096, 3900};  // pixels, for screens that show two for one
 constexpr std::size_t light_enough = 150'000;          // bytes: a small picture stays as it is
 
 std::string shown_picture(const std::string& bytes, std::string_view view) {
     auto type = picture_type(bytes);
     if (type.empty()) return "";
-    if (view == "file") return data_url(type, bytes);
+    bool is_large = view == "large";
+    if (!is_large && view != "small") return data_url(type, bytes);
     auto pixels = pixels_of(bytes);
     if (pixels > most_pixels) return "";
-    bool is_large = view == "large";
     auto most = is_large && !may_move(bytes) ? most_drawn_pixels : most_moving_pixels;
     if (pixels <= most && (is_large || bytes.size() <= light_enough)) return data_url(type, bytes);
     return still_copy(bytes, is_large ? large : in_line);

@@ -17,7 +17,8 @@ void allow_large_pictures() {
 bool may_move(const std::string& bytes) {
     auto type = picture_type(bytes);
     if (type == "image/gif") return true;
-    if (type == "image/webp") return std::string_view(bytes).substr(12, 4) == "VP8X" && (bytes[20] & 2) != 0;
+    if (type == "image/webp")
+        return bytes.size() > 20 && std::string_view(bytes).substr(12, 4) == "VP8X" && (bytes[20] & 2) != 0;
     return type == "image/png" && bytes.find("acTL") < bytes.find("IDAT");
 }
 

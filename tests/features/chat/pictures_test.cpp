@@ -4,10 +4,12 @@
 #include "base/translations.h"
 #include "features/pictures/person_on_server.h"
 #include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_copy.h"
 
 namespace kq {
 namespace {
 
+using namespace std::string_literals;
 using testing::MatchesRegex;
 
 struct ChatPicturesTest : testing::Test, PersonOnServer {
@@ -81,10 +83,13 @@ TEST_F(ChatPicturesTest, APageIsNeverGivenMorePixelsThanItCanDraw) {
     auto usual = gif_of(800, 600), huge = gif_of(7999, 7999), high = gif_of(1, 60'000);
     EXPECT_EQ(shown(usual, "small"), 0) << "as it is, so that it moves";
     EXPECT_EQ(shown(huge, "file"), 0);
+    EXPECT_EQ(shown(huge, ""), 0);
     EXPECT_EQ(shown(huge, "small"), 440 * 440);
     EXPECT_LE(shown(huge, "large"), 16'000'000);
     EXPECT_GT(shown(huge, "large"), 14'000'000);
     EXPECT_EQ(shown(high, "small"), 0) << "long, but nothing to draw";
+    // One that ends within its head does not move.
+    EXPECT_FALSE(may_move("RIFF\x08\0\0\0WEBPVP8X"s));
 }
 
 TEST_F(ChatPicturesTest, NothingElseIsSentOrShown) {
