@@ -7,6 +7,7 @@
 
 #include "features/files/channel_paths.h"
 #include "features/pictures/picture_bytes.h"
+#include "features/pictures/picture_copy.h"
 #include "session/records.h"
 
 namespace kq {
@@ -33,8 +34,11 @@ Icon icon_of_bytes(const std::string& bytes) {
     return {.status = Icon::Status::loaded, .url = data_url(type, bytes)};
 }
 
-std::string shrink_to_icon(const std::string& picture) {
+std::string icon_from_picture(std::string picture) {
+    constexpr std::size_t largest = 256 << 10;
     constexpr int side = 128;  // sharp where icons are shown largest, on screens with two pixels for one
+    if (picture.size() <= largest && pixels_of(picture) <= most_small_pixels) return picture;
+    if (may_move(picture)) return "";
     auto image = QImage::fromData(QByteArrayView(picture.data(), qsizetype(picture.size())));
     if (image.isNull()) return "";
     QByteArray bytes;

@@ -37,8 +37,9 @@ inline Icon no_icon(std::string reason) {
     return {.status = Icon::Status::error, .error = std::move(reason)};
 }
 
-// A small copy of a picture that is too large for an icon; "" when it cannot be read. For the pool.
-std::string shrink_to_icon(const std::string& picture);
+// The picture itself, or a small copy when it is too large for an icon. "" for one that would not move any
+// more, and for what cannot be read. For the pool.
+std::string icon_from_picture(std::string picture);
 
 IconId icon_id_of_bytes(std::string_view bytes);
 

@@ -20,7 +20,6 @@ namespace kq {
 namespace {
 
 constexpr std::uint64_t folder_budget = 128 << 20;
-constexpr std::size_t largest_upload = 256 << 10;
 
 struct Icons {
     TabRegistry& registry;
@@ -129,8 +128,8 @@ void tell_change(Icons& icons, Tab& tab, IconId id, const char* action) {
 Task<Json> upload(Icons& icons, IpcRequest& request) {
     auto tab = CO_TRY(connected_tab(icons.registry, request));
     auto bytes = CO_TRY(co_await picture_to_upload(icons.registry.runtime, request.payload, "path"));
-    if (bytes.size() > largest_upload)
-        bytes = CO_TRY(co_await icons.registry.runtime.on_pool([&] { return shrink_to_icon(bytes); }));
+    bytes =
+        CO_TRY(co_await icons.registry.runtime.on_pool([&] { return icon_from_picture(std::move(bytes)); }));
     if (bytes.empty()) co_return fail(lookup_translation("icons.tooLarge"));
     auto id = icon_id_of_bytes(bytes);
     if (id <= last_built_in_icon) co_return fail(lookup_translation("icons.unusable"));

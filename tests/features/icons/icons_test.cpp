@@ -121,17 +121,24 @@ TEST_F(IconsTest, ABrokenTransferIsTriedAgainSoon) {
 }
 
 TEST_F(IconsTest, ALargePictureBecomesASmallIcon) {
-    QImage photo(600, 300, QImage::Format_RGB32);
-    photo.fill(Qt::red);
-    QByteArray bytes;
-    QBuffer buffer(&bytes);
-    photo.save(&buffer, "bmp");
-    Json::binary_t data(std::vector<std::uint8_t>(bytes.begin(), bytes.end()));
-    auto id = ask("icons:upload", {{"data", data}}).value()["iconId"].get<std::int64_t>();
-    auto icon = QImage::fromData(
-        QByteArray::fromStdString(host->files.read(0, "/icon_" + std::to_string(id)).value_or("")));
-    EXPECT_EQ(icon.size(), QSize(128, 64));
-    EXPECT_EQ(icon.pixelColor(5, 5), Qt::red);
+    auto upload = [&](const QByteArray& bytes) {
+        return ask("icons:upload", {{"data", Json::binary({bytes.begin(), bytes.end()})}});
+    };
+    // Too many bytes, or few that are too much to draw.
+    for (auto [size, format] : {std::pair(QSize(600, 300), "bmp"), {QSize(4800, 2400), "png"}}) {
+        QImage photo(size, QImage::Format_RGB32);
+        photo.fill(Qt::red);
+        QByteArray bytes;
+        QBuffer buffer(&bytes);
+        photo.save(&buffer, format);
+        auto id = upload(bytes).value()["iconId"].get<std::int64_t>();
+        auto icon = QImage::fromData(
+            QByteArray::fromStdString(host->files.read(0, "/icon_" + std::to_string(id)).value_or("")));
+        EXPECT_EQ(icon.size(), QSize(128, 64));
+        EXPECT_EQ(icon.pixelColor(5, 5), Qt::red);
+    }
+    // One that moves would stand still.
+    EXPECT_EQ(upload("GIF89a" + QByteArray(262'144, 'x')).error().text, "Icon zu groß (max. 256 KiB)");
 }
 
 TEST_F(IconsTest, AreAddedListedAndRemoved) {
