@@ -37,10 +37,12 @@ void merge_channel(const Info& info, Tab& tab, std::int64_t cid, const PropertyM
     refresh_panel(info, tab);
 }
 
-// None when the answer does not speak of it. Without return codes news of another channel may stand in it.
+// None when the answer does not tell it. Without return codes news of another channel may stand in it.
 std::optional<std::string> description_in(const std::vector<PropertyMap>& rows, std::int64_t cid) {
     for (const auto& row : rows)
-        if (!row.contains("cid") || prop_int(row, "cid") == cid) return prop_text(row, "channel_description");
+        if (auto text = row.find("channel_description");
+            text != row.end() && (!row.contains("cid") || prop_int(row, "cid") == cid))
+            return text->second;
     return {};
 }
 
@@ -63,6 +65,8 @@ Task<PropertyMap> ask_for_channel(const Info& info, std::shared_ptr<Tab> tab, st
     } else if (auto known = tab->session.channels.find(cid);
                known && known->contains("channel_description")) {
         channel.try_emplace("channel_description", prop_text(*known, "channel_description"));
+    } else if (told && *told) {
+        channel.try_emplace("channel_description", "");
     }
     merge_channel(info, *tab, cid, channel);
     co_return channel;

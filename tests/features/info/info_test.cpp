@@ -176,6 +176,8 @@ TEST_F(InfoTest, AFormTellsADescriptionThatMayNotBeReadFromAnEmptyOne) {
     EXPECT_EQ(ask("connection:get-channel-edit-details", "ch-2"), fail("silence"));
     answer({{"channelgetdescription", row({{"channel_description", "Long"}})}});
     EXPECT_EQ(description(), "Long");
+    answer({{"channelgetdescription", row({{"cid", "2"}})}});
+    EXPECT_EQ(description(), "Long") << "an answer without it says nothing of it";
     answer({{"channelgetdescription", refusal(2568)}});
     EXPECT_EQ(description(), nullptr);
     EXPECT_EQ(ask("connection:get-channel-info", "ch-2")->at("description"), "");
