@@ -1,6 +1,7 @@
 #include "features/chat/history.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "base/clean_text.h"
 #include "base/moment.h"
@@ -25,7 +26,9 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
                    const std::vector<PropertyMap>& rows, const Session& session) {
     auto now = unix_milliseconds();
     auto self = session.clients.find(session.own_clid);
-    std::vector<bool> paired(messages.size());  // each message stands for one row
+    std::unordered_multimap<std::int64_t, const Json*> known;  // by their time
+    for (const Json& message : messages)
+        if (text_at(message, "channelId") == conversation) known.emplace(time_of(message), &message);
     std::vector<Json> missed;
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const PropertyMap& row = rows[i];
@@ -36,14 +39,12 @@ void merge_history(std::deque<Json>& messages, const std::string& conversation,
         auto author = first_text(row, {"sender_name", "invokername"}, "Unbekannt");
         auto unique_id = first_text(row, {"sender_unique_id", "invokeruid"});
 
-        std::size_t same = 0;
-        while (same < paired.size() &&
-               (paired[same] || time_of(messages[same]) != time || text_at(messages[same], "text") != text ||
-                text_at(messages[same], "channelId") != conversation ||
-                text_at(messages[same], "author") != author))
-            ++same;
-        if (same < paired.size()) {
-            paired[same] = true;
+        auto [begin, end] = known.equal_range(time);
+        auto same = std::find_if(begin, end, [&](auto& each) {
+            return text_at(*each.second, "text") == text && text_at(*each.second, "author") == author;
+        });
+        if (same != end) {
+            known.erase(same);  // each message stands for one row
             continue;
         }
         Json message{{"id", "hist-" + conversation + "-" + std::to_string(time) + "-" + std::to_string(i)},
