@@ -17,7 +17,7 @@ export function colorReader() {
 // Dark or white, whichever is easier to read on this colour.
 export function textOn(color: string): '#06101f' | '#ffffff' {
   const [red, green, blue] = [1, 3, 5].map((at) => (parseInt(color.slice(at, at + 2), 16) / 255) ** 2.2);
-  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue! > 0.19 ? '#06101f' : '#ffffff';
+  return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue! > 0.2 ? '#06101f' : '#ffffff';
 }
 
 // Authors of themes know the fills of buttons and menus by name, but not the text on them. One that names it wins.

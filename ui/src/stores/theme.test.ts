@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { settings } from './settings';
 import { asksForOutsidePictures, colorScheme } from './theme';
 
@@ -26,7 +26,7 @@ test("our own look has the user's scheme, a theme its own or the dark one", () =
   expect(colorScheme({ ...look, colorScheme: 'light' }, settings.get())).toBe('light');
 });
 
-test('the template for themes has the colours that hold without one', () => {
+test('the template for themes has the colours that hold without one', async () => {
   const tokens = (file: string) => {
     const css = readFileSync(new URL(file, import.meta.url), 'utf8');
     const ours = css.slice(css.search(/^(:where\()?:root/m));
@@ -39,5 +39,15 @@ test('the template for themes has the colours that hold without one', () => {
   };
   const template = tokens('../../../src/features/themes/template/theme.css');
   expect(Object.keys(template)).toHaveLength(39);
-  expect(tokens('../styles/tokens.css')).toMatchObject(template);
+  const ours = tokens('../styles/tokens.css');
+  expect(ours).toMatchObject(template);
+  // Nor does it change the signs on them.
+  vi.stubGlobal('CSSStyleSheet', class {});
+  const { textOn } = await import('./colors');
+  for (const [text, fill] of [
+    ['--kq-on-accent', '--kq-accent'],
+    ['--kq-on-danger', '--kq-danger-solid'],
+    ['--settings-on-accent', '--settings-accent-fill'],
+  ] as const)
+    expect(textOn(template[fill]!), fill).toBe(ours[text]);
 });
