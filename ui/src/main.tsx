@@ -8,6 +8,7 @@ import { I18nProvider } from 'react-aria-components';
 import { startHotkeys } from './actions/hotkeys';
 import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
+import { startComplaints } from './components/complaints';
 import { keepFocus } from './components/keepFocus';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
@@ -39,20 +40,6 @@ function reportError(kind: string, error: unknown): void {
 }
 window.addEventListener('error', (event) => reportError('error', event.error ?? event.message));
 window.addEventListener('unhandledrejection', (event) => reportError('unhandledrejection', event.reason));
-
-// The engine words its complaints about a form in the language of the system.
-const explain = ({ target }: Event) => {
-  const field = target as HTMLInputElement;
-  field.setCustomValidity('');
-  if (!field.validity.valid)
-    field.setCustomValidity(t(field.validity.valueMissing ? 'common.fillIn' : 'common.doesNotFit'));
-};
-document.addEventListener('invalid', explain, true);
-document.addEventListener(
-  'input',
-  ({ target }) => (target as HTMLInputElement).setCustomValidity?.(''),
-  true,
-);
 
 const root = createRoot(document.getElementById('root')!, {
   onCaughtError: (error) => reportError('view', error),
@@ -190,6 +177,7 @@ async function start(): Promise<void> {
   onEvent('app:on-application-language-changed', (event) => void showLanguage(event.language));
   document.documentElement.toggleAttribute('data-motion', window.kq.hasGraphicsCard === true);
   startTips();
+  startComplaints();
   startSelectAll();
   keepFocus();
   startHotkeys(window.kq.label === 'main');
