@@ -46,7 +46,7 @@ export default function DialogBox({ dialog, isOnTop }: { dialog: DialogRequest; 
   const answered = useRef(false);
   const form = useRef<HTMLFormElement>(null);
   const proposal = useRef<HTMLInputElement>(null);
-  useEffect(() => proposal.current?.select(), []);
+  useEffect(() => proposal.current?.select(), [error]); // what is typed next takes the place of what was refused
 
   // What Enter does in a question: never what cannot be undone.
   const harmless =
