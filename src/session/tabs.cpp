@@ -58,6 +58,7 @@ Json connections_snapshot(const TabRegistry& registry) {
                                {"label", session.label},
                                {"address", session.address},
                                {"state", state_text(session.state)},
+                               {"wasThere", session.connected_once},
                                {"away", session.away},
                                {"awayMessage", session.away_message}});
     }

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ipc, startProgram, until } from './program.mjs';
+import { shows } from './reading.mjs';
 import { startServer } from './server.mjs';
 
 test('every tab finds its way back into its channel', async (t) => {
@@ -77,11 +78,14 @@ test('a wrong port is said at once, and a message that a dead line swallowed can
     error: 'Dort läuft kein Server',
   });
   assert.ok(Date.now() - started < 3000);
-  await page.locator('::-p-text(Change the address)').click();
-  await page.locator('.dialog input').fill(server.address);
-  await page.locator('.dialog .kq-btn-primary').click();
-  await page.locator('.dialog input[maxlength="30"]').fill('Mira'); // he has not said his name yet
-  await page.locator('.dialog .kq-btn-primary').click();
+  // What he has typed stands there, selected: the right address takes its place.
+  await shows(page, '.connect-form .field:first-child', 'No server is running there');
+  await until('the selection', () =>
+    page.$eval('[name=address]', ({ selectionStart, selectionEnd }) => selectionEnd > selectionStart),
+  );
+  await page.keyboard.type(server.address);
+  await page.locator('[name=nickname]').fill('Mira');
+  await page.keyboard.press('Enter');
   const state = async () => (await ipc(page, 'connection:list')).connections.map((each) => each.state).join();
   await until('the right server', async () => (await state()) === 'connected');
 

@@ -83,6 +83,7 @@ TEST_F(SessionTest, TheTabsAreListedInTheirOrder) {
                                                                       {"label", "Home"},
                                                                       {"address", "voice.example.org"},
                                                                       {"state", "connected"},
+                                                                      {"wasThere", false},
                                                                       {"away", false},
                                                                       {"awayMessage", ""}}));
     close_tab(registry, "tab-1");

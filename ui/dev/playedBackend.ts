@@ -1,3 +1,4 @@
+import type { Bookmark } from '../src/backend/bookmarks';
 import type { Door, EventRecord } from '../src/backend/backend';
 import type { ChatMessage } from '../src/backend/chat';
 import type { ConnectionSummary } from '../src/backend/connection';
@@ -46,10 +47,12 @@ export function playBackend({
     label,
     address: 'harbour.example',
     state: 'connected',
+    wasThere: true,
     away: false,
     awayMessage: '',
   });
   let connections = connected ? [summary('c1', name), summary('c2', 'Donnerstagsrunde')] : [];
+  let login: Omit<Bookmark, 'id' | 'label'> | null = null;
   let activeTheme: ActiveTheme = { id: '', css: '', persisted: false };
   let active: string | null = connected ? 'c1' : null;
   let soundPack = 'speech';
@@ -189,21 +192,30 @@ export function playBackend({
       setVoice({ muted: away, deafened: away });
       return null;
     },
-    'connection:connect': async ({ address, label }) => {
-      const id = `c${connections.length + 1}`;
-      connections = [...connections, { ...summary(id, label || address), address, state: 'connecting' }];
+    'connection:get-login': () => login,
+    'connection:connect': async ({ label, newTab, ...entered }) => {
+      const { address } = entered;
+      login = { nickname: '', password: '', defaultChannel: '', ...entered };
+      const id = newTab || !active ? `c${connections.length + 1}` : active;
+      const tab = {
+        ...summary(id, label || address),
+        address,
+        state: 'connecting',
+        wasThere: false,
+      } as const;
+      connections = [...connections.filter((each) => each.id !== id), tab];
       active = id;
       emit('connection:on-connections-changed', snapshot());
       await new Promise((resolve) => setTimeout(resolve, 600));
       if (address.includes('wrong')) {
-        emit('connection:on-state-changed', {
-          connectionId: id,
-          state: 'error',
-          words: 'Server nicht gefunden',
-        });
-        throw new Error('Server nicht gefunden');
+        const words = { key: 'failure.addressUnknown', values: { address } } as const;
+        connections = connections.map((each) => (each.id === id ? { ...each, state: 'error' } : each));
+        emit('connection:on-state-changed', { connectionId: id, state: 'error', words });
+        throw Object.assign(new Error(), { words, kind: '' });
       }
-      connections = connections.map((each) => (each.id === id ? { ...each, state: 'connected' } : each));
+      connections = connections.map((each) =>
+        each.id === id ? { ...each, state: 'connected', wasThere: true } : each,
+      );
       emit('connection:on-state-changed', { connectionId: id, state: 'connected' });
       emit('connection:on-tree-changed', { connectionId: id, tree });
       return 'connected';

@@ -238,6 +238,14 @@ export const views = [
   main(''),
   main('alone', { query: 'alone' }),
   main('first', { query: 'alone&first' }),
+  main('mistyped', {
+    query: 'alone&first',
+    act: async (page) => {
+      await page.type('[name=address]', 'wrong.example');
+      await page.keyboard.press('Enter');
+      await new Promise((done) => setTimeout(done, 1000));
+    },
+  }),
   main('crowded', { query: 'people=2000' }),
   main('right-to-left', { act: rightToLeft }),
   main('menu', { act: click('.menu-title') }),

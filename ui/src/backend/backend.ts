@@ -120,10 +120,12 @@ export function errorKind(error: unknown): string {
   return (error as Partial<Failure> | null)?.kind ?? '';
 }
 
-export function errorText(error: unknown): string {
+export function errorWords(error: unknown): Words {
   if (!(error instanceof Error)) return String(error);
-  return say((error as Partial<Failure>).words ?? error.message);
+  return (error as Partial<Failure>).words ?? error.message;
 }
+
+export const errorText = (error: unknown): string => say(errorWords(error));
 
 // What changes something on a server: without its answer nobody knows whether it has.
 export const isOutcomeUnknown = (error: unknown): boolean =>

@@ -10,6 +10,7 @@ export interface ConnectionSummary {
   label: string;
   address: string;
   state: ConnectionState;
+  wasThere: boolean; // a login has succeeded: there is something to see of the server
   away: boolean;
   awayMessage: string;
 }

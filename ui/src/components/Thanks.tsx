@@ -7,11 +7,7 @@ export function Thanks({ children }: { children: string }) {
     <div className="small-form">
       <p role="status">{children}</p>
       <div className="button-row">
-        <button
-          className="kq-btn kq-btn-primary"
-          autoFocus
-          onClick={() => tellWindow('plugin:window|close')}
-        >
+        <button className="kq-btn kq-btn-primary" autoFocus onClick={() => tellWindow('plugin:window|close')}>
           {t('common.close')}
         </button>
       </div>

@@ -5,7 +5,7 @@ import type {
   ConnectionSummary,
   ServerInfo,
 } from '../backend/connection';
-import { say, t } from '../texts';
+import { say, t, type Words } from '../texts';
 import type { Events } from '../backend/channels';
 import { ChannelTree, rootId } from './channelTree';
 import { Chat, isPrivate, privateId } from './chat';
@@ -15,7 +15,7 @@ import { Store } from './store';
 
 export interface ServerStatus {
   state: ConnectionState;
-  error: string;
+  error: Words; // '' = none
   info: ServerInfo | null;
 }
 
@@ -170,7 +170,7 @@ const onPaced = <E extends keyof Events>(event: E, take: (value: Events[E]) => v
 function listen(): void {
   onEvent('connection:on-connections-changed', applySnapshot);
   onEvent('connection:on-state-changed', ({ connectionId, state, words }) => {
-    servers.get(connectionId)?.status.change({ state, error: say(words ?? '') });
+    servers.get(connectionId)?.status.change({ state, error: words ?? '' });
     const { list, active } = connections.get();
     connections.set({
       active,

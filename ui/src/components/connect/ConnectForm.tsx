@@ -1,12 +1,14 @@
 import './connect.css';
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
-import { errorText, quietly, request } from '../../backend/backend';
+import { disconnect } from '../../actions/connect';
+import { errorText, errorWords, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
 import { isSameServer } from '../../stores/serverAddress';
+import type { Server, ServerStatus } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
-import { useStore } from '../../stores/store';
-import { t, type TextKey } from '../../texts';
+import { Store, useStore } from '../../stores/store';
+import { say, t, type TextKey, type Words } from '../../texts';
 import { Failure } from '../Failure';
 import { useWork } from '../useWork';
 import { ForumAccountField, useForumAccount } from './ForumAccountField';
@@ -14,12 +16,25 @@ import { IdentityField } from './IdentityField';
 
 interface ConnectFormProps {
   connect: (payload: ConnectPayload) => Promise<void>; // its failure is shown in the form
+  tab?: Server | null; // it has led nowhere yet: the user goes on there, from what he has entered
   onResize?: () => void; // the form has become taller or shorter
 }
 
 type Field = 'address' | 'nickname' | 'password' | 'defaultChannel' | 'channelPassword' | 'privilegeKey';
 
-export function ConnectForm({ connect, onResize }: ConnectFormProps) {
+// Where the mistake is, as far as a failure tells.
+const mistakes: Record<string, Field> = {
+  'failure.addressUnknown': 'address',
+  'failure.serverNameUnknown': 'address',
+  'failure.nobodyThere': 'address',
+  'failure.serverSilent': 'address',
+  'refusal.serverPassword': 'password',
+  'refusal.nicknameTaken': 'nickname',
+};
+
+const noStatus = new Store<ServerStatus | null>(null);
+
+export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const [values, setValues] = useState<ConnectPayload>({
     address: settings.get().lastAddresses[0] ?? '',
     nickname: settings.get().nickname,
@@ -28,7 +43,16 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   const { lastAddresses, accountShownAt } = useStore(settings);
   const [hasServers, setHasServers] = useState(false);
   const [showMore, setShowMore] = useState(false);
-  const { busy, error, work } = useWork(errorText);
+  const [filledFrom, setFilledFrom] = useState<Server | null>(null);
+  const [failed, setFailed] = useState<Words>('');
+  const { busy, error, work } = useWork((reason) => {
+    setFailed(errorWords(reason));
+    return errorText(reason);
+  });
+  const status = useStore<ServerStatus | null>(tab?.status ?? noStatus);
+  const isBusy = busy || status?.state === 'connecting';
+  const failure = isBusy ? '' : status ? status.error : error && failed;
+  const mistake = typeof failure === 'string' ? undefined : mistakes[failure.key];
   const account = useForumAccount();
   const showsAccount =
     values.useForumIdentity ?? accountShownAt.some((known) => isSameServer(known, values.address));
@@ -36,13 +60,31 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
   useEffect(() => {
     quietly(request('connection:list').then(({ connections }) => setHasServers(connections.length > 0)));
   }, []);
-  useEffect(() => onResize?.(), [showMore, error, account === null]);
-  const lastAddress = useRef<HTMLInputElement>(null);
-  useEffect(() => lastAddress.current?.select(), []);
+  useEffect(() => {
+    if (!tab) return;
+    const login = request('connection:get-login', { connectionId: tab.id });
+    quietly(
+      login.then((entered) => {
+        // A privilege key is nowhere but in the form.
+        setValues((before) =>
+          before.address === entered?.address ? { ...before, ...entered } : { ...entered! },
+        );
+        setFilledFrom(tab);
+      }),
+    );
+  }, [tab]);
+  useEffect(() => onResize?.(), [showMore, failure, account === null]);
+  const form = useRef<HTMLFormElement>(null);
+  const select = (name: Field) => form.current!.querySelector<HTMLInputElement>(`[name=${name}]`)!.select();
+  useEffect(() => select('address'), []);
+  // What is typed next takes the place of the mistake.
+  useEffect(() => {
+    if (mistake) select(mistake);
+  }, [failure, filledFrom]);
 
   function submit(event: FormEvent): void {
     event.preventDefault();
-    if (busy) return;
+    if (isBusy) return;
     const address = values.address.trim();
     changeSettings({ nickname: values.nickname ?? '', firstStartDone: true });
     void work(() => connect({ ...values, address, useForumIdentity: account ? showsAccount : undefined }));
@@ -52,21 +94,23 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
     <label className="field">
       <span>{t(label)}</span>
       <input
+        name={name}
         type={/password/i.test(name) ? 'password' : 'text'}
         value={values[name] ?? ''}
         onChange={(event) => setValues({ ...values, [name]: event.target.value })}
+        aria-invalid={mistake === name}
         {...more}
       />
+      {mistake === name && <Failure text={say(failure)} />}
     </label>
   );
 
   return (
-    <form className="connect-form" onSubmit={submit}>
+    <form ref={form} className="connect-form" onSubmit={submit}>
       <div className="connect-fields">
         {field('address', 'connect.address', {
           required: true,
           autoFocus: true,
-          ref: lastAddress,
           placeholder: t('connect.addressExample'),
           spellCheck: false,
         })}
@@ -93,7 +137,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
         value={showsAccount}
         onChange={(useForumIdentity) => setValues({ ...values, useForumIdentity })}
       />
-      <Failure text={error} />
+      {!mistake && <Failure text={say(failure)} />}
       <div className="connect-buttons">
         <button
           type="button"
@@ -104,7 +148,7 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
           {showMore ? <ChevronUp size={14} /> : <ChevronDown size={14} />}
           {t('connect.more')}
         </button>
-        {hasServers && (
+        {hasServers && !tab && (
           <label className="check">
             <input
               type="checkbox"
@@ -114,8 +158,13 @@ export function ConnectForm({ connect, onResize }: ConnectFormProps) {
             {t('connect.newTab')}
           </label>
         )}
-        <button type="submit" className="kq-btn kq-btn-primary" disabled={busy}>
-          {t(busy ? 'connect.connecting' : 'connect.connect')}
+        {tab && (
+          <button type="button" className="kq-btn" onClick={() => disconnect(tab.id)}>
+            {t(isBusy ? 'common.cancel' : 'common.close')}
+          </button>
+        )}
+        <button type="submit" className="kq-btn kq-btn-primary" disabled={isBusy}>
+          {t(isBusy ? 'connect.connecting' : 'connect.connect')}
         </button>
       </div>
       {/* Below the button that opens it, which stays under the pointer. */}

@@ -1,5 +1,5 @@
 import './main.css';
-import { type CSSProperties, lazy, Suspense } from 'react';
+import { type CSSProperties, lazy, Suspense, useRef } from 'react';
 import { ChatArea } from '../chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
 import { Guarded } from '../../components/Guarded';
@@ -39,9 +39,17 @@ export default function MainWindow() {
   const { treeWidth, infoWidth } = useStore(settings);
   const shown = useStore(view);
   const jumping = useStore(isJumping);
-  const info = shown.showInfoPanel && active;
   const hasTabs = shown.showServerTabs && list.length > 0;
-  const isLost = useStore(active?.status ?? noStatus, (status) => status?.state !== 'connected');
+  const state = useStore(active?.status ?? noStatus, (status) => status?.state);
+  // Of a server that was never reached there is nothing to see. Who tries from the form sees it until he is there.
+  const wasThere = list.some((each) => each.id === active?.id && each.wasThere);
+  const hasForm = useRef(false);
+  hasForm.current =
+    !active ||
+    (!wasThere &&
+      (state === 'error' || state === 'disconnected' || (state === 'connecting' && hasForm.current)));
+  const server = hasForm.current ? null : active;
+  const info = shown.showInfoPanel && server;
   useOwnPlace(active);
   const widths = { '--tree-width': pixels(treeWidth), '--info-width': pixels(infoWidth) };
   return (
@@ -53,26 +61,26 @@ export default function MainWindow() {
       </div>
       <main
         style={widths as CSSProperties}
-        className={`workspace ${info ? 'with-info' : ''} ${shown.channelTreePoppedOut || !active ? 'without-tree' : ''} ${active && isLost ? 'lost' : ''}`}
+        className={`workspace ${info ? 'with-info' : ''} ${shown.channelTreePoppedOut || !server ? 'without-tree' : ''} ${server && state !== 'connected' ? 'lost' : ''}`}
       >
-        {active ? (
+        {server ? (
           <>
-            <Guarded about={active}>{!shown.channelTreePoppedOut && <TreePane server={active} />}</Guarded>
+            <Guarded about={server}>{!shown.channelTreePoppedOut && <TreePane server={server} />}</Guarded>
             <div className="middle">
-              <Added at="aboveChat" server={active} />
-              <Guarded about={active}>
-                <ChatArea server={active} />
+              <Added at="aboveChat" server={server} />
+              <Guarded about={server}>
+                <ChatArea server={server} />
               </Guarded>
             </div>
-            <Guarded about={active}>{info && <InfoPanel key={active.id} server={active} />}</Guarded>
+            <Guarded about={server}>{info && <InfoPanel key={server.id} server={server} />}</Guarded>
           </>
         ) : (
-          <Welcome />
+          <Welcome tab={active} />
         )}
         <Guarded>
           <VoiceDock />
         </Guarded>
-        {active && !shown.channelTreePoppedOut && <Divider part="tree" />}
+        {server && !shown.channelTreePoppedOut && <Divider part="tree" />}
         {info && <Divider part="info" />}
       </main>
       <Guarded>{shown.showStatusBar && <StatusBar />}</Guarded>

@@ -1,6 +1,6 @@
 import { Star } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { connect } from '../../actions/connect';
+import { attempt, connect } from '../../actions/connect';
 import { quietly, request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ConnectForm } from '../../components/connect/ConnectForm';
@@ -10,13 +10,14 @@ import { useAudioPreferences } from '../../components/voice/useAudioPreferences'
 import { FirstShareCard } from '../../features/activity/ShareCard';
 import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
+import type { Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
 // Without a server there is one thing to do: get onto one. Whoever is here for the first time also hears his
-// microphone before others do.
-export function Welcome() {
+// microphone before others do. A `tab` that led nowhere does so at the next attempt.
+export function Welcome({ tab }: { tab: Server | null }) {
   const saved = useStore(bookmarks);
   const [isFirst] = useState(!settings.get().firstStartDone);
   const [hasList, setHasList] = useState(false);
@@ -47,7 +48,7 @@ export function Welcome() {
               </button>
             )}
           </div>
-          <ConnectForm connect={connect} />
+          <ConnectForm tab={tab} connect={(payload) => attempt({ ...payload, newTab: !tab })} />
         </section>
         {saved.length > 0 && (
           <section className="kq-card">

@@ -3,7 +3,7 @@ import { askAddress, disconnect, reconnect } from '../../actions/connect';
 import { rootId } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
-import { t } from '../../texts';
+import { say, t } from '../../texts';
 import { ChannelTreeView } from './ChannelTreeView';
 
 // A server's tree, or why there is none.
@@ -19,7 +19,7 @@ export function TreePane({ server }: { server: Server }) {
       ) : (
         <div className="tree-state">
           <strong>{t(`connection.${state}`)}</strong>
-          {error && <p className="failure">{error}</p>}
+          {error && <p className="failure">{say(error)}</p>}
           <div className="button-row start">
             {hasEnded && (
               <>
