@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import de from '../../locales/de.json';
+import plain from '../../locales/plain/de.json';
 import { fillPlaceholders, formatDate, loadLanguage, say, t } from './texts';
 
 const locales = import.meta.glob<Record<string, string>>('../../locales/*.json', {
@@ -14,6 +15,14 @@ test.each(Object.entries(locales))('%s holds the same texts and placeholders as 
   expect(Object.keys(texts)).toEqual(Object.keys(de));
   for (const [key, text] of Object.entries<string>(de))
     expect(placeholders(texts[key]!), key).toEqual(placeholders(text));
+});
+
+test('what people read in the place of words for callers tells them the same', async () => {
+  for (const [key, text] of Object.entries(plain))
+    expect(placeholders(text), key).toEqual(placeholders(de[key as keyof typeof de]));
+  vi.stubGlobal('document', { documentElement: {} });
+  await loadLanguage('de');
+  expect(t('failure.noServer')).toBe('Du bist mit keinem Server verbunden');
 });
 
 test.each([

@@ -7,6 +7,8 @@ export type Words = string | { key: TextKey; values: Record<string, Words> };
 const files = import.meta.glob<Table>('../../locales/*.json', { import: 'default' });
 const load = (language: string): Promise<Table> =>
   files[`../../locales/${language}.json`]?.() ?? Promise.resolve({});
+// Failures whose words others rely on, who call the program: people read these in their place.
+const plain = import.meta.glob<Table>('../../locales/plain/*.json', { import: 'default' });
 
 const names: Record<string, string> = {
   de: 'Deutsch',
@@ -32,7 +34,8 @@ let isRightToLeft = false;
 
 export async function loadLanguage(code: string): Promise<void> {
   // English and German hold every text; the others fall back to English.
-  tables = await Promise.all((code === 'de' || code === 'en' ? [code] : [code, 'en']).map(load));
+  const codes = code === 'de' || code === 'en' ? [code] : [code, 'en'];
+  tables = await Promise.all([plain[`../../locales/plain/${code}.json`]?.() ?? {}, ...codes.map(load)]);
   language = code;
   document.documentElement.lang = code;
   isRightToLeft = code === 'fa';
