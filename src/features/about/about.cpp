@@ -51,6 +51,19 @@ Json about(const fs::path& data_dir, const std::string& browser_version) {
             {"installAvailable", false}};
 }
 
+// The outside services that have an address: pages offer nothing for which there is none.
+Json usable(const Services& services) {
+    Json names = Json::array();
+    for (auto [name, address] : {std::pair("serverList", &services.server_list),
+                                 {"updates", &services.updates},
+                                 {"catalog", &services.catalog},
+                                 {"reports", &services.reports},
+                                 {"nicknames", &services.nicknames},
+                                 {"videos", &services.videos}})
+        if (!address->empty()) names.push_back(name);
+    return names;
+}
+
 }  // namespace
 
 std::string release_notes(std::string_view language) {
@@ -74,6 +87,7 @@ void add_about(Program& program) {
     answer("app:get-version", [](auto&) {
         return Json{{"version", client_version}, {"timestamp", build_timestamp}, {"name", product_name}};
     });
+    answer("app:list-services", [&program](auto&) { return usable(program.services); });
     answer("native:get-status", [](auto&) {
         return Json{{"connection", true}, {"voice", true},       {"dns", true},
                     {"ppt", true},        {"nativeVoice", true}, {"product", product_name}};

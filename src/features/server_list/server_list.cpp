@@ -19,8 +19,6 @@ void add_server_list(Program& program) {
                          .minimum = {720, 420},
                          .title = "serverList.windowTitle",
                          .background = "#23272e"});
-    router.add("weblist:has-service",
-               [there = !service.empty()](IpcRequest&) -> Task<Json> { co_return there; });
     router.add("weblist:list-servers", [http, service](IpcRequest&) -> Task<Json> {
         const Json nothing{{"ok", false}, {"servers", Json::array()}};
         auto address = service_url(service, "/api/servers");

@@ -22,6 +22,13 @@ TEST_F(AboutTest, AboutTellsWhatItIsMadeOf) {
     EXPECT_TRUE(about["packages"]["libcurl"].is_array());
 }
 
+TEST_F(AboutTest, PagesLearnWhichServicesThereAre) {
+    EXPECT_EQ(ask("app:list-services"), Json::array());
+    program.services.videos = "https://videos.example";
+    program.services.updates = "https://updates.example";
+    EXPECT_EQ(ask("app:list-services"), (Json{"updates", "videos"}));
+}
+
 TEST(ReleaseNotes, AreThereInTwoLanguages) {
     for (auto [language, german] :
          {std::pair{"DE-AT", true}, {"deu", true}, {"d", false}, {"", false}, {"fr", false}})

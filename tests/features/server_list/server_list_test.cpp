@@ -26,7 +26,6 @@ TEST(ServerList, IsHandedOnAsItCame) {
         };
         test.program.services.server_list = each.service;
         add_server_list(test.program);
-        EXPECT_EQ(test.ask("weblist:has-service"), !each.service.empty());
         EXPECT_EQ(test.ask("weblist:list-servers"), each.expected);
         EXPECT_EQ(asked, each.service.empty() ? "" : "https://s.example/api/servers");
     }

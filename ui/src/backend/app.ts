@@ -1,3 +1,6 @@
+// Outside services.
+export type Service = 'serverList' | 'updates' | 'catalog' | 'reports' | 'nicknames' | 'videos';
+
 export interface ConnectLink {
   address: string;
   password: string | null;
@@ -80,6 +83,7 @@ declare module './channels' {
     'app:sync-application-language': [{ language?: string }, { ok: boolean; language: string }];
     'app:get-changelog': [string, string];
     'app:get-about-info': [null, AboutInfo];
+    'app:list-services': [null, Service[]]; // that have an address
     'app:show-save-dialog': [{ title?: string; defaultPath?: string }, string];
     // One path, or null; several are a list.
     'app:show-open-dialog': [

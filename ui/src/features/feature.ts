@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
+import type { Service } from '../backend/app';
 import type { ChannelInfo, UserInfo } from '../backend/info';
 import type { ClientNode, FlatChannel } from '../backend/tree';
 import type { MenuEntries } from '../stores/menuLines';
@@ -19,6 +20,7 @@ export interface SettingsPage {
   name: string;
   title: TextKey;
   Icon: LucideIcon;
+  needs?: Service; // without it the page is not there
   load: () => Promise<{ default: ComponentType }>;
 }
 

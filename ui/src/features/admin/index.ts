@@ -84,7 +84,13 @@ export const admin: Feature = {
     'dialog/admin-tool': () => import('./AdminToolWindow'),
   },
   settingsPages: [
-    { name: 'nicknames', title: 'nicknames.title', Icon: Tag, load: () => import('./NicknamesPage') },
+    {
+      name: 'nicknames',
+      title: 'nicknames.title',
+      Icon: Tag,
+      needs: 'nicknames',
+      load: () => import('./NicknamesPage'),
+    },
   ],
   menus: {
     people(server, people) {

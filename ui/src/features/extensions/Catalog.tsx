@@ -1,11 +1,12 @@
 import { Download, Inbox, Package } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { installPlugin } from '../../actions/installPlugin';
-import { errorKind, errorText, onEvent, quietly, request } from '../../backend/backend';
+import { errorText, onEvent, quietly, request } from '../../backend/backend';
 import { type CatalogItem, programAddress } from '../../backend/catalog';
 import { EmptyState } from '../../components/EmptyState';
 import { Failure } from '../../components/Failure';
 import { run } from '../../stores/dialogs';
+import { useService } from '../../stores/services';
 import { Store, useStore } from '../../stores/store';
 import { formatNumber, t } from '../../texts';
 
@@ -23,17 +24,18 @@ interface Props {
 export function Catalog({ type, installed }: Props) {
   const [items, setItems] = useState<CatalogItem[] | null>(null);
   const [failure, setFailure] = useState('');
-  const [isMissing, setMissing] = useState(false);
+  const hasCatalog = useService('catalog');
   const [tries, setTries] = useState(1);
 
   useEffect(() => {
+    if (!hasCatalog) return;
     setFailure('');
     request('soundpack:list-available', { type }).then(
       (found) => setItems(found.filter((item) => item.type === type)),
-      (error: unknown) =>
-        errorKind(error) === 'no-catalog' ? setMissing(true) : setFailure(errorText(error)),
+      (error: unknown) => setFailure(errorText(error)),
     );
-  }, [type, tries]);
+  }, [type, tries, hasCatalog]);
+  if (!hasCatalog) return null;
 
   return (
     <section className="kq-card" aria-labelledby="catalog-title">
@@ -46,8 +48,7 @@ export function Catalog({ type, installed }: Props) {
           </button>
         </div>
       )}
-      {isMissing && <p className="hint">{t('catalog.none')}</p>}
-      {!items && !failure && !isMissing && <p className="hint">{t('catalog.loading')}</p>}
+      {!items && !failure && <p className="hint">{t('catalog.loading')}</p>}
       {items?.length === 0 && <EmptyState Icon={Inbox}>{t('catalog.empty')}</EmptyState>}
       {items?.map((item) => (
         <Offer

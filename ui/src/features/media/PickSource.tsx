@@ -7,6 +7,7 @@ import { Switch } from '../../components/Setting';
 import { useWork } from '../../components/useWork';
 import { closeDialog, dialogs, openDialog, run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
+import { useService } from '../../stores/services';
 import { changeSettings, settings } from '../../stores/settings';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
@@ -44,6 +45,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const [may, setMay] = useState({ screen: true, camera: true });
   const [hasPreview, setHasPreview] = useState(false); // of a camera: nothing else matters then
   const isWatching = useStore(together).some((each) => each.server === server); // that has a line of its own
+  const hasVideos = useService('videos');
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
 
@@ -120,7 +122,7 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
       )}
       <div className="pick-others">
         {may.camera && <PickCamera server={server} done={done} opened={setHasPreview} />}
-        {!hasPreview && !isWatching && (
+        {!hasPreview && !isWatching && hasVideos && (
           <button
             type="button"
             className="kq-btn"

@@ -1,4 +1,5 @@
 import { openDialogWindow } from '../../actions/windows';
+import { hasService } from '../../stores/services';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 
@@ -11,8 +12,12 @@ export const reports: Feature = {
   menus: {
     extras: () => [
       { label: t('menu.clientLog'), run: () => openDialogWindow('client-log') },
-      { label: t('menu.problemReport'), run: () => openDialogWindow('problem-report') },
-      { label: t('menu.featureRequest'), run: () => openDialogWindow('feature-request') },
+      ...(hasService('reports')
+        ? [
+            { label: t('menu.problemReport'), run: () => openDialogWindow('problem-report') },
+            { label: t('menu.featureRequest'), run: () => openDialogWindow('feature-request') },
+          ]
+        : []),
     ],
   },
 };

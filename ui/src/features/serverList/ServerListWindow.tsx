@@ -9,21 +9,21 @@ import { useWork } from '../../components/useWork';
 import { WindowFrame } from '../../components/WindowFrame';
 import { isAmong } from '../../stores/bookmarks';
 import { run, showNotice } from '../../stores/dialogs';
+import { useService } from '../../stores/services';
 import { t } from '../../texts';
 import { type PublicServer, readPublicServers } from './publicServers';
 
 export default function ServerListWindow() {
   const [rows, setRows] = useState<PublicServer[] | null>(null);
   const { error, work } = useWork();
+  const hasList = useService('serverList');
   const read = () =>
     void work(async () => {
       const servers = readPublicServers(await request('weblist:list-servers'));
       if (servers) return setRows(servers);
-      throw new Error(
-        t((await request('weblist:has-service')) ? 'serverList.noAnswer' : 'serverList.noService'),
-      );
+      throw new Error(t(hasList ? 'serverList.noAnswer' : 'serverList.noService'));
     });
-  useEffect(read, []);
+  useEffect(read, [hasList]);
 
   const columns = useMemo<Column<PublicServer>[]>(
     () => [

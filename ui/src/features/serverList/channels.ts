@@ -1,6 +1,5 @@
 declare module '../../backend/channels' {
   interface Requests {
-    'weblist:has-service': [null, boolean];
     'weblist:list-servers': [null, unknown]; // in the words of an outside service
   }
 }

@@ -1,12 +1,16 @@
 import './channels';
 import { request } from '../../backend/backend';
 import { run } from '../../stores/dialogs';
+import { hasService } from '../../stores/services';
 import { t } from '../../texts';
 import type { Feature } from '../feature';
 
 export const updates: Feature = {
   windows: { updater: () => import('./UpdaterWindow') },
   menus: {
-    help: () => [{ label: t('menu.help.checkUpdates'), run: () => run(request('app:open-updater-window')) }],
+    help: () =>
+      hasService('updates')
+        ? [{ label: t('menu.help.checkUpdates'), run: () => run(request('app:open-updater-window')) }]
+        : [],
   },
 };

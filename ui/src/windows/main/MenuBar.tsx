@@ -14,6 +14,7 @@ import { chooseItems } from '../../features/statusItems/items';
 import { addFavorite, bookmarks, isAmong, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import { activateServer, connections, goToServer } from '../../stores/servers';
+import { useService } from '../../stores/services';
 import { changeSettings, settings } from '../../stores/settings';
 import { colorScheme, theme } from '../../stores/theme';
 import { useStore } from '../../stores/store';
@@ -36,6 +37,7 @@ export function MenuBar() {
   const deafened = useStore(voice, (state) => state?.deafened ?? false);
   const hasTheme = useStore(theme, ({ id }) => id !== '');
   const { colorScheme: chosenScheme } = useStore(settings);
+  const hasList = useService('serverList');
 
   const toggle = (label: string, part: Parameters<typeof toggleView>[0], disabled = false): MenuEntry => ({
     label,
@@ -55,7 +57,9 @@ export function MenuBar() {
       t('menu.connections'),
       [
         { label: t('menu.connect'), keys: 'ctrl+t', run: () => run(request('app:open-connect-window')) },
-        { label: t('menu.serverList'), run: () => run(request('app:open-server-list-window')) },
+        ...(hasList
+          ? [{ label: t('menu.serverList'), run: () => run(request('app:open-server-list-window')) }]
+          : []),
         {
           label: t('menu.disconnect'),
           keys: 'ctrl+w',

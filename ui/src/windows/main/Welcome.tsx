@@ -1,7 +1,7 @@
 import { Star } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { attempt, connect } from '../../actions/connect';
-import { quietly, request } from '../../backend/backend';
+import { request } from '../../backend/backend';
 import type { Bookmark } from '../../backend/bookmarks';
 import { ConnectForm } from '../../components/connect/ConnectForm';
 import { useOnFocus } from '../../components/useOnFocus';
@@ -12,6 +12,7 @@ import { bookmarks, refreshBookmarks } from '../../stores/bookmarks';
 import { run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { settings } from '../../stores/settings';
+import { useService } from '../../stores/services';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 
@@ -20,8 +21,7 @@ import { t } from '../../texts';
 export function Welcome({ tab }: { tab: Server | null }) {
   const saved = useStore(bookmarks);
   const [isFirst] = useState(!settings.get().firstStartDone);
-  const [hasList, setHasList] = useState(false);
-  useEffect(() => quietly(request('weblist:has-service').then(setHasList)), []);
+  const hasList = useService('serverList');
   // Favourites are changed in another window.
   useOnFocus(refreshBookmarks);
   return (

@@ -3,24 +3,25 @@ import { Headphones, Keyboard, Mic, Radio, SlidersHorizontal } from 'lucide-reac
 import { type ComponentType, type KeyboardEvent, lazy, Suspense, useState } from 'react';
 import { WindowFrame } from '../../components/WindowFrame';
 import { startServers } from '../../stores/servers';
+import { useServices } from '../../stores/services';
 import { startVoice } from '../../stores/voice';
 import { t, type TextKey } from '../../texts';
 import { features } from '../../features';
-import type { WindowProps } from '../../features/feature';
+import type { SettingsPage, WindowProps } from '../../features/feature';
 import { GeneralPage } from './GeneralPage';
 import { HotkeysPage } from './HotkeysPage';
 import { MicrophonePage } from './MicrophonePage';
 import { PlaybackPage } from './PlaybackPage';
 import { WhisperPage } from './WhisperPage';
 
-interface Page {
+interface Page extends Pick<SettingsPage, 'needs'> {
   name: string;
   title: TextKey;
   Icon: typeof Mic;
   Content: ComponentType;
 }
 
-const pages: Page[] = [
+const all: Page[] = [
   { name: 'general', title: 'settings.general', Icon: SlidersHorizontal, Content: GeneralPage },
   { name: 'microphone', title: 'settings.microphone', Icon: Mic, Content: MicrophonePage },
   { name: 'playback', title: 'settings.playback', Icon: Headphones, Content: PlaybackPage },
@@ -38,6 +39,8 @@ let chosen = ''; // by the user, in this window
 
 export default function SettingsWindow({ params }: WindowProps) {
   const [name, setName] = useState(params.get('page') ?? chosen);
+  const services = useServices();
+  const pages = all.filter(({ needs }) => !needs || services.includes(needs));
   const page = pages.find((each) => each.name === name) ?? pages[0]!;
 
   function show(next: string): void {
