@@ -255,8 +255,9 @@ export class Chat {
     if (known.unread > 0) this.put({ ...known, unread: 0 });
   }
 
-  unread(): number {
-    return Object.values(this.state.get().conversations).reduce((sum, { unread }) => sum + unread, 0);
+  unread(kind: (id: string) => boolean = () => true): number {
+    const all = Object.values(this.state.get().conversations);
+    return all.reduce((sum, { id, unread }) => sum + (kind(id) ? unread : 0), 0);
   }
 
   private conversation(id: string): Conversation {

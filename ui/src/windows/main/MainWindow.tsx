@@ -13,6 +13,7 @@ import { startView, view } from '../../stores/view';
 import { startVoice } from '../../stores/voice';
 import { Added } from '../Added';
 import { startMainPageTasks } from './mainPageTasks';
+import { HoldUnread } from './closing';
 import { Divider } from './Divider';
 import { isJumping } from './jumping';
 import { MenuBar } from './MenuBar';
@@ -86,6 +87,7 @@ export default function MainWindow() {
       <Guarded>{shown.showStatusBar && <StatusBar />}</Guarded>
       <Suspense>{jumping && active && <Jump key={active.id} server={active} />}</Suspense>
       <Dialogs />
+      <HoldUnread />
     </div>
   );
 }

@@ -1,5 +1,10 @@
+import { useEffect } from 'react';
 import { onEvent, request, send, tellWindow } from '../../backend/backend';
+import { holdWindow } from '../../backend/closing';
+import { hasUnsaved } from '../../components/unsaved';
+import { isPrivate } from '../../stores/chat';
 import { openDialog } from '../../stores/dialogs';
+import { connections, type Server, serverById } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { namesText, t } from '../../texts';
@@ -13,14 +18,31 @@ export function closeByCross(): void {
   tellWindow('plugin:window|close');
 }
 
+const unreadOn = (server: Server): number => server.chat.unread(isPrivate);
+
+// Private messages are nowhere but here: the program does not end without a word while some are unread.
+export function HoldUnread() {
+  const { list } = useStore(connections);
+  return list.map(({ id }) => <HoldUnreadOn key={id} server={serverById(id)!} />);
+}
+
+function HoldUnreadOn({ server }: { server: Server }) {
+  const hasUnread = useStore(server.chat.state, () => unreadOn(server) > 0);
+  useEffect(() => (hasUnread ? holdWindow() : undefined), [hasUnread]);
+  return null;
+}
+
 // The program stays open until the question is answered, also with "no".
 export function watchQuitQuestion(): void {
   const answer = (choice: { quit?: boolean; tray?: boolean }) => request('app:confirm-quit', choice);
-  onEvent('app:on-quit-confirm', ({ connected, unsaved }) => {
+  onEvent('app:on-quit-confirm', ({ connected, unsaved: windows }) => {
+    const unread = connections.get().list.reduce((sum, { id }) => sum + unreadOn(serverById(id)!), 0);
+    // This window is named for them, too.
+    const unsaved = windows.filter((title) => title !== document.title || hasUnsaved());
     const { closing } = settings.get();
     const mayHide = isByCross;
     isByCross = false;
-    if (closing === 'quit' && unsaved.length === 0) return void answer({ quit: true });
+    if (closing === 'quit' && unsaved.length + unread === 0) return void answer({ quit: true });
     if (closing === 'hide' && mayHide) return void answer({ tray: true });
     const always = new Store(false);
     const choose = (wanted: 'hide' | 'quit') => {
@@ -31,6 +53,7 @@ export function watchQuitQuestion(): void {
       title: t('quit.title'),
       text: [
         ...(connected ? [t('quit.text')] : []),
+        ...(unread > 0 ? [t('quit.unread', { count: unread })] : []),
         ...(unsaved.length > 0 ? [t('quit.unsaved', { windows: namesText(unsaved) })] : []),
       ].join(' '),
       dismissed: () => void answer({}),
