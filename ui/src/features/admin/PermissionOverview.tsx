@@ -4,9 +4,9 @@ import { DataTable } from '../../components/DataTable';
 import type { Column } from '../../components/tableRows';
 import { onServer, type Server } from '../../stores/servers';
 import { t } from '../../texts';
-import { permissionTitle } from '../permissions/catalog';
+import { isSwitch, permissionTitle, valueText } from '../permissions/catalog';
 import type { ToolProps } from './tool';
-import type { PermissionSource } from '../../backend/permissions';
+import type { PermissionInfo, PermissionSource } from '../../backend/permissions';
 import { databaseIdOf, type Groups, useAllGroups } from './groups';
 import { peopleOf, type Person } from './open';
 import { useList } from './useList';
@@ -23,7 +23,7 @@ export function PermissionOverview({ server, params }: ToolProps) {
 
 function Overview({ server, person }: { server: Server; person: Person }) {
   const groups = useAllGroups(server);
-  const [names, setNames] = useState<ReadonlyMap<number, string>>(new Map());
+  const [known, setKnown] = useState<ReadonlyMap<number, PermissionInfo>>(new Map());
   const { rows, failure, reload } = useList(server, async (of) =>
     request('connection:get-permission-overview', {
       ...of,
@@ -34,7 +34,7 @@ function Overview({ server, person }: { server: Server; person: Person }) {
   useEffect(() => {
     quietly(
       request('permissions:get-catalog', onServer(server)).then(({ permissions }) =>
-        setNames(new Map(permissions.map((each) => [each.id, permissionTitle(each.name, each.description)]))),
+        setKnown(new Map(permissions.map((each) => [each.id, each]))),
       ),
     );
   }, [server]);
@@ -45,14 +45,20 @@ function Overview({ server, person }: { server: Server; person: Person }) {
         title: t('overview.permission'),
         width: 'minmax(200px, 2fr)',
         text: ({ permissionId, granted }) => {
-          const name = names.get(permissionId) ?? t('admin.number', { id: permissionId });
+          const permission = known.get(permissionId);
+          const name = permission
+            ? permissionTitle(permission.name, permission.description)
+            : t('admin.number', { id: permissionId });
           return granted ? t('overview.grant', { name }) : name;
         },
       },
       {
         title: t('overview.value'),
         width: '70px',
-        text: ({ value }) => String(value ?? '–'),
+        text: ({ permissionId, value, granted }) =>
+          value === null
+            ? '–'
+            : valueText({ isSwitch: !granted && isSwitch(known.get(permissionId)?.name) }, value),
         order: ({ value }) => value ?? 0,
         look: () => 'strong',
       },
@@ -68,13 +74,11 @@ function Overview({ server, person }: { server: Server; person: Person }) {
           [...(negated ? [t('overview.negated')] : []), ...(skip ? [t('overview.skip')] : [])].join(', '),
       },
     ],
-    [names, groups, server],
+    [known, groups, server],
   );
   return (
     <div className="admin-view">
-      <p>
-        <span className="hint">{t('overview.of')}</span> <strong>{person.name}</strong>
-      </p>
+      <p>{t('overview.of', { name: person.name })}</p>
       <DataTable
         label={t('adminTools.permissionOverview')}
         rows={rows}

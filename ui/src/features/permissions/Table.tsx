@@ -2,7 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { X } from 'lucide-react';
 import { memo, useMemo, useRef } from 'react';
 import { t } from '../../texts';
-import type { Permission, Row } from './catalog';
+import { type Permission, type Row, valueText } from './catalog';
 import type { Effective, Source } from './effective';
 import { IconCell } from './IconCell';
 import { NumberCell } from './NumberCell';
@@ -88,9 +88,6 @@ export function Table({ rows, held, values, effective, nameSource }: TableProps)
     </fieldset>
   );
 }
-
-export const valueText = ({ isSwitch }: Permission, value: number): string =>
-  isSwitch ? t(value === 0 ? 'permissions.no' : 'permissions.yes') : String(value);
 
 interface PermissionRowProps {
   permission: Permission;

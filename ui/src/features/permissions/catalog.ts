@@ -32,6 +32,12 @@ function spelledOut(name: string): string {
 export const permissionTitle = (name: string, description = ''): string =>
   textOr(`permission.${name}`, description || spelledOut(name));
 
+// Its value is a yes or a no.
+export const isSwitch = (name = ''): boolean => name.startsWith('b_');
+
+export const valueText = (permission: Pick<Permission, 'isSwitch'>, value: number): string =>
+  permission.isSwitch ? t(value === 0 ? 'permissions.no' : 'permissions.yes') : String(value);
+
 // The tree of the catalog as a list: what stands under "Channel" and there under "Create" is "Channel › Create".
 export function sectionsOf({ groups }: Catalog): Section[] {
   const sections: Section[] = [];
@@ -46,7 +52,7 @@ export function sectionsOf({ groups }: Catalog): Section[] {
           name,
           title,
           description: description === title ? '' : description,
-          isSwitch: name.startsWith('b_'),
+          isSwitch: isSwitch(name),
           searched: folded(`${title} ${name} ${name.replaceAll('_', ' ')} ${description}`),
         };
       });

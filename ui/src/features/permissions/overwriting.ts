@@ -1,7 +1,7 @@
 import { plainValue } from '../../components/useEditing';
 import { openDialog } from '../../stores/dialogs';
 import { t } from '../../texts';
-import { permissionTitle } from './catalog';
+import { isSwitch, permissionTitle } from './catalog';
 import type { Conflict } from './values';
 
 const labels = {
@@ -12,8 +12,8 @@ const labels = {
 
 function lineOf({ permission, field, theirs, mine }: Conflict): string {
   const title = permissionTitle(permission);
-  const isSwitch = field === 'value' && permission.startsWith('b_');
-  const word = (value: Conflict['mine']) => plainValue(isSwitch && value !== undefined ? value !== 0 : value);
+  const isYesNo = field === 'value' && isSwitch(permission);
+  const word = (value: Conflict['mine']) => plainValue(isYesNo && value !== undefined ? value !== 0 : value);
   return t('form.conflict', {
     field: field === 'value' ? title : `${title}, ${t(labels[field])}`,
     now: word(theirs),
