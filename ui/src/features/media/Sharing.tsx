@@ -1,7 +1,7 @@
 import { MonitorUp, Volume2 } from 'lucide-react';
 import { useEffect, useId } from 'react';
 import { useNode } from '../../stores/channelTree';
-import { type Server, serverById } from '../../stores/servers';
+import { connections, type Server, serverById } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { t } from '../../texts';
 import type { Places } from '../feature';
@@ -39,6 +39,8 @@ function SignView({ server, sign }: { server: Server; sign: Sign }) {
   const self = useStore(server.tree.self);
   const { info } = useStore(server.status);
   const channel = useNode(server.tree, self?.parentId ?? '')?.name ?? '';
+  const place = [channel, info?.name].filter(Boolean).join(' · ');
+  const isElsewhere = useStore(connections, ({ active }) => active !== server);
   return (
     <div className="sharing">
       {share?.preview ? (
@@ -52,10 +54,10 @@ function SignView({ server, sign }: { server: Server; sign: Sign }) {
         share && <Picture stream={share.picture} label={t('media.preview')} isMirrored />
       )}
       <div>
-        <strong id={about} title={name}>
+        <strong id={about} title={`${name}\n${place}`}>
           {t('media.youShow', { name })}
         </strong>
-        <span>{[channel, info?.name].filter(Boolean).join(' · ')}</span>
+        {isElsewhere && <span>{place}</span>}
         <span title={names}>{[t('media.viewers', { count }), names].filter(Boolean).join(' · ')}</span>
         {isHidden && <p>{t('media.minimised')}</p>}
       </div>

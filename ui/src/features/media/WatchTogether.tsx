@@ -17,13 +17,14 @@ export function TogetherPart({ server }: { server: Server }) {
   const now = useStore(together).find((each) => each.server === server);
   if (!now) return null;
   const { leader, video, hasJoined, guestsMay } = now;
+  const text = leader ? t('together.leads', { name: leader.name }) : t('together.youLead');
   return (
     <section className={hasJoined ? 'stage open' : 'stage'} aria-label={t('together.title')}>
       {hasJoined && <Player key={video} server={server} video={video} />}
       <ul>
         <li className="together-line">
           <Users size={15} aria-hidden />
-          <span>{leader ? t('together.leads', { name: leader.name }) : t('together.youLead')}</span>
+          <span title={text}>{text}</span>
           {!hasJoined && (
             <button className="kq-btn" onClick={() => run(join(server))}>
               {t('together.join')}

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { useStore } from '../../stores/store';
 import type { Parts, Places } from '../feature';
 import { ShareButton, Sharing } from './Sharing';
@@ -9,6 +10,10 @@ import { TogetherPart } from './WatchTogether';
 function AboveChat({ server }: Places['aboveChat']) {
   const isWatching = useStore(watched, (all) => all.some((each) => each.server === server));
   const hasJoined = useStore(together, (all) => all.some((each) => each.server === server && each.hasJoined));
+  useEffect(() => {
+    server.isWatching.set(isWatching || hasJoined);
+    return () => server.isWatching.set(false);
+  }, [server, isWatching || hasJoined]);
   const open = isWatching && hasJoined ? ' open both' : isWatching || hasJoined ? ' open' : '';
   return (
     <div className={`stages${open}`}>

@@ -6,7 +6,13 @@ import { Guarded } from '../../components/Guarded';
 import { TreePane } from '../tree/TreePane';
 import { VoiceDock } from '../voice/VoiceDock';
 import { InfoPanel } from '../info/InfoPanel';
-import { connections, type ServerStatus, startServers } from '../../stores/servers';
+import {
+  connections,
+  type Server,
+  type ServerStatus,
+  startServers,
+  type TreeView,
+} from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
 import { startView, view } from '../../stores/view';
@@ -35,6 +41,21 @@ const noStatus = new Store<ServerStatus | null>(null);
 
 const Jump = lazy(() => import('./Jump'));
 
+const no = new Store(false);
+const noTreeView = new Store<TreeView | null>(null);
+
+// While somebody watches what others show the details make way for it, until he clicks at whose they are.
+function useMakesRoom(server: Server | null): boolean {
+  const isWatching = useStore(server?.isWatching ?? no);
+  const selected = useStore<TreeView | null, unknown>(
+    server?.treeView ?? noTreeView,
+    (view) => view?.selected,
+  );
+  const before = useRef(selected);
+  if (!isWatching) before.current = selected;
+  return isWatching && selected === before.current;
+}
+
 export default function MainWindow() {
   const { active, list } = useStore(connections);
   const { treeWidth, infoWidth } = useStore(settings);
@@ -50,7 +71,8 @@ export default function MainWindow() {
     (!wasThere &&
       (state === 'error' || state === 'disconnected' || (state === 'connecting' && hasForm.current)));
   const server = hasForm.current ? null : active;
-  const info = shown.showInfoPanel && server;
+  const makesRoom = useMakesRoom(server);
+  const info = shown.showInfoPanel && !makesRoom && server;
   useOwnPlace(active);
   const widths = { '--tree-width': pixels(treeWidth), '--info-width': pixels(infoWidth) };
   return (
