@@ -7,6 +7,39 @@ import { t } from '../../texts';
 const textOf = (line: Line): string =>
   line.kind === 'message' ? `${line.message.author} ${line.message.text}` : line.entry.text;
 
+// Lays a mark behind each place where a line has one of the words; the function takes them away.
+function markWords(line: HTMLElement, words: string[]): () => void {
+  const marks = document.createElement('div');
+  marks.className = 'found-words';
+  const { left, top } = line.getBoundingClientRect();
+  const mark = (node: Node, begin: number, end: number) => {
+    const range = document.createRange();
+    range.setStart(node, begin);
+    range.setEnd(node, end);
+    for (const { x, y, width, height } of range.getClientRects()) {
+      const { style } = marks.appendChild(document.createElement('span'));
+      style.cssText = `left: ${x - left}px; top: ${y - top}px; width: ${width}px; height: ${height}px`;
+    }
+  };
+  const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    // What is searched has other letters: `places` tells where each of them stands in the text.
+    let text = '';
+    const places: number[] = [];
+    for (const { 0: letter, index } of node.nodeValue!.matchAll(/\P{M}\p{M}*/gu)) {
+      const plain = folded(letter);
+      text += plain;
+      places.push(...Array<number>(plain.length).fill(index));
+    }
+    places.push(node.nodeValue!.length);
+    for (const word of words)
+      for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + word.length))
+        mark(node, places[at]!, places[at + word.length]!);
+  }
+  line.append(marks);
+  return () => marks.remove();
+}
+
 // Looks through the open conversation, from its end upwards.
 export function Find({
   chat,
@@ -26,10 +59,19 @@ export function Find({
 
   useEffect(() => {
     const element = document.getElementById(`line-${line}`);
-    element?.scrollIntoView({ block: 'center' });
-    element?.classList.add('found');
-    return () => element?.classList.remove('found');
-  }, [line]);
+    if (!element) return;
+    element.scrollIntoView({ block: 'center' });
+    let forget = () => {};
+    const observer = new ResizeObserver(() => {
+      forget();
+      forget = markWords(element, folded(text).split(/\s+/).filter(Boolean));
+    });
+    observer.observe(element);
+    return () => {
+      observer.disconnect();
+      forget();
+    };
+  }, [line, text]);
 
   const go = (step: number) => found.length > 0 && setAt((at + step + found.length) % found.length);
   function onKeyDown(event: KeyboardEvent): void {
