@@ -132,6 +132,12 @@ test('a playlist says who may do what with it, and its bot keeps its settings', 
   await press(manager, 'Somebody else…');
   await manager.locator('.dialog [type=search]').fill('jon');
   await manager.waitForSelector('.found-people [aria-current=true]');
+  // Who is no longer found is no longer meant.
+  await manager.locator('.dialog [type=search]').fill('nobody');
+  await press(manager, 'Add');
+  await shows(manager, '.dialog', 'Choose somebody first.');
+  await manager.locator('.dialog [type=search]').fill('jon');
+  await manager.waitForSelector('.found-people [aria-current=true]');
   await press(manager, 'Add');
   await shows(manager, '.person-choice', 'Jonas');
   await write(manager, 'Power to remove tracks', '75');

@@ -273,6 +273,21 @@ test('the permission editor', async (t) => {
     await page.locator(search).fill('kick from the server');
   });
 
+  await t.test('an icon goes to the group for which the icons were opened', async () => {
+    await choose('Crew 5');
+    await until('the group', async () => (await shown()).name === 'Crew 5');
+    await press(page, 'Icon of the group');
+    const viewer = await program.page('icon-viewer');
+    await viewer.locator('.icon-tile:not([aria-label="No icon"])').click();
+    await choose('Crew 6');
+    await until('the other group', async () => (await shown()).name === 'Crew 6');
+    press(viewer, 'Use it').catch(() => {}); // the window closes before the click ends
+    const iconOf = async (name) =>
+      (await ask('permissions:list-groups', { target: 'server', live: true })).find((each) => each.name === name).iconId;
+    await until('the icon', async () => (await iconOf('Crew 5')) > 0);
+    assert.equal(await iconOf('Crew 6'), 0);
+  });
+
   await t.test('a question about a group never reaches another server', async () => {
     const open = () =>
       ask('app:open-permission-editor-window', { tab: 'server-group', groupId: groups[0].id });

@@ -15,9 +15,13 @@ export type Windows = Record<
   (params: URLSearchParams) => Promise<{ default: ComponentType<WindowProps> }>
 >;
 
+// What the pages of the settings window are about, from the top down.
+export const settingsGroups = ['program', 'sound', 'keys', 'own'] as const;
+
 // A page of the settings window.
 export interface SettingsPage {
   name: string;
+  group: (typeof settingsGroups)[number];
   title: TextKey;
   Icon: LucideIcon;
   needs?: Service; // without it the page is not there

@@ -20,6 +20,12 @@ test('private conversations open by themselves and keep the name of the other on
   });
 });
 
+test('a private conversation tells whose it is among those who look alike', () => {
+  const chat = new Chat();
+  chat.addMessage({ ...message('hello', pm, 'Ana', false, 1_000), authorMark: 'a/b+c=' }, false);
+  expect(chat.state.get().conversations[pm]).toMatchObject({ partner: 'Ana · a/b+c=' });
+});
+
 test('the mark stands above the first line that was not seen, until the conversation is left', () => {
   const chat = new Chat();
   chat.open('ch-1');

@@ -6,6 +6,7 @@ export const activity: Feature = {
   settingsPages: [
     {
       name: 'activity',
+      group: 'own',
       title: 'activity.title',
       Icon: Gamepad2,
       load: () => import('./ActivityPage'),

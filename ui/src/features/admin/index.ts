@@ -86,6 +86,7 @@ export const admin: Feature = {
   settingsPages: [
     {
       name: 'nicknames',
+      group: 'own',
       title: 'nicknames.title',
       Icon: Tag,
       needs: 'nicknames',

@@ -3,6 +3,12 @@ import type { Feature } from '../feature';
 
 export const extensions: Feature = {
   settingsPages: [
-    { name: 'extensions', title: 'extensions.title', Icon: Puzzle, load: () => import('./ExtensionsPage') },
+    {
+      name: 'extensions',
+      group: 'own',
+      title: 'extensions.title',
+      Icon: Puzzle,
+      load: () => import('./ExtensionsPage'),
+    },
   ],
 };

@@ -3,6 +3,12 @@ import type { Feature } from '../feature';
 
 export const forum: Feature = {
   settingsPages: [
-    { name: 'account', title: 'account.title', Icon: CircleUserRound, load: () => import('./AccountPage') },
+    {
+      name: 'account',
+      group: 'own',
+      title: 'account.title',
+      Icon: CircleUserRound,
+      load: () => import('./AccountPage'),
+    },
   ],
 };

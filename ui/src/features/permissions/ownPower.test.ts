@@ -27,6 +27,15 @@ test.each<[string, boolean, typeof group | typeof person, Entry, Entry]>([
   expect(isOwnLoss({ ...change, permission: 'i_client_kick_power' }, true, isPower)).toBe(isOnlyGrant);
 });
 
+test('who takes from himself the sight of permissions is asked', () => {
+  const change = {
+    holder: { subject: group, name: '' },
+    permission: 'b_virtualserver_servergroup_permission_list',
+  };
+  expect(isOwnLoss({ ...change, before: of(1), after: of(0) }, true, () => 1)).toBe(true);
+  expect(isOwnLoss({ ...change, before: of(0), after: of(1) }, true, () => 1)).toBe(false);
+});
+
 // He has a power of 60 over groups.
 test.each([
   ['more than he has', true, 75],

@@ -20,10 +20,6 @@ export default function PluginsPage() {
   return (
     <>
       <section className="kq-card">
-        {plugins.length === 0 && <EmptyState Icon={Blocks}>{t('plugins.empty')}</EmptyState>}
-        {plugins.map((plugin) => (
-          <PluginLine key={plugin.id} plugin={plugin} />
-        ))}
         <div className="button-row start">
           <button className="kq-btn" onClick={() => run(installFile())}>
             <Import size={15} aria-hidden />
@@ -39,7 +35,15 @@ export default function PluginsPage() {
           </button>
         </div>
       </section>
-      <Catalog type="plugin" installed={plugins} />
+      <div className="plugin-catalog">
+        <Catalog type="plugin" installed={plugins} />
+      </div>
+      <section className="kq-card">
+        {plugins.length === 0 && <EmptyState Icon={Blocks}>{t('plugins.empty')}</EmptyState>}
+        {plugins.map((plugin) => (
+          <PluginLine key={plugin.id} plugin={plugin} />
+        ))}
+      </section>
     </>
   );
 }

@@ -6,7 +6,13 @@ import type { Feature } from '../feature';
 
 export const plugins: Feature = {
   settingsPages: [
-    { name: 'plugins', title: 'plugins.title', Icon: Blocks, load: () => import('./PluginsPage') },
+    {
+      name: 'plugins',
+      group: 'own',
+      title: 'plugins.title',
+      Icon: Blocks,
+      load: () => import('./PluginsPage'),
+    },
   ],
   menus: {
     extras: () => [

@@ -7,6 +7,7 @@ export const sounds: Feature = {
   settingsPages: [
     {
       name: 'sounds',
+      group: 'sound',
       title: 'sounds.title',
       Icon: AudioLines,
       load: () => import('./SoundsPage'),

@@ -7,14 +7,14 @@ import { useServices } from '../../stores/services';
 import { startVoice } from '../../stores/voice';
 import { t, type TextKey } from '../../texts';
 import { features } from '../../features';
-import type { SettingsPage, WindowProps } from '../../features/feature';
+import { type SettingsPage, settingsGroups, type WindowProps } from '../../features/feature';
 import { GeneralPage } from './GeneralPage';
 import { HotkeysPage } from './HotkeysPage';
 import { MicrophonePage } from './MicrophonePage';
 import { PlaybackPage } from './PlaybackPage';
 import { WhisperPage } from './WhisperPage';
 
-interface Page extends Pick<SettingsPage, 'needs'> {
+interface Page extends Pick<SettingsPage, 'group' | 'needs'> {
   name: string;
   title: TextKey;
   Icon: typeof Mic;
@@ -22,11 +22,17 @@ interface Page extends Pick<SettingsPage, 'needs'> {
 }
 
 const all: Page[] = [
-  { name: 'general', title: 'settings.general', Icon: SlidersHorizontal, Content: GeneralPage },
-  { name: 'microphone', title: 'settings.microphone', Icon: Mic, Content: MicrophonePage },
-  { name: 'playback', title: 'settings.playback', Icon: Headphones, Content: PlaybackPage },
-  { name: 'hotkeys', title: 'settings.hotkeys', Icon: Keyboard, Content: HotkeysPage },
-  { name: 'whisper', title: 'settings.whisper', Icon: Radio, Content: WhisperPage },
+  {
+    name: 'general',
+    group: 'program',
+    title: 'settings.general',
+    Icon: SlidersHorizontal,
+    Content: GeneralPage,
+  },
+  { name: 'microphone', group: 'sound', title: 'settings.microphone', Icon: Mic, Content: MicrophonePage },
+  { name: 'playback', group: 'sound', title: 'settings.playback', Icon: Headphones, Content: PlaybackPage },
+  { name: 'hotkeys', group: 'keys', title: 'settings.hotkeys', Icon: Keyboard, Content: HotkeysPage },
+  { name: 'whisper', group: 'keys', title: 'settings.whisper', Icon: Radio, Content: WhisperPage },
   ...features.flatMap(({ settingsPages = [] }) =>
     settingsPages.map(({ load, ...page }) => ({ ...page, Content: lazy(load) })),
   ),
@@ -40,7 +46,9 @@ let chosen = ''; // by the user, in this window
 export default function SettingsWindow({ params }: WindowProps) {
   const [name, setName] = useState(params.get('page') ?? chosen);
   const services = useServices();
-  const pages = all.filter(({ needs }) => !needs || services.includes(needs));
+  const pages = settingsGroups.flatMap((group) =>
+    all.filter((each) => each.group === group && (!each.needs || services.includes(each.needs))),
+  );
   const page = pages.find((each) => each.name === name) ?? pages[0]!;
 
   function show(next: string): void {
@@ -60,11 +68,12 @@ export default function SettingsWindow({ params }: WindowProps) {
   return (
     <WindowFrame title={t('settings.windowTitle')} className="settings">
       <div className="settings-nav" role="tablist" aria-orientation="vertical" onKeyDown={onKeyDown}>
-        {pages.map(({ name: each, title, Icon }) => (
+        {pages.map(({ name: each, group, title, Icon }, i) => (
           <button
             key={each}
             id={`tab-${each}`}
             role="tab"
+            className={i > 0 && group !== pages[i - 1]!.group ? 'begins-group' : undefined}
             aria-selected={each === page.name}
             aria-controls="settings-page"
             tabIndex={each === page.name ? 0 : -1}
