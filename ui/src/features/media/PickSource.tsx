@@ -4,6 +4,7 @@ import { request } from '../../backend/backend';
 import { Choice } from '../../components/Choice';
 import { Failure } from '../../components/Failure';
 import { Switch } from '../../components/Setting';
+import { useOnFocus } from '../../components/useOnFocus';
 import { useWork } from '../../components/useWork';
 import { closeDialog, dialogs, openDialog, run } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
@@ -49,18 +50,17 @@ function PickSource({ server, done }: { server: Server; done: () => void }) {
   const { shareHeight, shareRate, shareSound, shareKeeps } = useStore(settings);
   const { busy, error, work } = useWork();
 
-  useEffect(() => {
-    let isOpen = true;
-    const take = (list: Source[]) => void (isOpen && setSources(list));
-    // Their names at once, their pictures as soon as they are taken.
-    const listing = async () => {
-      take(await request('media:list-sources', { thumbnails: false }));
-      take(await request('media:list-sources', { thumbnails: true }));
-    };
-    run(listing());
-    run(request('media:get-video-permissions', { connectionId: server.id }).then(setMay));
-    return () => void (isOpen = false);
-  }, [server]);
+  // Their names at once, their pictures as soon as they are taken. He may have opened meanwhile what he wants to show.
+  const list = async () => {
+    const names = await request('media:list-sources', { thumbnails: false });
+    setSources((known) => known ?? names);
+    setSources(await request('media:list-sources', { thumbnails: true }));
+  };
+  useOnFocus(() => run(list()));
+  useEffect(
+    () => run(request('media:get-video-permissions', { connectionId: server.id }).then(setMay)),
+    [server],
+  );
 
   const closed = useClosed();
   const begin = async (source: Source) => {
@@ -173,7 +173,11 @@ function PickCamera({ server, done, opened }: PickCameraProps) {
     work(async () => {
       const { mediaDevices } = navigator;
       const size = { width: { ideal: 1280 }, height: { ideal: 720 } };
-      const stream = await mediaDevices.getUserMedia({ video: { ...size, deviceId } });
+      const stream = await mediaDevices
+        .getUserMedia({ video: { ...size, deviceId } })
+        .catch(({ name }: DOMException) => {
+          throw new Error(t(name === 'NotFoundError' ? 'media.cameraMissing' : 'media.cameraTaken'));
+        });
       // Their names are told only to who may use one.
       setCameras((await mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput'));
       if (preview.current.isOpen) show(stream);
