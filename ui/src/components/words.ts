@@ -25,8 +25,10 @@ export const timeText = (count: number, unit: TimeUnit, unitDisplay: 'short' | '
   formatNumber(count, { style: 'unit', unit, unitDisplay, maximumFractionDigits: 0 });
 
 // The unit alone, as it stands beside a field with the number.
-export const timeUnit = (count: number, unit: TimeUnit): string =>
-  new Intl.NumberFormat(locale(), { style: 'unit', unit, unitDisplay: 'long' })
+export const timeUnit = (count: number, unit: TimeUnit): string => unitName(count, unit, 'long');
+
+export const unitName = (count: number, unit: string, unitDisplay: 'short' | 'long'): string =>
+  new Intl.NumberFormat(locale(), { style: 'unit', unit, unitDisplay })
     .formatToParts(count)
     .filter(({ type }) => type === 'unit')
     .map(({ value }) => value)

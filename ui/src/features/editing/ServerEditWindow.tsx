@@ -3,6 +3,7 @@ import { Choice } from '../../components/Choice';
 import { Field, FormTabs, NumberField } from '../../components/Fields';
 import { FormWindow } from '../../components/FormWindow';
 import { PasswordField } from '../../components/PasswordField';
+import { UnitField } from '../../components/UnitField';
 import { useOnServer, useServer } from '../../components/ServerWindow';
 import { type Describe, plainValue, secretValue, Unread, useEditing } from '../../components/useEditing';
 import { t, type TextKey } from '../../texts';
@@ -144,17 +145,18 @@ function FieldView({ connectionId, field, form, change }: FieldViewProps) {
           />
         </Field>
       );
-    case 'amount':
+    case 'time':
+    case 'bytes':
+    case 'bytes-per-second':
       return (
-        <Field label={label}>
-          <NumberField
-            // Servers write "unlimited" as the largest number that there is, too.
-            value={Number(value) > Number.MAX_SAFE_INTEGER ? -1 : Number(value)}
-            max={Number.MAX_SAFE_INTEGER}
-            none={{ value: -1, label: t('channelEdit.unlimited') }}
-            onChange={set}
-          />
-        </Field>
+        <UnitField
+          label={label}
+          kind={field.kind}
+          // Servers write "unlimited" as the largest number that there is, too.
+          value={Number(value) > Number.MAX_SAFE_INTEGER ? -1 : Number(value)}
+          none={field.kind === 'time' ? undefined : { value: -1, label: t('channelEdit.unlimited') }}
+          onChange={set}
+        />
       );
     case 'lines':
       return (

@@ -15,7 +15,8 @@ export type ServerField =
     }
   | { kind: 'password'; name: 'password' }
   | { kind: 'icon'; name: 'icon_id' }
-  | { kind: 'number' | 'amount'; name: Short<Keys<number>>; min?: number; max?: number; isFraction?: true } // an amount may be unlimited
+  | { kind: 'number'; name: Short<Keys<number>>; min?: number; max?: number; isFraction?: true }
+  | { kind: 'time' | 'bytes' | 'bytes-per-second'; name: Short<Keys<number>> } // of bytes there may be no end
   | { kind: 'group'; name: Short<Keys<number>>; target: GroupTarget }
   | { kind: 'choice'; name: Short<Keys<number>>; values: readonly number[] }
   | { kind: 'switch'; name: Short<Keys<boolean>> };
@@ -38,7 +39,7 @@ export const serverFields = {
     { kind: 'address', name: 'hostbutton_gfx_url' },
     { kind: 'address', name: 'hostbutton_url' },
     { kind: 'line', name: 'hostbutton_tooltip', longest: 50 },
-    { kind: 'number', name: 'hostbanner_gfx_interval' },
+    { kind: 'time', name: 'hostbanner_gfx_interval' },
   ],
   rules: [
     // Identities are not raised any higher: more would lock out everybody, and whoever sets it as well.
@@ -46,7 +47,7 @@ export const serverFields = {
     { kind: 'choice', name: 'codec_encryption_mode', values: [0, 1, 2] },
     { kind: 'number', name: 'min_clients_in_channel_before_forced_silence' },
     { kind: 'number', name: 'priority_speaker_dimm_modificator', min: -100, max: 0, isFraction: true },
-    { kind: 'number', name: 'channel_temp_delete_delay_default' },
+    { kind: 'time', name: 'channel_temp_delete_delay_default' },
     { kind: 'line', name: 'name_phonetic', longest: 30 },
     { kind: 'group', name: 'default_server_group', target: 'server' },
     { kind: 'group', name: 'default_channel_group', target: 'channel' },
@@ -58,14 +59,14 @@ export const serverFields = {
     { kind: 'number', name: 'antiflood_points_needed_command_block' },
     { kind: 'number', name: 'antiflood_points_needed_ip_block' },
     { kind: 'number', name: 'complain_autoban_count' },
-    { kind: 'number', name: 'complain_autoban_time' },
-    { kind: 'number', name: 'complain_remove_time' },
+    { kind: 'time', name: 'complain_autoban_time' },
+    { kind: 'time', name: 'complain_remove_time' },
   ],
   transfers: [
-    { kind: 'amount', name: 'max_upload_total_bandwidth' },
-    { kind: 'amount', name: 'max_download_total_bandwidth' },
-    { kind: 'amount', name: 'upload_quota' },
-    { kind: 'amount', name: 'download_quota' },
+    { kind: 'bytes-per-second', name: 'max_upload_total_bandwidth' },
+    { kind: 'bytes-per-second', name: 'max_download_total_bandwidth' },
+    { kind: 'bytes', name: 'upload_quota' },
+    { kind: 'bytes', name: 'download_quota' },
   ],
   log: [
     { kind: 'switch', name: 'log_client' },
