@@ -91,7 +91,7 @@ test('one that hangs or breaks is gone soon, and the others go on', async (t) =>
     endless: { script: 'export function activate() { for (;;); }' },
     broken: { script: 'export function activate() { throw new Error("not today"); }' },
     unreadable: { script: 'export function activate( {' },
-    lonely: { script: 'import "./friend.js";' },
+    lonely: { script: '// import "./foe.js";\n/*\nimport "./foe.js"; */ import "./friend.js";' },
     circling: { script: 'export const activate = () => void setTimeout(() => { for (;;); });' },
     waking: {
       script: `import fs from 'node:fs';

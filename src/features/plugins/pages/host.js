@@ -179,7 +179,9 @@ async function missingImport(address, importer = '', seen = new Set()) {
   seen.add(address);
   const response = await fetch(address);
   if (!response.ok) return cannotFind(nameOf(address), importer);
-  for (const [, name] of (await response.text()).matchAll(/\b(?:from|import)\s*["']([^"'\n]+)["']/g)) {
+  const comments = /^\s*(\/\/.*|\/\*[^]*?\*\/)/gm; // they may name what has gone long ago
+  const code = (await response.text()).replace(comments, '');
+  for (const [, name] of code.matchAll(/\b(?:from|import)\s*["']([^"'\n]+)["']/g)) {
     if (name.startsWith('node:') && !importable.has(name)) return cannotFind(name, address);
     const missing =
       /^\.{0,2}\//.test(name) && (await missingImport(new URL(name, address).href, address, seen));
