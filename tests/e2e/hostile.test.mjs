@@ -146,6 +146,26 @@ test('a hostile server', async (t) => {
     await page.waitForSelector('.dialog', { hidden: true });
   });
 
+  await t.test('thousands of groups leave the user his time, also in a tab behind', async (t) => {
+    const friends = await startServer(t);
+    const { activeConnectionId: hostile } = await ipc(page, 'connection:list');
+    const there = { address: friends.address, newTab: true };
+    assert.equal(await ipc(page, 'connection:connect', there), 'connected');
+    const { activeConnectionId: friendly } = await ipc(page, 'connection:list');
+    await ipc(page, 'connection:set-active', { connectionId: hostile });
+    const wait = await longestWait(async () => {
+      await say('notifyservergrouplist sgid=9{n} name=Group\\s{n} type=1 sortid={n}', 2_000);
+      await say('notifychannelgrouplist cgid=9{n} name=Group\\s{n} type=1 sortid={n}', 2_000);
+      await ipc(page, 'connection:set-active', { connectionId: friendly });
+      await sleep(3_000);
+    });
+    t.diagnostic(`the page answered after ${wait} ms at the latest`);
+    assert.ok(wait < 2_000, `${wait} ms`);
+    await ipc(page, 'connection:disconnect', { connectionId: friendly });
+    await ipc(page, 'connection:set-active', { connectionId: hostile });
+    await listened();
+  });
+
   await t.test('what was meant for the connection before hits nobody in the next', async () => {
     await server.stop();
     await until('the loss', async () => (await state()) !== 'connected', 30_000);

@@ -40,6 +40,7 @@ export async function loadLanguage(code: string): Promise<void> {
   document.documentElement.lang = code;
   isRightToLeft = code === 'fa';
   document.documentElement.dir = isRightToLeft ? 'rtl' : 'ltr';
+  alphabet = alphabetHere();
 }
 
 export function currentLanguage(): string {
@@ -129,9 +130,10 @@ export function formatNumber(value: number, options: Intl.NumberFormatOptions): 
 export const percent = (value: number): string =>
   value < 0 ? '–' : formatNumber(value / 100, { style: 'percent', maximumFractionDigits: 1 });
 
-// "Room 2" comes before "Room 10".
-export const compareNames = (a: string, b: string): number =>
-  a.localeCompare(b, locale(), { numeric: true, sensitivity: 'base' });
+// "Room 2" comes before "Room 10". Made once for each language: that takes as long as many comparisons.
+const alphabetHere = () => new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' });
+let alphabet = alphabetHere();
+export const compareNames = (a: string, b: string): number => alphabet.compare(a, b);
 
 const mostNames = 12;
 

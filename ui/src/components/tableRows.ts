@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import { locale } from '../texts';
+import { compareNames } from '../texts';
 import { type Folded, folded, searchFor } from './search';
 
 export interface Column<Row> {
@@ -22,12 +22,11 @@ export function sorted<Row>(rows: Row[], columns: Column<Row>[], sorting: Sortin
   if (!column) return rows;
   const { text, order } = column;
   const direction = sorting.isDown ? -1 : 1;
-  const { compare } = new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' });
   // Each text is made once, not at every comparison.
   const keyed = rows.map((row) => ({ row, key: order ? order(row) : text(row) }));
   keyed.sort(
     ({ key: a }, { key: b }) =>
-      direction * (typeof a === 'number' ? a - (b as number) : compare(a, b as string)),
+      direction * (typeof a === 'number' ? a - (b as number) : compareNames(a, b as string)),
   );
   return keyed.map(({ row }) => row);
 }

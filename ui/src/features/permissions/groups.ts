@@ -1,10 +1,15 @@
-import { onEvent, quietly, request } from '../../backend/backend';
+import { onEvent, request } from '../../backend/backend';
 import { compareNames, t } from '../../texts';
+import { keepNewest } from '../../stores/keepNewest';
 import { Store, useStore } from '../../stores/store';
 import type { Group, GroupTarget } from '../../backend/permissions';
 
 // The groups of each connection, as the user may see them.
-const known = new Map<string, Store<Group[] | null>>();
+interface Known {
+  groups: Store<Group[] | null>;
+  readAgain: () => void;
+}
+const known = new Map<string, Known>();
 
 const keyOf = (connectionId: string, target: GroupTarget) => `${target} ${connectionId}`;
 
@@ -14,36 +19,36 @@ const inOrder = (a: Group, b: Group): number => a.sortId - b.sortId || compareNa
 export async function readGroups(connectionId: string, target: GroupTarget, live = false): Promise<Group[]> {
   const answer = await request('permissions:list-groups', { connectionId, target, live });
   const groups = (answer ?? []).sort(inOrder);
-  const store = known.get(keyOf(connectionId, target));
+  const store = known.get(keyOf(connectionId, target))?.groups;
   if (JSON.stringify(store?.get()) !== JSON.stringify(groups)) store?.set(groups);
   return groups;
 }
 
-const readAgain = (connectionId: string, target: GroupTarget): void => {
-  if (known.has(keyOf(connectionId, target))) quietly(readGroups(connectionId, target));
-};
+function listen(): void {
+  onEvent('permissions:on-groups-changed', ({ connectionId, target }) =>
+    known.get(keyOf(connectionId, target))?.readAgain(),
+  );
+  // Each login may lead to other groups.
+  onEvent('connection:on-state-changed', ({ connectionId, state }) => {
+    for (const target of ['server', 'channel'] as const) {
+      const its = known.get(keyOf(connectionId, target));
+      // Its numbers would name other groups on the next server.
+      if (state === 'connecting') its?.groups.set(null);
+      if (state === 'connected') its?.readAgain();
+    }
+  });
+}
 
 export function groupsOf(connectionId: string, target: GroupTarget): Store<Group[] | null> {
-  if (known.size === 0) {
-    onEvent('permissions:on-groups-changed', (event) => readAgain(event.connectionId, event.target));
-    // Each login may lead to other groups.
-    onEvent('connection:on-state-changed', ({ connectionId: id, state }) => {
-      // Its numbers would name other groups on the next server.
-      if (state === 'connecting') {
-        for (const target of ['server', 'channel'] as const) known.get(keyOf(id, target))?.set(null);
-      }
-      if (state !== 'connected') return;
-      readAgain(id, 'server');
-      readAgain(id, 'channel');
-    });
-  }
+  if (known.size === 0) listen();
   const key = keyOf(connectionId, target);
-  let store = known.get(key);
-  if (!store) {
-    known.set(key, (store = new Store<Group[] | null>(null)));
-    quietly(readGroups(connectionId, target));
+  let its = known.get(key);
+  if (!its) {
+    const readAgain = keepNewest(() => readGroups(connectionId, target));
+    known.set(key, (its = { groups: new Store<Group[] | null>(null), readAgain }));
+    readAgain();
   }
-  return store;
+  return its.groups;
 }
 
 export const useGroups = (connectionId: string, target: GroupTarget): Group[] | null =>

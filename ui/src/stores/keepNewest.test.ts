@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { keepNewest } from './keepNewest';
+
+test('a thousand changes take two questions, and the last one is new', async () => {
+  let [version, asked] = [0, 0];
+  const seen: number[] = [];
+  const readAgain = keepNewest(async () => {
+    asked++;
+    const read = version;
+    await new Promise((done) => setTimeout(done, 5));
+    if (asked === 1) throw new Error('the server was busy');
+    seen.push(read);
+  });
+  for (let i = 0; i < 1000; i++) {
+    version++;
+    readAgain();
+  }
+  await expect.poll(() => seen).toEqual([1000]);
+  expect(asked).toBe(2);
+  readAgain();
+  await expect.poll(() => asked).toBe(3);
+});
