@@ -3,34 +3,12 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/json_reader.h"
 #include "base/numbers.h"
 #include "base/text.h"
 
 namespace kq {
 namespace {
-
-constexpr int deepest_level = 128;
-
-// Builds the value and stops at the first text that nests too deep.
-class DepthGuard : public nlohmann::detail::json_sax_dom_parser<Json> {
-    using Base = nlohmann::detail::json_sax_dom_parser<Json>;
-
-  public:
-    explicit DepthGuard(Json& root) : Base(root, false) {}
-
-    bool start_object(std::size_t size) { return ++depth <= deepest_level && Base::start_object(size); }
-    bool start_array(std::size_t size) { return ++depth <= deepest_level && Base::start_array(size); }
-    bool end_object() { return --depth, Base::end_object(); }
-    bool end_array() { return --depth, Base::end_array(); }
-    template <class Exception>
-    bool parse_error(std::size_t, const std::string&, const Exception& exception) {
-        message = exception.what();
-        return false;
-    }
-
-    int depth = 0;
-    std::string message = "nested too deep";
-};
 
 std::optional<std::int64_t> as_integer(const Json& value) {
     if (value.is_number_unsigned()) {
@@ -46,8 +24,8 @@ std::optional<std::int64_t> as_integer(const Json& value) {
 
 Result<Json> parse_json(std::string_view text) {
     Json value;
-    DepthGuard guard(value);
-    if (!Json::sax_parse(text, &guard)) return fail(guard.message);
+    JsonReader reader(value);
+    if (!Json::sax_parse(text, &reader)) return fail(reader.message);
     return value;
 }
 

@@ -1,5 +1,6 @@
 #include "features/profiles/damaged_files.h"
 
+#include "base/json_reader.h"
 #include "voice/voice_settings.h"
 
 namespace kq {
@@ -8,8 +9,8 @@ namespace {
 // What was read before the damage; a name whose value is missing has null.
 Json readable_part(std::string_view text) {
     Json value;
-    nlohmann::detail::json_sax_dom_parser<Json> builder(value, false);
-    Json::sax_parse(text, &builder);
+    JsonReader reader(value);
+    Json::sax_parse(text, &reader);
     return value;
 }
 

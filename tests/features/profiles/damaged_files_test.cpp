@@ -62,6 +62,12 @@ TEST_F(DamagedFilesTest, WhoseSoundSettingsAreDamagedIsToldAndNotHeardUnasked) {
     EXPECT_FALSE(fs::exists(folder.path / "forum.json")) << "half a login is none";
 }
 
+TEST_F(DamagedFilesTest, EndlessLevelsEndNoStart) {
+    std::ofstream(folder.path / "settings.json") << R"({"hwid": "a,b", "x": )" << std::string(60'000, '[');
+    EXPECT_EQ(told()[0]["name"], "settings.json");
+    EXPECT_EQ(read_json_file(folder.path, "settings.json")["hwid"], "a,b");
+}
+
 TEST_F(DamagedFilesTest, AnEmptyFileLeavesNothingAndAGoodOneIsLeftAlone) {
     std::ofstream(folder.path / "identities.json").flush();
     (void)save_bookmark(folder.path, {{"label", "A"}, {"address", "a.example"}});
