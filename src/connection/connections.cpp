@@ -53,6 +53,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     void remember_place();
     void forget_place();
     std::string own_name() const;
+    void find_namesake();
+    void ask_for_own_name();
     Task<> reach_security_level(int level);
     bool line_has_changed();
     bool ends_for_good(const Error& failure, bool was_connected);
@@ -72,6 +74,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::string line;               // as it was a second ago
     std::int64_t last_channel = 0;  // where the user was, for the way back
     std::string name_at_login;
+    std::int64_t namesake = 0;  // an old connection of the user's, which still has the name that he wants
 };
 
 Task<> Connection::run() {
@@ -203,6 +206,7 @@ Task<> Connection::connect() {
         co_await wire->wait_for_news(next_second(runtime));
         if (line_has_changed()) wire->doubt();
         emit_server_uptime(*tab);
+        ask_for_own_name();
     }
     remember_place();
     co_return std::unexpected(*wire->end());
@@ -255,6 +259,25 @@ void Connection::forget_place() {
 std::string Connection::own_name() const {
     auto* self = tab->session.clients.find(tab->session.own_clid);
     return self ? prop_text(*self, "client_nickname") : options.nickname;
+}
+
+// After a lost line the server may not have noticed yet that he has left.
+void Connection::find_namesake() {
+    auto& clients = tab->session.clients;
+    auto own = clients.find(tab->session.own_clid);
+    namesake = 0;
+    for (auto& [id, properties, revision] : clients)
+        if (own && id != tab->session.own_clid &&
+            prop_text(properties, "client_nickname") == options.nickname &&
+            prop_text(properties, "client_unique_identifier") == prop_text(*own, "client_unique_identifier"))
+            namesake = id;
+}
+
+void Connection::ask_for_own_name() {
+    if (!namesake || tab->session.clients.find(namesake)) return;
+    namesake = 0;
+    if (own_name() == name_at_login)
+        send_command(*tab, "clientupdate", {{"client_nickname", options.nickname}});
 }
 
 Task<std::vector<PropertyMap>> Connection::answer(ReplyReceiver<CommandReply> receiver,
@@ -344,6 +367,7 @@ void Connection::greet() {
     set_tab_state(*tab, TabState::connected);
     options.privilege_key.clear();  // it works once
     name_at_login = own_name();
+    find_namesake();
     tab->of<ChannelPasswords>().came_with(std::to_string(session.own_cid),
                                           hash_password(options.default_channel_password));
     log_event(

@@ -357,6 +357,32 @@ TEST_F(ConnectionsTest, AnotherWayIntoTheNetworkIsTriedAtOnce) {
     EXPECT_EQ(tab->session.state, TabState::connected);
 }
 
+// His old connection still has it: the server notices a lost line later than he does.
+TEST_F(ConnectionsTest, WhoComesBackGetsHisOwnNameOnceTheServerHasMissedHim) {
+    std::string line = "cable";
+    connections.line = [&] { return line; };
+    connections.open_socket = [&](auto&, DatagramReceiver receiver, auto) -> Result<DatagramSender> {
+        auto works = [&, own = line] { return own == line; };
+        auto hear = [works,
+                     receiver = std::make_shared<DatagramReceiver>(std::move(receiver))](auto datagram) {
+            if (works()) (*receiver)(datagram);
+        };
+        return [works, send = server->plug_in(hear)](std::string_view datagram) mutable {
+            if (works()) send(datagram);
+        };
+    };
+    auto tab = connect();
+    line = "wireless";
+    auto own_name = [&] {
+        return prop_text(*tab->session.clients.find(tab->session.own_clid), "client_nickname");
+    };
+    for (int i = 0; i < 50 && tab->of<Logins>().count < 2; ++i) runtime.run_for(100ms);
+    ASSERT_EQ(tab->session.state, TabState::connected);
+    EXPECT_EQ(own_name(), "Ann1");
+    runtime.run_for(10s);
+    EXPECT_EQ(own_name(), "Ann");
+}
+
 TEST_F(ConnectionsTest, EachLoginShortensThePauseBeforeTheNextAttempt) {
     auto tab = connect();
     for (int i = 0; i < 8; ++i) {
