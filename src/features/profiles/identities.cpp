@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "protocol/key.h"
 
 namespace kq {
 namespace {
@@ -211,11 +212,15 @@ Result<> export_identity_file(const fs::path& data_dir, std::string_view id, con
 
 Result<ChosenIdentity> choose_identity(const fs::path& data_dir, std::string_view id) {
     ChosenIdentity chosen;
+    std::string name;
     TRY(change_identities(data_dir, [&](Json& document) {
         if (find_record(document, id)) document["activeId"] = id;
         const Json& record = active_record(document);
         chosen = {text_at(record, "id"), identity_of(record)};
+        name = text_at(record, "name");
     }));
+    if (auto key = PrivateKey::from_text(chosen.identity.private_key); !key)
+        return fail("failure.identityUnusable", {{"name", name}, {"reason", key.error()}}, failure::identity);
     return chosen;
 }
 

@@ -28,7 +28,12 @@ Result<Json> import_identity_text(const fs::path& data_dir, std::string_view nam
 Result<Json> import_identity_file(const fs::path& data_dir, const fs::path& file);
 Result<> export_identity_file(const fs::path& data_dir, std::string_view id, const fs::path& file);
 
+namespace failure {
+constexpr std::string_view identity = "identity";  // the stored one has no usable key
+}
+
 // The identity for a connection: the one with this id, which becomes the active one, or else the active one.
+// Nothing takes the place of one without a usable key: that is for the user to decide.
 struct ChosenIdentity {
     std::string id;
     Identity identity;

@@ -22,6 +22,18 @@ struct IdentitiesTest : testing::Test {
     }
 };
 
+TEST_F(IdentitiesTest, OneWithoutAUsableKeyIsNamedAndStays) {
+    store(R"({"activeId": "a", "identities": [{"id": "a", "name": "Old", "privateKey": "rubbish"}]})");
+    auto before = stored();
+    auto chosen = choose_identity(data);
+    ASSERT_FALSE(chosen);
+    EXPECT_EQ(chosen.error().kind, failure::identity);
+    EXPECT_THAT(chosen.error().text, testing::HasSubstr("Old"));
+    EXPECT_EQ(stored(), before);
+    (void)create_identity(data, "new");
+    EXPECT_TRUE(choose_identity(data, text_at(list_identities(data)[1], "id")));
+}
+
 TEST_F(IdentitiesTest, ThereIsAlwaysOneAndItsKeyStaysHere) {
     auto first = active_identity(data);
     ASSERT_TRUE(first);

@@ -6,7 +6,7 @@ import type {
   FavoriteTried,
   ServerKeyChange,
 } from '../backend/connection';
-import { openDialog, run, showFailure } from '../stores/dialogs';
+import { openDialog, run, showNotice, wayOut } from '../stores/dialogs';
 import { isSameServer } from '../stores/serverAddress';
 import { changeSettings, settings } from '../stores/settings';
 import { t } from '../texts';
@@ -116,7 +116,8 @@ export async function followFavorite({ favorite, failure }: FavoriteTried): Prom
   try {
     askForMore({ newTab: true, ...favorite }, error);
   } catch {
-    showFailure(`${favorite.label || favorite.address}: ${errorText(error)}`); // there may be several
+    // There may be several.
+    showNotice(`${favorite.label || favorite.address}: ${errorText(error)}`, true, wayOut(error));
   }
 }
 

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { errorText } from '../backend/backend';
+import { errorKind, errorText, request } from '../backend/backend';
+import { t } from '../texts';
 import { Store } from './store';
 
 export interface DialogButton {
@@ -88,5 +89,11 @@ export function dismissNotice(key: number): void {
 
 // For what the user has asked for with a click: a failure must not go unseen.
 export function run(work: Promise<unknown>): void {
-  work.catch((error: unknown) => showFailure(errorText(error)));
+  work.catch((error: unknown) => showNotice(errorText(error), true, wayOut(error)));
 }
+
+// Where the user can do something against a failure.
+export const wayOut = (error: unknown): Notice['action'] =>
+  errorKind(error) === 'identity'
+    ? { label: t('menu.profiles'), run: () => run(request('app:open-profiles-window')) }
+    : undefined;

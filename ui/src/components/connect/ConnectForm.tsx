@@ -4,6 +4,7 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { disconnect } from '../../actions/connect';
 import { errorText, errorWords, quietly, request } from '../../backend/backend';
 import type { ConnectPayload } from '../../backend/connection';
+import { wayOut } from '../../stores/dialogs';
 import { isSameServer } from '../../stores/serverAddress';
 import type { Server, ServerStatus } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
@@ -45,8 +46,10 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
   const [showMore, setShowMore] = useState(false);
   const [filledFrom, setFilledFrom] = useState<Server | null>(null);
   const [failed, setFailed] = useState<Words>('');
+  const [help, setHelp] = useState<ReturnType<typeof wayOut>>();
   const { busy, error, work } = useWork((reason) => {
     setFailed(errorWords(reason));
+    setHelp(wayOut(reason));
     return errorText(reason);
   });
   const status = useStore<ServerStatus | null>(tab?.status ?? noStatus);
@@ -137,7 +140,7 @@ export function ConnectForm({ connect, tab, onResize }: ConnectFormProps) {
         value={showsAccount}
         onChange={(useForumIdentity) => setValues({ ...values, useForumIdentity })}
       />
-      {!mistake && <Failure text={say(failure)} />}
+      {!mistake && <Failure text={say(failure)} action={status ? undefined : help} />}
       <div className="connect-buttons">
         <button
           type="button"
