@@ -31,11 +31,11 @@ test.each([
         children: ['tkqserver://a.example?channel=Games'],
       },
       ', ',
-      { tag: 'invitation', href: 'tkqserver://b.example', children: ['here'] },
+      { tag: 'invitation', href: 'tkqserver://b.example', host: 'b.example', children: ['here'] },
       ' [url=ssh://b]no[/url]',
     ],
   ],
-  ['[url=https://example.org]go[/url]', [link('https://example.org/', 'go')]],
+  ['[url=https://example.org]go[/url]', [{ ...link('https://example.org/', 'go'), host: 'example.org' }]],
   ['[url]https://example.org/x[/url]', [link('https://example.org/x', 'https://example.org/x')]],
   ['[url=javascript:alert(1)]go[/url]', ['[url=javascript:alert(1)]go[/url]']],
   [
@@ -78,7 +78,12 @@ test.each([
   ],
   [
     '[url=https://a.b][img]https://a.b/c[/img][/url]',
-    [link('https://a.b/', { tag: 'img', href: 'https://a.b/c', children: ['https://a.b/c'] } as never)],
+    [
+      {
+        ...link('https://a.b/', { tag: 'img', href: 'https://a.b/c', children: ['https://a.b/c'] } as never),
+        host: 'a.b',
+      },
+    ],
   ],
   ['[img]file:///etc/passwd[/img]', ['[img]file:///etc/passwd[/img]']],
   ['[size=+3]x[/size]', [{ tag: 'size', pixels: 16, children: ['x'] }]],
@@ -114,7 +119,13 @@ test.each([
   ['[url=https://evil.example]bank\u3002example[/url]', 'evil.example'],
   ['https://bank.example@evil.example/', 'evil.example'],
   ['[url=https://bank.example/a?b]www.bank.example[/url]', undefined],
-  ['[url=https://bank.example:8080/]the bank[/url]', undefined],
+  ['[url=https://bank.example:8080/]the bank[/url]', 'bank.example:8080'],
+  ['[url=https://evil.example]bank\ua4f8example[/url]', 'evil.example'], // a letter that looks like a dot
+  ['[url=https://evil.example]https://evil.example/ bank.example[/url]', 'evil.example'],
+  ['[url=https://evil.example][color=black]evil.example/[/color]bank.example[/url]', 'evil.example'],
+  ['[url=http://10.0.0.5]http://192.0.2.7[/url]', '10.0.0.5'],
+  ['https://b\u0430nk.example/', 'xn--bnk-6cd.example'], // Cyrillic
+  ['https://m\u00fcnchen.example/', undefined],
 ])('%s shows where it leads', (text, host) => {
   expect(parseMarkup(text)).toMatchObject([{ tag: 'link', host }]);
 });

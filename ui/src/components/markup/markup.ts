@@ -1,3 +1,5 @@
+import { hostBeside } from '../hosts';
+
 // Messages come from other people. Only the tags below mean something, everything else is text.
 
 export type Piece =
@@ -7,7 +9,7 @@ export type Piece =
   | { tag: 'size'; pixels: number; children: Piece[] }
   | { tag: 'img'; href: string; children: Piece[] } // the children lead to it where it cannot be shown
   | { tag: 'hr'; children: Piece[] }
-  // To a web page or onto a server; `host` is where it leads, if the text says otherwise.
+  // To a web page or onto a server; `host` is where it leads, unless the text is its address.
   | { tag: 'link' | 'invitation'; href: string; host?: string; children: Piece[] }
   | { tag: 'client'; clientId: number; uid: string; children: Piece[] };
 
@@ -158,28 +160,26 @@ function opening(name: string, value: string, rest: string): Open['make'] | null
       return (children) => ({
         tag: 'link',
         href,
-        host: hiddenHost(href, children),
+        host: hostOf(href, children),
         children: plain(children),
       });
     return isInvitation(target)
-      ? (children) => ({ tag: 'invitation', href: target, children: plain(children) })
+      ? (children) => ({
+          tag: 'invitation',
+          href: target,
+          host: hostOf(target, children),
+          children: plain(children),
+        })
       : null;
   }
   return null;
 }
 
-// "https://your-bank.example" may be written on a link to anywhere.
-function hiddenHost(href: string, children: Piece[]): string | undefined {
-  const { host } = new URL(href);
-  const text = plainText(children)
-    .normalize('NFKC')
-    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
-    .slice(0, longestAddress);
-  const [said] = /[\p{L}\p{N}-]+(?:[.\u3002][\p{L}\p{N}-]+)*[.\u3002]\p{L}[\p{L}\p{N}-]+/u.exec(text) ?? [];
-  const shown = said && webAddress(`https://${said}`);
-  const plainHost = (address: string) => address.replace(/^www\./, '').replace(/:\d+$/, '');
-  return shown && plainHost(new URL(shown).host) !== plainHost(host) ? host : undefined;
-}
+// Colours could leave only a part of the text in sight.
+const hostOf = (href: string, children: Piece[]): string | undefined => {
+  const words = plain(children);
+  return hostBeside(href, words.every((piece) => typeof piece === 'string') ? words.join('') : '');
+};
 
 // A link inside a link would lead elsewhere than it says.
 function plain(children: Piece[]): Piece[] {
@@ -219,8 +219,8 @@ function findLinks(text: string): Piece[] {
     if (match.index > done) pieces.push(text.slice(done, match.index));
     pieces.push(
       href
-        ? { tag: 'link', href, host: hiddenHost(href, [address]), children: [address] }
-        : { tag: 'invitation', href: address, children: [address] },
+        ? { tag: 'link', href, host: hostBeside(href, address), children: [address] }
+        : { tag: 'invitation', href: address, host: hostBeside(address, address), children: [address] },
     );
     done = match.index + address.length;
   }

@@ -6,6 +6,7 @@ import { sendHotkeys } from '../../actions/hotkeys';
 import { joinChannel, serveOtherWindows } from '../../actions/people';
 import { onEvent, quietly, request } from '../../backend/backend';
 import type { ConnectLink } from '../../backend/app';
+import { honestHost } from '../../components/hosts';
 import { features } from '../../features';
 import { channelAt } from '../../features/invite/link';
 import { type DialogButton, dialogs, openDialog, run, showFailure, showNotice } from '../../stores/dialogs';
@@ -97,7 +98,7 @@ function askConnectLink(link: ConnectLink): void {
   const facts: [string, string][] = [
     [t('link.nickname'), short(nickname)],
     [t('link.channel'), short(defaultChannel)],
-    [t('link.address'), oneLine(address)],
+    [t('link.address'), honestHost(oneLine(address))],
   ];
   isAsking = openDialog({
     title: t('link.title'),
