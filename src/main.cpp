@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "base/build_info.h"
+#include "base/data_folder.h"
 #include "base/log_file.h"
 #include "base/settings.h"
 #include "base/translations.h"
@@ -83,6 +84,9 @@ int main(int argc, char** argv) {
     Runtime runtime;
     Events events;
     Router router;
+    guard_data_folder(data, data / SingleInstance::lock_name, [&] {
+        runtime.post([&] { emit_event(events, "app:on-data-gone", {{"folder", data.string()}}); });
+    });
     add_damaged_files_request(router, data);  // before anybody reads them
     TabRegistry tabs(runtime, events, data);
 

@@ -13,6 +13,7 @@
 #include <system_error>
 #include <vector>
 
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "base/new_file.h"
 #include "base/system_error.h"
@@ -124,14 +125,14 @@ Json read_json_file(const fs::path& folder, std::string_view name) {
 }
 
 Result<> write_json_file(const fs::path& folder, std::string_view name, const Json& value) {
-    std::error_code error;
-    fs::create_directories(folder, error);
+    TRY(make_folder(folder));
     return write_file(folder / name, json_text(value, true) + "\n");
 }
 
 Result<Json> update_json_file(const fs::path& folder, std::string_view name,
                               const std::function<void(Json&)>& change,
                               const std::function<bool(const Json&)>& expected) {
+    TRY(expect_data_folder(folder));  // no file there would mean that it is yet to be made
     // Who writes one that is large and slow does not hold up the others.
     static std::array<std::mutex, 61> locks;
     std::lock_guard lock(locks[fs::hash_value(folder / name) % locks.size()]);
@@ -139,7 +140,9 @@ Result<Json> update_json_file(const fs::path& folder, std::string_view name,
     Json value;
     std::error_code error;
     fs::path file = folder / name, aside;
-    if (fs::exists(file, error)) {
+    bool is_there = fs::exists(file, error);
+    if (error) return fail(error.message());  // a broken disk does not tell
+    if (is_there) {
         auto text = TRY(read_file(file));
         auto parsed = parse_json(text);
         if (parsed && (!expected || expected(*parsed)))

@@ -8,6 +8,7 @@
 #include <string>
 #include <system_error>
 
+#include "base/data_folder.h"
 #include "base/system_error.h"
 #include "base/write_all.h"
 
@@ -20,6 +21,7 @@ constexpr std::size_t longest_name = 255;
 
 Result<NewFile> NewFile::create(const fs::path& place, std::string_view ending,
                                 std::optional<mode_t> rights) {
+    TRY(expect_data_folder(place));
     auto name = place.filename().string();
     name.resize(std::min(name.size(), longest_name - ending.size()));
     auto unfinished = place.parent_path() / name.append(ending);

@@ -49,7 +49,7 @@ std::string read_all(int socket) {
 
 SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_name,
                                const std::vector<std::string>& arguments)
-    : lock(open((data_dir / "talvori-kq.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
+    : lock(open((data_dir / lock_name).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
     for (auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;
          std::this_thread::sleep_for(20ms)) {
         bool is_free = take_place();

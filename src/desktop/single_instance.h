@@ -13,6 +13,8 @@ namespace kq {
 // ends; a later one hands its arguments over to it.
 class SingleInstance {
   public:
+    static constexpr const char* lock_name = "talvori-kq.lock";  // in the folder of the data
+
     // Takes the place, or gives the arguments to who has it; waits for one who is just coming or going.
     // The folder of the data is locked, for all sessions of the user; `door_name` is where this one hears of
     // later starts, in a folder that belongs to the user alone.

@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "base/data_folder.h"
 #include "session/publication.h"
 #include "session/voice_routing.h"
 
@@ -156,7 +157,7 @@ Result<> store_mute_preference(const fs::path& data_dir, const MuteState& state)
     auto stored = write_file(file, json.dump(2));
     // On a full disk the last choice stands there, maybe an open microphone, or nothing. An empty file takes
     // no room, and then the next start is a muted one.
-    if (!stored && state.input_muted) std::ofstream(file).close();
+    if (!stored && state.input_muted && expect_data_folder(file)) std::ofstream(file).close();
     return stored;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <set>
 
+#include "base/data_folder.h"
 #include "base/numbers.h"
 
 namespace kq {
@@ -96,8 +97,7 @@ VoiceSettings load_voice_settings(const fs::path& folder) {
 }
 
 Result<> store_voice_settings(const fs::path& folder, const VoiceSettings& settings) {
-    std::error_code ignored;
-    fs::create_directories(folder, ignored);
+    TRY(make_folder(folder));
     return write_file(folder / settings_file, voice_settings_text(settings));
 }
 

@@ -12,6 +12,7 @@
 #include <spanstream>
 #include <system_error>
 
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "base/system_error.h"
 #include "base/text.h"
@@ -163,8 +164,7 @@ Result<> unpack_entries(archive* reader, std::streambuf& source, const fs::path&
             continue;
         }
         auto target = folder / *place;
-        fs::create_directories(is_folder ? target : target.parent_path(), error);
-        if (error) return fail(error.message());
+        TRY(make_folder(is_folder ? target : target.parent_path()));
         if (is_folder) continue;
         TRY(write_entry(reader, entry, source, target, room));
         if (limits.program && archive_entry_perm(entry) & 0100)

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "base/clean_text.h"
+#include "base/data_folder.h"
 #include "base/text.h"
 
 namespace kq {
@@ -96,8 +97,8 @@ std::string id_from_name(std::string_view name, std::size_t longest) {
 }
 
 Result<fs::path> create_pack_folder(const fs::path& parent, const std::string& id) {
+    TRY(make_folder(parent));
     std::error_code error;
-    fs::create_directories(parent, error);
     for (auto place = parent / id;; place = parent / (id + "-" + random_hex(6))) {
         if (fs::create_directory(place, error)) return place;
         if (error) return fail(error.message());
@@ -203,8 +204,7 @@ std::pair<std::string, std::string> pack_order(std::string_view name) {
 // Not among the system's temporary files: those may lie in memory.
 ScratchPath::ScratchPath(const fs::path& data, std::string_view name)
     : path(data / scratch / (std::string(name) + "-" + random_hex(32))) {
-    std::error_code ignored;  // whoever writes there notices
-    fs::create_directories(path.parent_path(), ignored);
+    (void)make_folder(path.parent_path());  // whoever writes there notices
 }
 
 ScratchPath::~ScratchPath() {

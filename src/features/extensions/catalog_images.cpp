@@ -3,6 +3,7 @@
 #include <QCryptographicHash>
 #include <QUrl>
 
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/text.h"
@@ -128,7 +129,7 @@ Task<PageFile> CatalogImages::fetch(std::string key, std::string source, Record 
         }
         next.about["fetchedAt"] = unix_milliseconds();
         std::error_code ignored;
-        fs::create_directories(folder, ignored);
+        (void)make_folder(folder);
         auto ending = text_at(next.about, "ext"), old_ending = text_at(known.about, "ext");
         auto stored = type.empty() ? Result<>() : write_file(folder / (key + ending), next.bytes);
         if (stored) stored = write_file(folder / (key + ".meta.json"), json_text(next.about));

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/data_folder.h"
+
 namespace kq {
 namespace {
 
@@ -55,9 +57,7 @@ boost::asio::awaitable<void> PictureFolder::keep(std::string name, std::string b
     bool full = not_weighed > budget / 8;
     if (full) not_weighed = 0;
     co_await runtime.on_pool([=, this, bytes = std::move(bytes)] {
-        std::error_code error;
-        fs::create_directories(folder, error);
-        (void)write_file(folder / name, bytes);
+        if (make_folder(folder)) (void)write_file(folder / name, bytes);
         if (full) remove_longest_unused(folder, budget - budget / 8);
     });
 }

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/data_folder.h"
 #include "base/new_file.h"
 #include "base/system_error.h"
 #include "base/text.h"
@@ -95,6 +96,7 @@ Result<std::string> sent_bytes(const Json& arguments) {
 }
 
 Result<> append(const fs::path& place, std::string_view bytes) {
+    TRY(expect_data_folder(place));
     int file =
         ::open(place.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
     if (file < 0) return system_error();
@@ -142,6 +144,7 @@ Result<Json> list_folder(const Place& place) {
 }
 
 Result<Json> make_folder(const Place& place, bool recursive) {
+    TRY(expect_data_folder(place.real));
     std::error_code error;
     if (recursive)
         fs::create_directories(place.real, error);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "features/content/archives.h"
@@ -84,8 +85,7 @@ StagedPlugin::~StagedPlugin() {
 Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins, const fs::path& source) {
     std::error_code error;
     if (!fs::exists(source, error)) return fail("Plugin-Pfad nicht gefunden");
-    fs::create_directories(plugins, error);
-    if (error) return fail(error.message());
+    TRY(make_folder(plugins));
     std::unique_ptr<StagedPlugin> staged(new StagedPlugin(plugins));
     if (fs::is_directory(source, error)) {
         if (is_within(source, plugins)) return fail("failure.pluginFormat");  // it would hold itself

@@ -1,3 +1,4 @@
+#include "base/data_folder.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "connection/connections.h"
@@ -91,7 +92,10 @@ void add_profiles(Program& program) {
     using Folder = const fs::path&;
     using Payload = const Json&;
 
-    add("identity:list", [](Folder data, Payload) { return list_identities(data); });
+    add("identity:list", [](Folder data, Payload) -> Result<Json> {
+        TRY(expect_data_folder(data));
+        return list_identities(data);
+    });
     add("identity:get-active", [](Folder data, Payload) { return usable(active_identity(data)); });
     add("identity:set-active", [](Folder data, Payload payload) {
         return usable(set_active_identity(data, text_or_member(payload, "id")));
@@ -111,7 +115,10 @@ void add_profiles(Program& program) {
         return import_old_identities(data, old_settings_dir() / "identities_v2.json");
     });
 
-    add("bookmarks:list", [](Folder data, Payload) { return list_bookmarks(data); });
+    add("bookmarks:list", [](Folder data, Payload) -> Result<Json> {
+        TRY(expect_data_folder(data));  // the pages go on showing those that they know
+        return list_bookmarks(data);
+    });
     add("bookmarks:save", [](Folder data, Payload payload) { return save_bookmark(data, payload); });
     add("bookmarks:delete",
         [](Folder data, Payload payload) { return delete_bookmark(data, text_or_member(payload, "id")); });

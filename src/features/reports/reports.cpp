@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text.h"
@@ -45,8 +46,7 @@ boost::asio::awaitable<std::vector<ReportLogFile>> logs_for_report(const Reports
 Result<> write_report_logs(const fs::path& folder, const std::vector<ReportLogFile>& logs) {
     std::error_code error;
     fs::remove_all(folder, error);
-    fs::create_directories(folder, error);
-    if (error) return fail(error.message());
+    TRY(make_folder(folder));
     for (const ReportLogFile& log : logs) TRY(write_file(folder / log.name, log.content));
     return {};
 }

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "base/build_info.h"
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "base/moment.h"
 #include "base/new_file.h"
@@ -101,8 +102,7 @@ SoundPacks::SoundPacks(fs::path data_, fs::path program_folder, ProgramFile prog
       program_file(std::move(program_file_)) {}
 
 fs::path SoundPacks::folder() const {
-    std::error_code ignored;
-    fs::create_directories(data / "soundpacks", ignored);
+    (void)make_folder(data / "soundpacks");
     return data / "soundpacks";
 }
 
@@ -302,7 +302,7 @@ std::optional<fs::path> SoundPacks::copy_from_program(const std::string& id, con
         if (fs::is_regular_file(place, error)) return place;
         auto content = program_file("/soundpacks/" + id + "/" + candidate.string());
         if (!content) continue;
-        fs::create_directories(place.parent_path(), error);
+        (void)make_folder(place.parent_path());
         auto copy = NewFile::create(place, "." + random_uuid());
         if (!copy || !copy->write(*content) || !copy->finish(false)) return {};
         return place;

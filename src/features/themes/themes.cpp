@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "base/data_folder.h"
 #include "base/moment.h"
 #include "base/text.h"
 #include "features/content/archives.h"
@@ -155,8 +156,7 @@ Json Theme::json() const {
 }
 
 fs::path Themes::folder() const {
-    std::error_code ignored;
-    fs::create_directories(data / "themes", ignored);
+    (void)make_folder(data / "themes");
     return data / "themes";
 }
 
@@ -206,8 +206,7 @@ Result<std::string> Themes::choose(std::string_view wanted) const {
     std::error_code error;
     auto sheet = place ? find_one(*place, style_sheets) : std::nullopt;
     if (sheet && fs::file_size(*sheet, error) > largest_sheet) return fail("failure.themeSheet");
-    fs::create_directories(data / "settings", error);
-    if (error) return fail(error.message());
+    TRY(make_folder(data / "settings"));
     TRY(write_file(data / "settings" / selection,
                    json_text({{"id", id}, {"updatedAt", unix_milliseconds()}}, true)));
     return id;

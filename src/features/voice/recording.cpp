@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "base/data_folder.h"
 #include "base/log.h"
 #include "voice/wav.h"
 
@@ -90,9 +91,8 @@ Task<> Recording::keep() {
     if (bytes.empty()) co_return co_await discard();
     take = std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes));
     waits = true;
-    auto kept = co_await runtime.on_pool([file = kept_file, take = take] {
-        std::error_code ignored;
-        fs::create_directories(file.parent_path(), ignored);
+    auto kept = co_await runtime.on_pool([file = kept_file, take = take]() -> Result<> {
+        TRY(make_folder(file.parent_path()));
         return write_file(file, text_of(*take));
     });
     // It is not lost yet: the disk may have room where the user wants it.

@@ -125,6 +125,7 @@ declare module './channels' {
   }
   interface Events {
     'app:on-application-language-changed': { language: string };
+    'app:on-data-gone': { folder: string };
     'app:on-quit-confirm': { connected: boolean; unsaved: string[] };
     'app:on-lost-page-back': null;
     'app:on-quit-wanted': null;

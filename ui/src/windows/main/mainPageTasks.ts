@@ -42,6 +42,7 @@ export function startMainPageTasks(): void {
     });
   });
   onEvent('connection:on-server-key-changed', askAboutServerKey);
+  onEvent('app:on-data-gone', tellLostData);
   onEvent('connection:on-favorite-tried', (tried) => run(followFavorite(tried)));
   onEvent('app:on-lost-page-back', () => showNotice(t('lostPage.isBack')));
   onEvent('voice:on-whisper-error', ({ words }) => showFailure(say(words)));
@@ -153,6 +154,14 @@ function watchConnectLinks(): void {
   });
   fetchLink();
 }
+
+const tellLostData = ({ folder }: { folder: string }): void =>
+  void openDialog({
+    title: t('dataGone.title'),
+    isUnasked: true,
+    text: t('failure.dataGone', { folder }),
+    buttons: [{ label: t('common.close'), kind: 'primary' }],
+  });
 
 // Without a word the user would wonder why he has lost his rights, his favourites or his settings.
 async function tellDamagedFiles(): Promise<void> {

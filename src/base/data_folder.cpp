@@ -1,0 +1,54 @@
+#include "base/data_folder.h"
+
+#include <mutex>
+
+namespace kq {
+namespace {
+
+struct Guarded {
+    fs::path folder, mark;
+    std::string content;  // of the mark
+    std::function<void()> tell;
+    bool is_gone = false;
+};
+std::mutex lock;
+Guarded guarded;
+
+bool lies_in(const fs::path& place, const fs::path& folder) {
+    return !folder.empty() && std::ranges::mismatch(folder, place).in1 == folder.end();
+}
+
+}  // namespace
+
+void guard_data_folder(const fs::path& folder, const fs::path& mark, std::function<void()> tell) {
+    auto content = read_file(mark);
+    std::lock_guard guard(lock);
+    // A path that ends with a slash has one more part.
+    auto place = folder.has_filename() ? folder : folder.parent_path();
+    guarded = content ? Guarded{place, mark, std::move(*content), std::move(tell)} : Guarded();
+}
+
+Result<> expect_data_folder(const fs::path& place) {
+    std::function<void()> tell;
+    fs::path folder;
+    {
+        std::lock_guard guard(lock);
+        if (!lies_in(place, guarded.folder)) return {};
+        bool is_gone = read_file(guarded.mark) != guarded.content;
+        if (is_gone && !guarded.is_gone) tell = guarded.tell;
+        guarded.is_gone = is_gone;
+        if (!is_gone) return {};
+        folder = guarded.folder;
+    }
+    if (tell) tell();
+    return fail("failure.dataGone", {{"folder", folder.string()}});
+}
+
+Result<> make_folder(const fs::path& place) {
+    TRY(expect_data_folder(place));
+    std::error_code error;
+    fs::create_directories(place, error);
+    return error ? fail(error.message()) : Result<>();
+}
+
+}  // namespace kq

@@ -1,0 +1,43 @@
+#include "base/data_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "support/temporary_folder.h"
+
+namespace kq {
+namespace {
+
+TEST(DataFolder, WhatLiesInItsPlaceGetsNothing) {
+    TemporaryFolder disk;
+    fs::path data = disk.path / "data", elsewhere = disk.path / "unplugged";
+    fs::create_directory(data);
+    std::ofstream(data / "mark") << "this one";
+    int told = 0;
+    guard_data_folder(data / "", data / "mark", [&] { ++told; });
+    auto store = [&] { return update_json_file(data, "list.json", [](Json& list) { list.push_back(1); }); };
+    EXPECT_EQ(store(), Json{1});
+
+    fs::rename(data, elsewhere);
+    EXPECT_FALSE(store());
+    EXPECT_FALSE(write_file(data / "other", "x"));
+    EXPECT_FALSE(make_folder(data / "icons"));
+    EXPECT_FALSE(fs::exists(data));
+    fs::create_directory(data);  // where a disk is mounted
+    std::ofstream(data / "mark") << "another one";
+    EXPECT_FALSE(store());
+    EXPECT_FALSE(fs::exists(data / "list.json"));
+    EXPECT_EQ(told, 1);
+    EXPECT_TRUE(write_file(disk.path / "elsewhere", "x"));
+
+    fs::remove_all(data);
+    fs::rename(elsewhere, data);
+    EXPECT_EQ(store(), (Json{1, 1}));
+    fs::remove(data / "list.json");
+    EXPECT_EQ(store(), Json{1});  // a missing file is yet to be made
+    guard_data_folder({}, {}, {});
+}
+
+}  // namespace
+}  // namespace kq
