@@ -8,7 +8,7 @@ import { type TreeRow, visibleRows } from '../../stores/channelTree';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
 import { shiftAbove } from './calmRows';
-import { goTogether, selectRange, stillSelected } from './treeKeys';
+import { goTogether, selectRange, stillSelected } from './treeChoice';
 import { rowHeight } from './TreeRowView';
 
 const idOf = ({ id }: TreeRow): string => id;

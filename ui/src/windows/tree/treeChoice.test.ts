@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { smallServer } from '../../../dev/world';
 import { ChannelTree, rootId, visibleRows } from '../../stores/channelTree';
-import { goTogether, selectRange, stillSelected } from './treeKeys';
+import { goTogether, selectRange, stillSelected } from './treeChoice';
 
 const tree = new ChannelTree();
 tree.replace(smallServer());
