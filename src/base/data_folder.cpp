@@ -1,6 +1,7 @@
 #include "base/data_folder.h"
 
 #include <mutex>
+#include <utility>
 
 namespace kq {
 namespace {
@@ -29,19 +30,21 @@ void guard_data_folder(const fs::path& folder, const fs::path& mark, std::functi
 }
 
 Result<> expect_data_folder(const fs::path& place) {
-    std::function<void()> tell;
-    fs::path folder;
+    Guarded known;
     {
         std::lock_guard guard(lock);
         if (!lies_in(place, guarded.folder)) return {};
-        bool is_gone = read_file(guarded.mark) != guarded.content;
-        if (is_gone && !guarded.is_gone) tell = guarded.tell;
-        guarded.is_gone = is_gone;
-        if (!is_gone) return {};
-        folder = guarded.folder;
+        known = guarded;
     }
-    if (tell) tell();
-    return fail("failure.dataGone", {{"folder", folder.string()}});
+    // A disk that drops out may also never answer: that holds up nobody who stores something elsewhere.
+    const bool is_gone = read_file(known.mark) != known.content;
+    {
+        std::lock_guard guard(lock);
+        if (std::exchange(guarded.is_gone, is_gone)) known.tell = {};  // somebody has heard of it
+    }
+    if (!is_gone) return {};
+    if (known.tell) known.tell();
+    return fail("failure.dataGone", {{"folder", known.folder.string()}});
 }
 
 Result<> make_folder(const fs::path& place) {
