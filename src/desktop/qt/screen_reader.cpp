@@ -1,0 +1,46 @@
+#include "desktop/qt/screen_reader.h"
+
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QMessageBox>
+
+#include "base/build_info.h"
+#include "base/translations.h"
+#include "desktop/qt/conversions.h"
+
+namespace kq {
+namespace {
+
+constexpr char service[] = "org.a11y.Bus", object[] = "/org/a11y/bus", status[] = "org.a11y.Status",
+               properties[] = "org.freedesktop.DBus.Properties";
+constexpr int patience = 500;  // milliseconds
+
+// Some readers switch the one on, some desktops the other.
+bool is_on(const QVariantMap& now) {
+    return now.value("IsEnabled").toBool() || now.value("ScreenReaderEnabled").toBool();
+}
+
+}  // namespace
+
+ScreenReader::ScreenReader() {
+    auto bus = QDBusConnection::sessionBus();
+    auto question = QDBusMessage::createMethodCall(service, object, properties, "GetAll") << status;
+    question.setAutoStartService(false);  // whoever reads has started it
+    auto answer = bus.call(question, QDBus::Block, patience).arguments();
+    is_told = !answer.isEmpty() && is_on(qdbus_cast<QVariantMap>(answer.first()));
+    if (is_told) qputenv("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY", "1");
+    bus.connect(service, object, properties, "PropertiesChanged", this, SLOT(change(QString, QVariantMap)));
+}
+
+void ScreenReader::change(const QString& interface, const QVariantMap& now) {
+    if (is_told || interface != status || !is_on(now)) return;
+    is_told = true;
+    auto* message = new QMessageBox(QMessageBox::Information, text(product_name),
+                                    text(lookup_translation("start.screenReader")));
+    message->setAttribute(Qt::WA_DeleteOnClose);
+    message->show();
+}
+
+}  // namespace kq
