@@ -1,10 +1,13 @@
 #include "platform/desktop_entry.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "base/build_info.h"
 #include "base/settings.h"
 #include "base/text.h"
+
+extern "C" const char kq_desktop_entry[], kq_desktop_entry_end[];  // as it is installed for all users
 
 namespace kq {
 namespace {
@@ -26,44 +29,70 @@ Result<> write_if_changed(const fs::path& file, const std::string& content) {
 }
 
 // The user's list of default programs, with ours for the kinds that have none.
-std::string with_defaults(std::string list, const std::vector<std::string>& types) {
+std::string with_defaults(std::string list, const std::vector<std::string_view>& types) {
     constexpr std::string_view group = "[Default Applications]\n";
     if (!list.empty() && !list.ends_with('\n')) list += '\n';
     if (!list.contains(group)) list += group;
     std::string added;
-    for (const std::string& type : types)
-        if (!("\n" + list).contains("\n" + type + "="))
-            added += type + "=" + program_identifier + ".desktop\n";
+    for (std::string_view type : types) {
+        const std::string line = std::string(type) + "=";
+        if (!("\n" + list).contains("\n" + line)) added += line + program_identifier + ".desktop\n";
+    }
     return list.insert(list.find(group) + group.size(), added);
 }
 
+std::vector<std::string_view> types_in(std::string_view entry) {
+    constexpr std::string_view key = "\nMimeType=";
+    entry.remove_prefix(entry.find(key) + key.size());
+    return split(entry.substr(0, entry.find(";\n")), ';');
+}
+
+std::string entry_name() {
+    return std::string(program_identifier) + ".desktop";
+}
+
+// Below any folder for data, the user's or the system's.
+fs::path entry_place() {
+    return "applications/" + entry_name();
+}
+
+bool system_has_entry() {
+    const char* variable = std::getenv("XDG_DATA_DIRS");
+    const std::string folders = variable && *variable ? variable : "/usr/local/share:/usr/share";
+    return std::ranges::any_of(split(folders, ':'), [](fs::path folder) {
+        std::error_code error;
+        return folder.is_absolute() && fs::exists(folder / entry_place(), error) &&
+               !fs::equivalent(folder, user_data_folder(), error);
+    });
+}
+
 fs::path login_entry() {
-    return config_folder() / "autostart" / (std::string(program_identifier) + ".desktop");
+    return config_folder() / "autostart" / entry_name();
 }
 
 }  // namespace
 
-Result<> register_program(const fs::path& program, const std::map<int, std::string>& icons,
-                          const std::vector<std::string>& link_schemes) {
-    std::vector<std::string> types;
-    for (const std::string& scheme : link_schemes) types.push_back("x-scheme-handler/" + scheme);
-    std::string type_list;
-    for (const std::string& type : types) type_list += type + ";";
-
-    fs::path data = user_data_folder();
+Result<> register_program(const fs::path& program, const std::map<int, std::string>& icons) {
+    // One of the user's own would win over that of the system, and start an older program.
+    auto put = [has_system = system_has_entry()](const fs::path& file,
+                                                 const std::string& content) -> Result<> {
+        std::error_code ignored;
+        if (has_system) return fs::remove(file, ignored), Result<>();
+        return write_if_changed(file, content);
+    };
+    const fs::path data = user_data_folder();
     fs::path icon;  // the largest; by its place, since panels know no name that has come after them
     for (auto& [height, png] : icons) {
         auto size = std::to_string(height);
         icon = data / "icons/hicolor" / (size + "x" + size) / "apps" /
                (std::string(program_identifier) + ".png");
-        TRY(write_if_changed(icon, png));
+        TRY(put(icon, png));
     }
-    TRY(write_if_changed(
-        data / "applications" / (std::string(program_identifier) + ".desktop"),
-        "[Desktop Entry]\nType=Application\nName=Talvori KQ\nExec=" + exec_argument(program) +
-            " %u\nIcon=" + icon.string() +
-            "\nCategories=Network;Chat;\nStartupNotify=true\nStartupWMClass=talvori-kq\nMimeType=" +
-            type_list + "\n"));
+    const std::string_view installed(kq_desktop_entry, kq_desktop_entry_end);
+    std::string entry(installed);
+    replace_all(entry, "\nExec=talvori-kq ", "\nExec=" + exec_argument(program) + " ");
+    replace_all(entry, "\nIcon=" + std::string(program_identifier), "\nIcon=" + icon.string());
+    TRY(put(data / entry_place(), entry));
 
     fs::path defaults = config_folder() / "mimeapps.list";
     std::string list;
@@ -71,7 +100,7 @@ Result<> register_program(const fs::path& program, const std::map<int, std::stri
         defaults = fs::canonical(defaults, error);  // it may be a link into a folder that is kept elsewhere
         list = TRY(read_file(defaults));
     }
-    return write_if_changed(defaults, with_defaults(std::move(list), types));
+    return write_if_changed(defaults, with_defaults(std::move(list), types_in(installed)));
 }
 
 fs::path program_file() {

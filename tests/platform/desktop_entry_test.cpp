@@ -11,27 +11,49 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-TEST(RegisterProgram, claims_its_links_and_leaves_the_users_choices_alone) {
+struct RegisterProgram : testing::Test {
     TemporaryFolder folder;
-    setenv("XDG_DATA_HOME", (folder.path / "data").c_str(), 1);
-    setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
-    ASSERT_TRUE(write_file(
-        folder.path / "mimeapps.list",
-        "[Default Applications]\nx-scheme-handler/b=other.desktop\n\n[Added Associations]\na/b=c;"));
+    const fs::path data = folder.path / "data", entry = "applications/com.talvori.kq.desktop";
+    RegisterProgram() {
+        setenv("XDG_DATA_HOME", data.c_str(), 1);
+        setenv("XDG_DATA_DIRS", (data.string() + ":" + (folder.path / "system").string()).c_str(), 1);
+        setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
+    }
+    ~RegisterProgram() override { unsetenv("XDG_DATA_DIRS"); }
+    bool start() {
+        return register_program("/opt/my $100% \"kq\"/talvori-kq", {{48, "small"}, {128, "png"}}).has_value();
+    }
+};
 
-    for (int start = 0; start < 2; ++start)
-        ASSERT_TRUE(
-            register_program("/opt/my $100% \"kq\"/talvori-kq", {{48, "small"}, {128, "png"}}, {"a", "b"}));
+TEST_F(RegisterProgram, ClaimsItsLinksAndLeavesTheUsersChoicesAlone) {
+    ASSERT_TRUE(write_file(folder.path / "mimeapps.list",
+                           "[Default Applications]\nx-scheme-handler/tlv2server=other.desktop\n\n[Added "
+                           "Associations]\na/b=c;"));
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(start());
 
-    auto entry = read_file(folder.path / "data/applications/com.talvori.kq.desktop");
-    ASSERT_TRUE(entry);
-    EXPECT_THAT(*entry, HasSubstr(R"(Exec="/opt/my \\$100%% \\"kq\\"/talvori-kq" %u)"));
-    EXPECT_THAT(*entry, HasSubstr("MimeType=x-scheme-handler/a;x-scheme-handler/b;"));
-    EXPECT_EQ(*read_file(folder.path / "mimeapps.list"),
-              "[Default "
-              "Applications]\nx-scheme-handler/a=com.talvori.kq.desktop\nx-scheme-handler/b=other.desktop\n\n"
-              "[Added Associations]\na/b=c;\n");
-    EXPECT_EQ(*read_file(folder.path / "data/icons/hicolor/128x128/apps/com.talvori.kq.png"), "png");
+    auto text = read_file(data / entry);
+    ASSERT_TRUE(text);
+    EXPECT_THAT(*text, HasSubstr(R"(Exec="/opt/my \\$100%% \\"kq\\"/talvori-kq" %u)"));
+    const auto icon = (data / "icons/hicolor/128x128/apps/com.talvori.kq.png").string();
+    EXPECT_THAT(*text, HasSubstr("\nIcon=" + icon + "\n"));
+    EXPECT_EQ(*read_file(icon), "png");
+    EXPECT_EQ(
+        *read_file(folder.path / "mimeapps.list"),
+        "[Default Applications]\nx-scheme-handler/tkqserver=com.talvori.kq.desktop\n"
+        "x-scheme-handler/fnm2server=com.talvori.kq.desktop\n"
+        "x-scheme-handler/ostclient=com.talvori.kq.desktop\nx-scheme-handler/tlv2server=other.desktop\n\n"
+        "[Added Associations]\na/b=c;\n");
+}
+
+TEST_F(RegisterProgram, MakesRoomForTheEntryOfTheSystem) {
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(fs::exists(data / entry));
+    fs::create_directories(folder.path / "system/applications");
+    ASSERT_TRUE(write_file(folder.path / "system" / entry, "[Desktop Entry]\n"));
+    ASSERT_TRUE(start());
+    EXPECT_FALSE(fs::exists(data / entry));
+    EXPECT_FALSE(fs::exists(data / "icons/hicolor/128x128/apps/com.talvori.kq.png"));
 }
 
 }  // namespace

@@ -140,10 +140,8 @@ Task<> register_with_desktop(Program& program) {
     std::map<int, std::string> icons;  // by height
     for (int height : {48, 128})
         icons[height] = program.read_asset("/brand/logo-" + std::to_string(height) + ".png").value_or("");
-    auto registered = co_await program.runtime.on_pool([icons] {
-        return register_program(program_file(), icons,
-                                {"tkqserver", "tlv2server", "fnm2server", "ostclient"});
-    });
+    auto registered =
+        co_await program.runtime.on_pool([icons] { return register_program(program_file(), icons); });
     if (!registered) log_warning("protocol registration: " + registered.error().text);
     co_return Result<>();
 }
