@@ -113,6 +113,11 @@ test('in the log only links to people have a meaning', () => {
   ]);
 });
 
+test('a picture that is only linked to shows where it lies', () => {
+  const [picture] = parseMarkup('[img]https://bank.example@evil.example/a.png[/img]', true);
+  expect(picture).toMatchObject({ tag: 'img', children: [{ tag: 'link', host: 'evil.example' }] });
+});
+
 test.each([
   ['[url=https://evil.example]visit [b]bank[/b].example now[/url]', 'evil.example'],
   ['[url=https://evil.example]bank\u00ad.ex\u200bample[/url]', 'evil.example'],
@@ -125,6 +130,7 @@ test.each([
   ['[url=https://evil.example][color=black]evil.example/[/color]bank.example[/url]', 'evil.example'],
   ['[url=http://10.0.0.5]http://192.0.2.7[/url]', '10.0.0.5'],
   ['https://b\u0430nk.example/', 'xn--bnk-6cd.example'], // Cyrillic
+  ['https://bank.example\u2044a.evil.example/', 'bank.xn--examplea-k03d.evil.example'], // no slash
   ['https://m\u00fcnchen.example/', undefined],
 ])('%s shows where it leads', (text, host) => {
   expect(parseMarkup(text)).toMatchObject([{ tag: 'link', host }]);

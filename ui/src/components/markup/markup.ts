@@ -116,9 +116,10 @@ export function parseLogLine(text: string): Piece[] {
 function alone(name: string, rest: string): { piece: Piece; length: number } | null {
   if (name === 'hr') return { piece: { tag: 'hr', children: [] }, length: 0 };
   const [source, address = ''] = (name === 'img' && /^([^[\]]*)\[\/img\]/i.exec(rest)) || [''];
-  const href = webAddress(address.trim());
+  const said = address.trim();
+  const href = webAddress(said);
   if (!href) return null;
-  const link: Piece = { tag: 'link', href, children: [address.trim()] };
+  const link: Piece = { tag: 'link', href, host: hostBeside(href, said), children: [said] };
   return { piece: { tag: 'img', href, children: [link] }, length: source.length };
 }
 
