@@ -1,8 +1,13 @@
 // Where links lead: into the user's own browser and mail program, or into the one preview window; all else nowhere.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { systemOpener } from './opener.mjs';
+import { certify } from './outside.mjs';
 import { hear, ipc, startProgram, until } from './program.mjs';
 import { startSite } from './site.mjs';
 
@@ -140,4 +145,32 @@ test('links', async (t) => {
     await ipc(main, 'app:patch-view-preferences', {});
     await until('the event', async () => (await changes()).length > 0);
   });
+});
+
+test('a page of the preview gets no worker that can do more than itself', async (t) => {
+  const { env } = await startSite(t);
+  const flags = `${env.QTWEBENGINE_CHROMIUM_FLAGS} --ignore-certificate-errors`;
+  const program = await startProgram(t, { env: { QTWEBENGINE_CHROMIUM_FLAGS: flags } });
+  certify(program.home, 'elsewhere.example');
+  const [key, cert] = ['key', 'certificate'].map((file) => readFileSync(join(program.home, file)));
+  const site = createServer({ key, cert }, ({ url }, answer) =>
+    answer.setHeader('Content-Type', url === '/' ? 'text/html' : 'text/javascript').end(),
+  ).listen(0, '127.0.0.1');
+  await once(site, 'listening');
+  t.after(() => site.close());
+  const address = `https://elsewhere.example:${site.address().port}/`;
+  await ipc(await program.page('main'), 'app:open-url-preview', { url: address });
+  const preview = await program.pageAt(address);
+  const workers = await preview.evaluate(async () => ({
+    own: await new Promise((done) => {
+      const worker = new Worker(URL.createObjectURL(new Blob(['postMessage("works")'])));
+      worker.onmessage = ({ data }) => done(data);
+    }),
+    shared: typeof SharedWorker,
+    service: await navigator.serviceWorker.register('/worker.js').then(
+      () => 'works',
+      () => 'refused',
+    ),
+  }));
+  assert.deepEqual(workers, { own: 'works', shared: 'undefined', service: 'refused' });
 });

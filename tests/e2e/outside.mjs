@@ -17,6 +17,13 @@ mount --bind "$0/hosts" /etc/hosts
 mount --bind "$0/certificate" /etc/ssl/certs/ca-certificates.crt
 exec "$@"`;
 
+// Puts the files "key" and "certificate" of a site into a folder.
+export function certify(folder, site) {
+  const files = ['-keyout', join(folder, 'key'), '-out', join(folder, 'certificate')];
+  const names = ['-subj', `/CN=${site}`, '-addext', `subjectAltName=DNS:${site}`];
+  execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...names, ...files], { stdio: 'ignore' });
+}
+
 // `run` gets the test's context and the site, for startServices.
 export function testOutside(title, file, run) {
   const folder = process.env.KQ_OUTSIDE;
@@ -26,10 +33,8 @@ export function testOutside(title, file, run) {
   }
   test(title, () => {
     const made = mkdtempSync(join(tmpdir(), 'kq-outside-'));
-    const place = (each) => join(made, each);
-    writeFileSync(place('hosts'), `127.0.0.1 localhost\n${number} ${name}\n`);
-    const certificate = ['-subj', `/CN=${name}`, '-addext', `subjectAltName=DNS:${name}`, '-keyout', place('key'), '-out', place('certificate')];
-    execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...certificate], { stdio: 'ignore' });
+    writeFileSync(join(made, 'hosts'), `127.0.0.1 localhost\n${number} ${name}\n`);
+    certify(made, name);
     const { NODE_TEST_CONTEXT, ...env } = process.env; // else the inner test would tell the outer one in its own language
     const network = ['--map-root-user', '--net', '--mount', 'bash', '-ec', furnish, made];
     const { status, stdout, stderr } = spawnSync('unshare', [...network, process.execPath, '--test', file], {

@@ -19,7 +19,9 @@ EngineStart::EngineStart() {
     prepend("GLIBC_TUNABLES", "glibc.malloc.mmap_threshold=" + QByteArray::number(large_block), ':');
     // The engine's own lines on the standard error stream help nobody who uses the program. And our pages
     // stay open all day: their scripts' heap is to be tidied as it goes, not to spread for an hour first.
-    prepend("QTWEBENGINE_CHROMIUM_FLAGS", "--log-level=3 --js-flags=--optimize-for-size", ' ');
+    // Nobody is asked what the sockets of shared workers reach, and nothing of ours needs these workers.
+    prepend("QTWEBENGINE_CHROMIUM_FLAGS",
+            "--log-level=3 --js-flags=--optimize-for-size --disable-shared-workers", ' ');
 }
 
 // What was not set stays as an empty variable: taking one out is not safe while other threads read them.

@@ -43,7 +43,9 @@ class RequestGuard : public QWebEngineUrlRequestInterceptor {
         : QWebEngineUrlRequestInterceptor(parent), world(std::move(world)) {}
 
     void interceptRequest(QWebEngineUrlRequestInfo& request) override {
-        request.block(!may_fetch(world, request.requestUrl()));
+        // The sockets of a service worker belong to no page, and the engine asks nobody about them.
+        bool escapes = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeServiceWorker;
+        request.block(escapes || !may_fetch(world, request.requestUrl()));
     }
 
   private:
