@@ -165,7 +165,7 @@ test('the password stays with the forum, and whatever it answers harms nobody', 
   const page = await openAccount();
   const away = `http://127.0.0.1:${stranger.address().port}/`;
   for (const [answer, words] of [
-    [(_, response) => response.writeHead(307, { Location: away }).end(), 'did not accept the login'],
+    [(_, response) => response.writeHead(307, { Location: away }).end(), 'sent an invalid answer'],
     [(_, response) => response.end('<html>Please wait</html>'), 'sent an invalid answer'],
     [(_, response) => response.end('x'.repeat(50 << 20)), 'sent an invalid answer'],
     [(_, response) => response.destroy(), 'cannot be reached'],

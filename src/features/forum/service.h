@@ -22,7 +22,7 @@ Task<ServiceAnswer> ask_service(Http http, HttpRequest question, Words name,
 // A question in the name of whoever has this key.
 Result<HttpRequest> question_with_key(std::string url, const std::string& key, const Json& body);
 
-// Why the service refuses, in its own words where it has some without the secret that it was asked with.
+// Why the service refuses: in its own words, unless they hold the secret that it was asked with.
 std::unexpected<Error> refused(const Json& answer, const std::string& secret, Error otherwise);
 std::string without_secret(std::string text, const std::string& secret);
 
