@@ -10,6 +10,7 @@ import { startTalkKeys } from './actions/talkKeys';
 import { Guarded } from './components/Guarded';
 import { startComplaints } from './components/complaints';
 import { keepFocus } from './components/keepFocus';
+import { startReadingOut } from './components/readOut';
 import { startSelectAll } from './components/selectAll';
 import { startTips } from './components/tips';
 import { hasUnsaved } from './components/unsaved';
@@ -179,6 +180,7 @@ async function start(): Promise<void> {
   startTips();
   startComplaints();
   startSelectAll();
+  startReadingOut();
   keepFocus();
   startHotkeys(window.kq.label === 'main');
   startTalkKeys();

@@ -11,6 +11,7 @@
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/main_thread.h"
 #include "desktop/qt/schemes.h"
+#include "desktop/qt/screen_reader.h"
 
 extern "C" const char kq_page_bridge[], kq_page_bridge_end[];  // page_bridge.js
 
@@ -53,8 +54,9 @@ QByteArray page_bridge_script(const QString& popouts) {
     (void)channel.open(QIODevice::ReadOnly);
     QByteArray ours(kq_page_bridge, kq_page_bridge_end - kq_page_bridge);
     bool has_graphics_card = QQuickWindow::sceneGraphBackend() != "software";
-    return "((hasGraphicsCard, popouts) => {" + channel.readAll() + ours + "})(" +
-           (has_graphics_card ? "true" : "false") + ", '" + popouts.toUtf8() + "')";
+    return "((hasGraphicsCard, hasReader, popouts) => {" + channel.readAll() + ours + "})(" +
+           (has_graphics_card ? "true, " : "false, ") + (tells_screen_readers() ? "true" : "false") + ", '" +
+           popouts.toUtf8() + "')";
 }
 
 PageEvent page_event(std::string channel, Json args) {
@@ -158,6 +160,10 @@ void PageBridge::request(const QString& id, const QString& channel, const QStrin
 void PageBridge::command(const QString& id, const QString& name, const QString& arguments,
                          const QString& file) {
     call(&PageDoor::command, id, name, arguments, file);
+}
+
+void PageBridge::read_out(const QString& text) {
+    if (is_ours(world) && is_at_home()) reads_out(text);
 }
 
 void PageBridge::send_piece(const QString& id, const QString& piece) {

@@ -60,6 +60,8 @@ class PageBridge : public QObject {
     Q_INVOKABLE void took_events();
     Q_INVOKABLE void has_drawn() { drawn(); }  // what the page has to show is there
 
+    Q_INVOKABLE void read_out(const QString& text);  // by a screen reader, if one runs
+
     // While `on`, the user's wish to close the window only causes `closes`, and the page closes it. It has to
     // confirm at once that it has heard of it.
     Q_INVOKABLE void hold_window(bool on) { holds_window(on); }
@@ -74,6 +76,7 @@ class PageBridge : public QObject {
     void begun();
     void named(const QString& window, const QString& route);
     void drawn();
+    void reads_out(const QString& text);
     void holds_window(bool on);
     void closes();
     void took_closing();

@@ -1,5 +1,6 @@
 // The page's way to the program, window.kq. Runs in our own pages before anything else; `hasGraphicsCard` tells
-// whether the window may move, `popouts` is the address that window.open takes.
+// whether the window may move, `hasReader` whether a screen reader is told of it, `popouts` is the address that
+// window.open takes.
 const listeners = new Set();
 const waiting = new Map();
 const visit = `${performance.timeOrigin}:`;  // answers for an earlier page of this window find nobody here
@@ -95,6 +96,7 @@ Object.defineProperty(window, 'kq', {
         named,
         hasGraphicsCard,
         popouts,
+        readOut: hasReader ? text => void bridge.then(program => program.read_out(text)) : undefined,
         drawn: () => void bridge.then(program => program.has_drawn()),
         closeBy(next) {
             if (!next !== !close) bridge.then(program => program.hold_window(!!next));

@@ -15,6 +15,7 @@ namespace {
 
 constexpr char service[] = "org.a11y.Bus", object[] = "/org/a11y/bus", status[] = "org.a11y.Status",
                properties[] = "org.freedesktop.DBus.Properties";
+constexpr char engine_switch[] = "QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY";
 constexpr int patience = 500;  // milliseconds
 
 // Some readers switch the one on, some desktops the other.
@@ -24,13 +25,17 @@ bool is_on(const QVariantMap& now) {
 
 }  // namespace
 
+bool tells_screen_readers() {
+    return qEnvironmentVariableIsSet(engine_switch);
+}
+
 ScreenReader::ScreenReader() {
     auto bus = QDBusConnection::sessionBus();
     auto question = QDBusMessage::createMethodCall(service, object, properties, "GetAll") << status;
     question.setAutoStartService(false);  // whoever reads has started it
     auto answer = bus.call(question, QDBus::Block, patience).arguments();
     is_told = !answer.isEmpty() && is_on(qdbus_cast<QVariantMap>(answer.first()));
-    if (is_told) qputenv("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY", "1");
+    if (is_told) qputenv(engine_switch, "1");
     bus.connect(service, object, properties, "PropertiesChanged", this, SLOT(change(QString, QVariantMap)));
 }
 

@@ -4,6 +4,8 @@
 
 namespace kq {
 
+bool tells_screen_readers();  // of our pages
+
 // The web engine tells screen readers of its pages only when it has started so, and then a scrolling
 // conversation costs everybody a third more. So it does where somebody listens; whoever begins later learns
 // that the program has to start anew.

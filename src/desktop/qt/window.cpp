@@ -22,6 +22,7 @@
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
 #include "desktop/qt/menus.h"
+#include "desktop/qt/read_out.h"
 #include "desktop/qt/schemes.h"
 
 namespace kq {
@@ -206,6 +207,8 @@ void Window::connect_page(Runtime& runtime) {
     connect(page_bridge, &PageBridge::holds_window, this, [this](bool on) { page_closes = on; });
     connect(page_bridge, &PageBridge::took_closing, &until_page_hears, &QTimer::stop);
     connect(page_bridge, &PageBridge::drawn, this, [this] { has_drawn = true; });
+    connect(page_bridge, &PageBridge::reads_out, this,
+            [this](const QString& text) { read_out(*this, text); });
     // The only thing that the engine tells of a picture once it can be shown is how large the page has
     // become.
     connect(page(), &QWebEnginePage::contentsSizeChanged, this, [this](QSizeF size) {

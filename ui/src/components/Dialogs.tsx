@@ -35,7 +35,7 @@ const Announced = () => (
 function Notices({ hasTime }: { hasTime: boolean }) {
   const shown = useStore(notices).filter(({ isFailure, action }) => hasTime || isFailure || !action);
   return (
-    <div className="notices" role="status" data-live-announcer>
+    <div className="notices" role="log" data-live-announcer>
       {shown.map(({ key, text, isFailure, action }) => (
         <div key={key} className={isFailure ? 'notice failed' : 'notice'}>
           <span>{text}</span>

@@ -1,4 +1,5 @@
 import { watchQuitQuestion } from './closing';
+import { tellCompany } from './company';
 import { tellMessages } from './privateNotices';
 import { startNativeColors } from './nativeColors';
 import { askAboutServerKey, connect, followFavorite, reconnect } from '../../actions/connect';
@@ -20,6 +21,7 @@ import { say, t } from '../../texts';
 
 export function startMainPageTasks(): void {
   tellMessages();
+  tellCompany();
   onEvent('connection:on-disconnect-notice', (notice) => {
     const { title, reconnecting, connectionId, serverName } = notice;
     const message = say(notice.words);

@@ -5,8 +5,10 @@ import { useCalmRows } from '../../components/useCalmRows';
 import { useRows } from '../../components/useRows';
 import { channelsAmong, landingAfter, type Step } from '../../stores/channelMoves';
 import { type TreeRow, visibleRows } from '../../stores/channelTree';
+import { announce } from '../../stores/dialogs';
 import type { Server } from '../../stores/servers';
 import { useStore } from '../../stores/store';
+import { t } from '../../texts';
 import { shiftAbove } from './calmRows';
 import { goTogether, selectRange, stillSelected } from './treeChoice';
 import { rowHeight } from './TreeRowView';
@@ -74,6 +76,7 @@ export function useTreeRows(server: Server) {
     if (on) next.add(id);
     else next.delete(id);
     treeView.change({ collapsed: next });
+    announce(t(on ? 'tree.folded' : 'tree.unfolded', { name: tree.get(id)?.name ?? '' }));
   }
 
   function activate(id: string, byKey: boolean): void {

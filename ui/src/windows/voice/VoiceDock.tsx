@@ -1,4 +1,5 @@
 import './voiceDock.css';
+import { useEffect, useRef } from 'react';
 import { AudioLines, Hand, Mic, MicOff, Radio, TriangleAlert, Volume2, VolumeX } from 'lucide-react';
 import { bindingLabel } from '../../actions/hotkeys';
 import { reveal, speakOnlyTo } from '../../actions/people';
@@ -7,7 +8,7 @@ import type { ClientNode } from '../../backend/tree';
 import type { VoiceState, WhisperList, WhisperTarget } from '../../backend/voice';
 import { Avatar } from '../../components/pictures/Avatar';
 import { useNode } from '../../stores/channelTree';
-import { run } from '../../stores/dialogs';
+import { announce, run } from '../../stores/dialogs';
 import { connections, type Server, serverById } from '../../stores/servers';
 import { settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
@@ -31,6 +32,18 @@ const icons: Record<MicrophoneStatus, typeof Mic> = {
 // What the ring around the face cannot tell.
 const besideFace = new Set<MicrophoneStatus>(['waiting-for-key', 'whispering', 'elsewhere', 'failed']);
 
+// Whoever talks need not be told so at every word.
+const openWays = new Set<MicrophoneStatus>(['open', 'talking', 'whispering', 'waiting-for-key']);
+
+function useAnnounced(status: MicrophoneStatus): void {
+  const news = openWays.has(status) ? 'open' : status;
+  const last = useRef(news);
+  useEffect(() => {
+    if (last.current !== 'unknown' && last.current !== news) announce(t(`voice.status.${status}`));
+    last.current = news;
+  }, [news]);
+}
+
 const nobody = new Store<ClientNode | null>(null);
 
 // Says at every moment what becomes of the user's words: heard here, heard on another server, or not at all.
@@ -47,6 +60,7 @@ export function VoiceDock() {
     behind,
     isSilenced,
   });
+  useAnnounced(status);
   const Icon = icons[status];
 
   return (
@@ -62,7 +76,7 @@ export function VoiceDock() {
       {active && <OwnFace server={active} />}
       {(!active || besideFace.has(status)) && <Icon size={18} className="voice-dock-icon" />}
       <div className="voice-dock-text">
-        <strong role="status">{t(`voice.status.${status}`)}</strong>
+        <strong>{t(`voice.status.${status}`)}</strong>
         {active && (
           <Place
             server={active}

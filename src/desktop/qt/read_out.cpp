@@ -1,0 +1,81 @@
+#include "desktop/qt/read_out.h"
+
+#include <QAccessible>
+
+#if QT_VERSION >= QT_VERSION_CHECK(6, 8, 0)
+
+void kq::read_out(QWidget& window, const QString& text) {
+    QAccessibleAnnouncementEvent news(&window, text);
+    QAccessible::updateAccessibility(&news);
+}
+
+#else  // Qt has no words for it yet: the voice of the desktop says it, as it does for screen readers.
+
+#include <QCoreApplication>
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+#include <QProcess>
+
+namespace kq {
+namespace {
+
+constexpr char registry[] = "org.a11y.atspi.Registry", object[] = "/org/a11y/atspi/registry";
+constexpr qsizetype most_waiting = 5;  // what is older is no news
+
+// Accessibility often stays switched on when the reader has gone: only one who reads pages is told of them.
+bool has_reader(const QDBusMessage& answer) {
+    if (answer.signature() != "a(ss)") return false;
+    const auto wishes = answer.arguments().first().value<QDBusArgument>();
+    bool found = false;
+    for (wishes.beginArray(); !wishes.atEnd();) {
+        QString listener, event;
+        wishes.beginStructure();
+        wishes >> listener >> event;
+        wishes.endStructure();
+        found |= event.startsWith("document:", Qt::CaseInsensitive);
+    }
+    return found;
+}
+
+// One text after the other. A reader that speaks meanwhile, as at each key, cuts off the one that is said.
+class Voice : public QObject {
+  public:
+    explicit Voice(QObject* parent) : QObject(parent) {
+        connect(&speaker, &QProcess::finished, this, &Voice::say_next);
+    }
+
+    void say(const QString& text) {
+        QDBusConnection bus("a11y");  // Qt's own
+        auto question = QDBusMessage::createMethodCall(registry, object, registry, "GetRegisteredEvents");
+        auto* call = new QDBusPendingCallWatcher(bus.asyncCall(question), this);
+        connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, text] {
+            call->deleteLater();
+            if (!has_reader(call->reply())) return;
+            waiting.append(text);
+            if (waiting.size() > most_waiting) waiting.removeFirst();
+            if (speaker.state() == QProcess::NotRunning) say_next();
+        });
+    }
+
+  private:
+    void say_next() {
+        if (!waiting.isEmpty()) speaker.start("spd-say", {"--wait", "--", waiting.takeFirst()});
+    }
+
+    QStringList waiting;
+    QProcess speaker;
+};
+
+}  // namespace
+
+void read_out(QWidget&, const QString& text) {
+    static auto* voice = new Voice(qApp);
+    voice->say(text);
+}
+
+}  // namespace kq
+
+#endif

@@ -1,0 +1,35 @@
+import { announce } from '../../stores/dialogs';
+import { connections, type Server } from '../../stores/servers';
+import { namesText, t } from '../../texts';
+
+// Who sees the tree sees who comes into his channel and who leaves it. Screen readers say it.
+export function tellCompany(): void {
+  let leave = () => {};
+  const follow = () => {
+    leave();
+    const server = connections.get().active;
+    leave = server ? watchCompany(server) : () => {};
+  };
+  connections.subscribe(follow);
+  follow();
+}
+
+function watchCompany({ tree }: Server): () => void {
+  const look = () => {
+    const channel = tree.self.get()?.parentId ?? '';
+    const others = tree.clientsBelow(channel).filter(({ meta }) => !meta.isSelf);
+    return { channel, names: new Map(others.map(({ id, name }) => [id, name])) };
+  };
+  let last = look();
+  return tree.shape.subscribe(() => {
+    const before = last;
+    last = look();
+    if (last.channel !== before.channel) return; // he has gone elsewhere himself
+    const missing = (from: Map<string, string>, others: Map<string, string>) =>
+      [...from].filter(([id]) => !others.has(id)).map(([, name]) => name);
+    const come = missing(last.names, before.names);
+    const gone = missing(before.names, last.names);
+    if (come.length > 0) announce(t('company.come', { names: namesText(come) }));
+    if (gone.length > 0) announce(t('company.gone', { names: namesText(gone) }));
+  });
+}
