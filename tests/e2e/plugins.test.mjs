@@ -151,6 +151,7 @@ test('an author learns at once what is missing, taken or not allowed', async (t)
   const home = homeWith({
     asking: { script: `export const activate = () => void fetch('http://127.0.0.1:${service.address().port}').catch(() => {});` },
     modern: { script: 'import{setTimeout as e}from"node:timers/promises";export const activate=()=>e(1);' },
+    packaged: { script: "import { parse } from 'querystring'; export const activate = () => parse('a=1');" },
     waiting: {
       script: `import http from 'http';
         const listen = (port, done) => http.createServer().listen(port, done);
@@ -160,9 +161,11 @@ test('an author learns at once what is missing, taken or not allowed', async (t)
   });
   const program = await startProgram(t, { home });
   const main = await program.page('main');
-  const missing = "Cannot find module 'node:timers/promises', imported by plugin/main.js";
-  assert.equal((await ipc(main, 'plugins:enable', 'modern')).error, missing);
-  await until('its name', () => program.output.includes(`[plugin:modern] Error: ${missing}`));
+  for (const [id, name] of [['modern', 'node:timers/promises'], ['packaged', 'querystring']]) {
+    const missing = `Cannot find module '${name}', imported by plugin/main.js`;
+    assert.equal((await ipc(main, 'plugins:enable', id)).error, missing);
+    await until('its name', () => program.output.includes(`[plugin:${id}] Error: ${missing}`));
+  }
   ipc(main, 'plugins:enable', 'waiting').catch(() => {});
   await until('the taken port', async () => (await entry(main, 'waiting')).mistake?.includes('EADDRINUSE'));
   await ipc(main, 'plugins:disable', 'waiting');

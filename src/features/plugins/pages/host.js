@@ -143,7 +143,7 @@ const methods = {
   async activate() {
     const entry = new URL(info.entryUrl, location.href).href;
     const module = await import(entry).catch(async (error) => {
-      throw (error.message?.includes('imported module') && (await missingImport(entry))) || error;
+      throw (/imported module|module specifier/.test(error?.message) && (await missingImport(entry))) || error;
     });
     const plugin = typeof module.default?.activate === 'function' ? module.default : module;
     if (typeof plugin.activate !== 'function') throw new Error(`Plugin ${info.id} has no activate()`);
@@ -170,7 +170,8 @@ const methods = {
   },
 };
 
-// When a module cannot be loaded the engine names the entry alone, whoever has imported it.
+// When a module cannot be loaded the engine names the entry alone, whoever has imported it, and for a package it speaks
+// of paths.
 async function missingImport(address, importer = '', seen = new Set()) {
   const nameOf = (script) => script.slice(script.indexOf('/plugin/') + 1);
   const cannotFind = (name, by) =>
@@ -182,7 +183,8 @@ async function missingImport(address, importer = '', seen = new Set()) {
   const comments = /^\s*(\/\/.*|\/\*[^]*?\*\/)/gm; // they may name what has gone long ago
   const code = (await response.text()).replace(comments, '');
   for (const [, name] of code.matchAll(/\b(?:from|import)\s*["']([^"'\n]+)["']/g)) {
-    if (name.startsWith('node:') && !importable.has(name)) return cannotFind(name, address);
+    const isPackage = name.startsWith('node:') || !/^\.{0,2}\/|:/.test(name);
+    if (isPackage && !importable.has(name)) return cannotFind(name, address);
     const missing =
       /^\.{0,2}\//.test(name) && (await missingImport(new URL(name, address).href, address, seen));
     if (missing) return missing;
