@@ -137,8 +137,11 @@ test('each hears what is meant for him, as loud and from where he wants', async 
     for (const [server, wanted] of servers) {
       const key = { id: 'lobby', label: 'Lobby', binding: 'f9', server, targetUids: [], targetChannelIds: [1] };
       await ipc(speaker, 'voice:configure-whisper-holds', { holds: [key] });
-      await ipc(speaker, 'voice:set-held-keys', { held: [key.id] });
+      const hold = () => ipc(speaker, 'voice:set-held-keys', { held: [key.id] });
+      await hold();
+      const holding = setInterval(hold, 500).unref(); // as pages do: the key of one that falls silent is let go
       near(await loudness(), wanted, `a key for a channel of ${server}`);
+      clearInterval(holding);
       await ipc(speaker, 'voice:set-held-keys', { held: [] });
     }
   });
