@@ -1,0 +1,21 @@
+# Switches on what screen readers need, and listens like one: of whatever gets the focus it prints the name.
+import gi
+
+gi.require_version("Atspi", "2.0")
+from gi.repository import Atspi, Gio, GLib
+
+status = "org.a11y.Bus", "/org/a11y/bus", "org.freedesktop.DBus.Properties", "Set"
+wish = GLib.Variant("(ssv)", ("org.a11y.Status", "IsEnabled", GLib.Variant("b", True)))
+Gio.bus_get_sync(Gio.BusType.SESSION).call_sync(*status, wish, None, Gio.DBusCallFlags.NONE, -1)
+
+
+def tell(event):
+    if event.detail1:
+        print(event.source.get_name(), flush=True)
+
+
+listener = Atspi.EventListener.new(tell)
+for event in "object:state-changed:focused", "document:load-complete":
+    listener.register(event)
+print("listens", flush=True)
+Atspi.event_main()

@@ -1,0 +1,76 @@
+// What screen readers are told of the pages, and what the desktop's voice says for them.
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { ipc, startProgram, until } from './program.mjs';
+import { english, row } from './reading.mjs';
+import { startServer } from './server.mjs';
+
+// A desktop on which somebody listens: `hears` waits for what the reader is told, `isSaid` for what the voice says.
+async function startReader(t) {
+  const home = mkdtempSync(join(tmpdir(), 'kq-e2e-'));
+  const bus = `unix:path=${join(home, 'bus')}`;
+  const run = join(home, 'run');
+  mkdirSync(run, { mode: 0o700 });
+  const env = { ...english.env, DBUS_SESSION_BUS_ADDRESS: bus };
+  const start = async (command, ...args) => {
+    const child = spawn(command, args, { env: { ...process.env, ...env, XDG_RUNTIME_DIR: run } });
+    t.after(() => child.kill());
+    const output = { text: '' };
+    child.stdout.on('data', (text) => (output.text += text));
+    await once(child.stdout, 'data');
+    return output;
+  };
+  await start('dbus-daemon', '--session', '--nofork', '--print-address', `--address=${bus}`);
+  // Debian's own Python has what it imports.
+  const told = await start('/usr/bin/python3', fileURLToPath(new URL('screen-reader.py', import.meta.url)));
+
+  const said = join(home, 'said');
+  writeFileSync(said, '');
+  writeFileSync(join(home, 'spd-say'), `#!/bin/sh\nprintf '%s\\n' "$3" >>${said}\n`, { mode: 0o755 });
+  const has = (text, line) => text.split('\n').includes(line);
+  return {
+    program: { home, env: { ...env, PATH: `${home}:${process.env.PATH}` } },
+    hears: (line) => until(`the reader to hear "${line}"`, () => has(told.text, line)),
+    isSaid: (line) => until(`the voice to say "${line}"`, () => has(readFileSync(said, 'utf8'), line)),
+  };
+}
+
+test('a screen reader is told of the form, the tree, the chat and the microphone', async (t) => {
+  const { program, hears, isSaid } = await startReader(t);
+  const server = await startServer(t, '--echo');
+  const page = await (await startProgram(t, program)).page('main');
+  const press = (key) => execFileSync('xdotool', ['key', key]);
+
+  await page.locator('.connect-form input').click();
+  press('Tab');
+  await isSaid('Your name'); // readers are not told in time which empty field it is
+
+  await ipc(page, 'connection:connect', { address: server.address, nickname: 'Mira' });
+  await page.waitForSelector(row('Echo'));
+  await isSaid('Connected');
+  await page.focus('.tree-row.self');
+  press('Home');
+  await hears('Talvori test server');
+  press('Down');
+  await hears('Lobby, your channel');
+  press('Left');
+  await isSaid('Lobby: collapsed');
+  press('Right');
+  await isSaid('Lobby: expanded');
+
+  await page.focus('textarea');
+  await isSaid('Message to Lobby');
+  const clientId = await page.$eval(row('Echo'), ({ id }) => id.replace('row-u-', ''));
+  await ipc(page, 'chat:send-message', { channelId: `pm-${clientId}`, text: 'hello' });
+  await isSaid('Echo has written to you.');
+
+  await page.focus('.voice-switch');
+  await hears('Mute microphone everywhere');
+  press('space');
+  await isSaid('Microphone muted');
+});
