@@ -34,7 +34,7 @@ class AudioStream {
   public:
     virtual ~AudioStream() = default;
     virtual AudioFormat format() const = 0;
-    virtual bool runs() const { return true; }  // false while a slow device is still starting
+    virtual bool runs() const { return true; }  // false while a device is still starting, or brings nothing
     virtual void wake() {}                      // something is to be heard now, see Play
 };
 

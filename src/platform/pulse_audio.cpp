@@ -12,6 +12,7 @@ namespace {
 constexpr std::uint32_t sample_rate = 48000;  // the server converts, better than we would
 constexpr auto any = std::uint32_t(-1);       // in a buffer's sizes: as the server likes
 constexpr pa_usec_t patience = PA_USEC_PER_SEC;
+constexpr pa_usec_t longest_break = 3 * PA_USEC_PER_SEC;  // of a microphone, which brings silence, too
 
 // Small buffers keep the conversation quick. A machine that can't keep up gets larger ones, step by step.
 //
@@ -127,7 +128,8 @@ class PulseStream : public AudioStream {
     AudioFormat format() const override { return used_format; }
     bool runs() const override {
         Lock lock(loop);
-        return state() == PA_STREAM_READY;
+        bool has_stopped = records() && pa_rtclock_now() > recorded_at + longest_break;
+        return state() == PA_STREAM_READY && !has_stopped;
     }
 
     // First the buffer shrinks, then the silence in it is thrown away. The other way round the server would
@@ -220,7 +222,8 @@ class PulseStream : public AudioStream {
     void changed() {
         pa_threaded_mainloop_signal(loop, 0);
         if (state() == PA_STREAM_READY) {
-            settled_at = pa_rtclock_now() + PA_USEC_PER_SEC;
+            recorded_at = pa_rtclock_now();
+            settled_at = recorded_at + PA_USEC_PER_SEC;
             moved();
         } else if (!PA_STREAM_IS_GOOD(state())) {
             cancel_pause();
@@ -306,8 +309,9 @@ class PulseStream : public AudioStream {
     }
 
     void read() {
+        recorded_at = pa_rtclock_now();
         // What comes at once is from before the pause.
-        if (paused_at && pa_rtclock_now() > paused_at + PA_USEC_PER_SEC / 10) cancel_pause();
+        if (paused_at && recorded_at > paused_at + PA_USEC_PER_SEC / 10) cancel_pause();
         while (pa_stream_readable_size(stream) > 0) {
             const void* data = nullptr;
             std::size_t size = 0;
@@ -328,6 +332,7 @@ class PulseStream : public AudioStream {
     StreamLost lost;
     Play play;
     Record record;
+    pa_usec_t recorded_at = 0;  // the last time that something came
     pa_usec_t buffer_time = smallest_buffer;
     bool started = false;
     pa_usec_t settled_at = 0;  // until then the buffer may run dry without being too small

@@ -95,10 +95,20 @@ test('sound comes back by itself', async (t) => {
     await hearsAndIsHeard(part);
   });
 
+  const saysThatItIsSilent = () =>
+    state('the complaint', ({ audioError }) => audioError === 'Mikrofon fehlgeschlagen: Das Gerät antwortet nicht');
+
+  await t.test('when the sound server has hung for a while', async (part) => {
+    sound.freeze(true);
+    await saysThatItIsSilent();
+    sound.freeze(false);
+    await hearsAndIsHeard(part);
+  });
+
   await t.test('when a device takes long to start', async (part) => {
     sound.freeze(true);
     await ipc(main, 'voice:set-input-device', 'default');
-    await state('the complaint', ({ audioError }) => audioError === 'Mikrofon fehlgeschlagen: Das Gerät antwortet nicht');
+    await saysThatItIsSilent();
     sound.freeze(false);
     await hearsAndIsHeard(part);
   });
