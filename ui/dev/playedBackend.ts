@@ -245,7 +245,13 @@ export function playBackend({
       emit('theme:on-active-changed', activeTheme);
       return { ok: true, id };
     },
-    'voice:is-recording': () => ({ recording: false, seconds: 0, mostSeconds: 1800, waiting: false }),
+    'voice:is-recording': () => ({
+      recording: false,
+      seconds: 0,
+      mostSeconds: 1800,
+      waiting: false,
+      inMemoryOnly: false,
+    }),
     'voice:get-state': () => voice,
     'voice:set-muted': (muted) => setVoice({ muted, deafened: muted && voice.deafened }),
     'voice:set-deafened': (deafened) => setVoice({ deafened, muted: deafened }),

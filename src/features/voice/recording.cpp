@@ -1,9 +1,11 @@
 #include "features/voice/recording.h"
 
-#include <fstream>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include "base/data_folder.h"
 #include "base/log.h"
+#include "base/write_all.h"
 #include "voice/wav.h"
 
 namespace kq {
@@ -19,36 +21,38 @@ std::string_view text_of(std::span<const std::uint8_t> bytes) {
 // wait for the last write: that goes to the old one.
 class Draft {
   public:
-    explicit Draft(const fs::path& path) : file(path, std::ios::in | std::ios::out | std::ios::binary) {}
+    explicit Draft(const fs::path& path) : file(::open(path.c_str(), O_WRONLY | O_CLOEXEC)) {}
+    Draft(const Draft&) = delete;
+    ~Draft() {
+        if (file >= 0) ::close(file);
+    }
 
-    bool add_from(Recorder& recorder) {
-        for (auto sound = recorder.samples_from(samples); !sound.empty() && file;
-             sound = recorder.samples_from(samples)) {
-            file.seekp(0, std::ios::end);
-            write(sound);
-            if (!file.flush()) break;  // the header tells of what came before
+    // What found no place is tried again the next time.
+    Result<> add_from(Recorder& recorder) {
+        for (;;) {
+            auto sound = recorder.samples_from(samples);
+            if (sound.empty()) return {};
+            TRY(write_at(wav_header(0).size() + samples * sizeof sound[0], sound));
+            TRY(write_at(0, wav_header(samples + sound.size())));  // tells only of what is there
             samples += sound.size();
-            file.seekp(0);
-            write(wav_header(samples));
-            file.flush();
         }
-        return bool(file);
     }
 
   private:
-    void write(auto&& values) {
+    Result<> write_at(std::size_t place, auto&& values) {
+        if (::lseek(file, off_t(place), SEEK_SET) < 0) return system_error();
         auto bytes = std::as_bytes(std::span(values));
-        file.write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
+        return write_all(file, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     }
 
-    std::fstream file;
+    const int file;
     std::size_t samples = 0;
 };
 
 }  // namespace
 
-Recording::Recording(Runtime& runtime_, Recorder& recorder_, const fs::path& data_dir)
-    : runtime(runtime_), recorder(recorder_), kept_file(data_dir / "unsaved-recording.wav") {
+Recording::Recording(Runtime& runtime_, Events& events_, Recorder& recorder_, const fs::path& data_dir)
+    : runtime(runtime_), events(events_), recorder(recorder_), kept_file(data_dir / "unsaved-recording.wav") {
     std::error_code error;
     auto size = fs::file_size(kept_file, error);
     waits = !error && size > wav_header(0).size();
@@ -63,10 +67,8 @@ Task<> Recording::start() {
     if (recorder.is_running()) co_return Result<>();
     recorder.start();
     started = runtime.now();
-    if (begun)
-        runtime.spawn(write_along());
-    else
-        log_warning("the recording is kept in memory only: " + begun.error().text);
+    if (begun) runtime.spawn(write_along());
+    tell_kept(begun);
     co_return Result<>();
 }
 
@@ -75,10 +77,20 @@ Task<> Recording::write_along() {
     const Time own = started;
     for (;;) {
         co_await runtime.sleep_for(between_writes);
-        if (!recorder.is_running() || started != own) co_return Result<>();
-        if (!co_await runtime.on_pool([draft, &recorder = recorder] { return draft->add_from(recorder); }))
-            co_return fail("the recording cannot be written as it grows");
+        if (!is_running() || started != own) co_return Result<>();
+        auto added = co_await runtime.on_pool([draft, file = kept_file, &recorder = recorder]() -> Result<> {
+            TRY(draft->add_from(recorder));
+            return expect_data_folder(file);  // else nobody would find it there
+        });
+        if (!is_running() || started != own) co_return Result<>();
+        tell_kept(added);
     }
+}
+
+void Recording::tell_kept(const Result<>& kept) {
+    if (std::exchange(is_in_memory_only, !kept) == !kept) return;
+    if (!kept) log_warning("the recording is kept in memory only: " + kept.error().text);
+    emit_event(events, "voice:on-recording-changed", state());
 }
 
 Task<> Recording::finish() {
@@ -96,8 +108,8 @@ Task<> Recording::keep() {
         return write_file(file, text_of(*take));
     });
     // It is not lost yet: the disk may have room where the user wants it.
-    if (!kept) log_warning("recording not kept in " + kept_file.string() + ": " + kept.error().text);
     if (kept) take.reset();
+    tell_kept(kept);
     co_return Result<>();
 }
 
@@ -119,6 +131,7 @@ Task<> Recording::discard() {
         std::error_code ignored;
         fs::remove(file, ignored);
     });
+    tell_kept({});
     co_return Result<>();
 }
 
@@ -134,13 +147,16 @@ double Recording::seconds() const {
     return recorder.is_running() ? std::chrono::duration<double>(runtime.now() - started).count() : 0;
 }
 
+Json Recording::state() const {
+    return {{"recording", is_running()},
+            {"seconds", seconds()},
+            {"mostSeconds", longest_recording.count()},
+            {"waiting", waits},
+            {"inMemoryOnly", is_in_memory_only}};
+}
+
 void add_recording_requests(Router& router, Recording& recording) {
-    auto state = [&] {
-        return Json{{"recording", recording.is_running()},
-                    {"seconds", recording.seconds()},
-                    {"mostSeconds", longest_recording.count()},
-                    {"waiting", recording.is_waiting()}};
-    };
+    auto state = [&] { return recording.state(); };
     router.add("voice:is-recording", [state](IpcRequest&) -> Task<Json> { co_return state(); });
     router.add("voice:start-recording", [state, &recording](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await recording.start());

@@ -12,7 +12,7 @@ namespace kq {
 // seconds wait.
 class Recording {
   public:
-    Recording(Runtime& runtime, Recorder& recorder, const fs::path& data_dir);
+    Recording(Runtime& runtime, Events& events, Recorder& recorder, const fs::path& data_dir);
 
     Task<> start();
     Task<> finish();                 // ends the take, if there is one, and keeps it
@@ -22,17 +22,22 @@ class Recording {
 
     bool is_running() const { return recorder.is_running(); }
     bool is_waiting() const { return waits; }
-    double seconds() const;  // since it has begun
+    Json state() const;  // as the pages get it
 
   private:
     Task<> keep();
     Task<> write_along();  // for the case that the program does not live to end it
+    void tell_kept(const Result<>& kept);
+    double seconds() const;  // since it has begun
 
     Runtime& runtime;
+    Events& events;
     Recorder& recorder;
     const fs::path kept_file;
     std::shared_ptr<const std::vector<std::uint8_t>> take;  // none = it lies in the file
     bool waits;
+    bool is_in_memory_only =
+        false;                // the disk takes none or not all of it, so the program's end would lose it
     SharedAnswers<> endings;  // the page may ask just as the program ends
     Time started;
 };

@@ -38,7 +38,7 @@ Voice::Voice(Router& router, TabRegistry& tabs_, AudioSystem& audio, Keyboard& k
                     }),
       whispers(tabs, engine),
       keys(tabs.runtime, engine, keyboard, whispers),
-      recording(tabs.runtime, engine.recorder, tabs.data_dir) {
+      recording(tabs.runtime, tabs.events, engine.recorder, tabs.data_dir) {
     tabs.voice = {.apply_routing =
                       [this](const VoiceRouting& routing) {
                           whispers.follow_microphone();

@@ -1,4 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "base/files.h"
 #include "features/voice/voice_program.h"
@@ -173,13 +176,13 @@ TEST_F(VoiceRequests, ATakeWaitsUntilItIsStored) {
                 testing::HasSubstr("error"));
 
     // The program ends and starts again.
-    Recording later(runtime, voice.engine.recorder, folder.path);
+    Recording later(runtime, events, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto take = (folder.path / "take.wav").string();
     EXPECT_EQ(ask("store-recording", {{"path", take}}), nullptr);
     EXPECT_EQ(read_file(take).value().substr(0, 4), "RIFF");
     EXPECT_EQ(ask("is-recording")["waiting"], false);
-    EXPECT_FALSE(Recording(runtime, voice.engine.recorder, folder.path).is_waiting());
+    EXPECT_FALSE(Recording(runtime, events, voice.engine.recorder, folder.path).is_waiting());
 }
 
 TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
@@ -187,7 +190,7 @@ TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
     ASSERT_TRUE(wait_until([&] { return !audio.open_inputs().empty(); }));
     open_tab("tab");
     sync_voice_routing(registry);
-    EXPECT_FALSE(Recording(runtime, voice.engine.recorder, folder.path).is_waiting())
+    EXPECT_FALSE(Recording(runtime, events, voice.engine.recorder, folder.path).is_waiting())
         << "nothing was said yet";
     speak(audio, tone(6, 0.5f));
     ASSERT_TRUE(wait_until([&] { return voice.engine.recorder.samples_from(3 * 48000).size() > 0; }));
@@ -195,7 +198,7 @@ TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
     ask("is-recording");
 
     // As the next start would find it.
-    Recording later(runtime, voice.engine.recorder, folder.path);
+    Recording later(runtime, events, voice.engine.recorder, folder.path);
     EXPECT_TRUE(later.is_waiting());
     auto heard = read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value();
     EXPECT_GT(heard.size(), 3 * 48000u);
@@ -207,6 +210,32 @@ TEST_F(VoiceRequests, ATakeOutlivesAProgramThatIsKilled) {
     EXPECT_EQ(ask("is-recording")["waiting"], true);
     EXPECT_GT(read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value().size(),
               heard.size());
+}
+
+TEST_F(VoiceRequests, ATakeThatTheDiskDoesNotTakeIsToldAndTriedAgain) {
+    ask("start-recording");
+    ASSERT_TRUE(wait_until([&] { return !audio.open_inputs().empty(); }));
+    open_tab("tab");
+    sync_voice_routing(registry);
+    speak(audio, tone(6, 0.5f));
+    ASSERT_TRUE(wait_until([&] { return voice.engine.recorder.samples_from(3 * 48000).size() > 0; }));
+
+    // Files of this process may not grow, as on a full disk.
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    auto ignored = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit full{.rlim_cur = 100'000, .rlim_max = before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    runtime.run_for(seconds(6));
+    EXPECT_EQ(next_event("voice:on-recording-changed")["inMemoryOnly"], true);
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, ignored);
+
+    runtime.run_for(seconds(6));
+    EXPECT_EQ(next_event("voice:on-recording-changed")["inMemoryOnly"], false);
+    auto heard = read_wav(read_file(folder.path / "unsaved-recording.wav").value()).value();
+    EXPECT_GT(heard.size(), 3 * 48000u);
+    EXPECT_GT(std::ranges::max(heard), 0.2f);
 }
 
 TEST_F(VoiceRequests, WhatWasNotStoredIsNotAnsweredWithOk) {

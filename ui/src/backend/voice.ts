@@ -75,6 +75,7 @@ export interface RecordingState {
   seconds: number;
   mostSeconds: number;
   waiting: boolean; // a finished take is not stored yet
+  inMemoryOnly: boolean; // the disk takes no more of it: the end of the program would lose it
 }
 
 export interface WhisperHold {
@@ -133,6 +134,7 @@ declare module './channels' {
     'voice:on-state-changed': VoiceState;
     'voice:on-mic-level': { level: number };
     'voice:on-hotkey-action': { action: string };
+    'voice:on-recording-changed': RecordingState;
     'voice:on-whisper-error': { code: string; words: Words; targetCount: number };
   }
 }

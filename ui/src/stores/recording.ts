@@ -1,4 +1,5 @@
-import { errorText, quietly, request } from '../backend/backend';
+import { errorText, onEvent, quietly, request } from '../backend/backend';
+import { holdWindow } from '../backend/closing';
 import type { RecordingState } from '../backend/voice';
 import { t } from '../texts';
 import { openDialog, run, showNotice } from './dialogs';
@@ -22,7 +23,23 @@ function tellServers(): void {
   told = new Set(isOn ? live.map(({ id }) => id) : []);
 }
 
-function show({ recording: isOn, seconds, mostSeconds }: RecordingState): void {
+// The program does not end without a word while that would lose the take.
+let letGo: (() => void) | null = null;
+export const wouldBeLost = (): boolean => letGo !== null;
+function holdWhatWouldBeLost(state: RecordingState): void {
+  if (state.inMemoryOnly === wouldBeLost()) return;
+  letGo?.();
+  letGo = state.inMemoryOnly ? holdWindow() : null;
+  if (letGo && state.recording)
+    showNotice(t('recording.inMemoryOnly'), true, {
+      label: t('toolbar.stopRecording'),
+      run: () => recording.get() && run(stopRecording()),
+    });
+}
+
+function show(state: RecordingState): void {
+  const { recording: isOn, seconds, mostSeconds } = state;
+  holdWhatWouldBeLost(state);
   clearTimeout(whenFull);
   const since = performance.now() - seconds * 1000;
   const until = since + mostSeconds * 1000;
@@ -34,6 +51,7 @@ function show({ recording: isOn, seconds, mostSeconds }: RecordingState): void {
 export function findRecording(): void {
   recording.subscribe(tellServers);
   connections.subscribe(tellServers);
+  onEvent('voice:on-recording-changed', show);
   quietly(
     request('voice:is-recording').then((state) => {
       show(state);

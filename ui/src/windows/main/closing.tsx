@@ -4,6 +4,7 @@ import { holdWindow } from '../../backend/closing';
 import { hasUnsaved } from '../../components/unsaved';
 import { isPrivate } from '../../stores/chat';
 import { openDialog } from '../../stores/dialogs';
+import { wouldBeLost } from '../../stores/recording';
 import { connections, type Server, serverById } from '../../stores/servers';
 import { changeSettings, settings } from '../../stores/settings';
 import { Store, useStore } from '../../stores/store';
@@ -42,7 +43,8 @@ export function watchQuitQuestion(): void {
     const { closing } = settings.get();
     const mayHide = isByCross;
     isByCross = false;
-    if (closing === 'quit' && unsaved.length + unread === 0) return void answer({ quit: true });
+    if (closing === 'quit' && unsaved.length + unread === 0 && !wouldBeLost())
+      return void answer({ quit: true });
     if (closing === 'hide' && mayHide) return void answer({ tray: true });
     const always = new Store(false);
     const choose = (wanted: 'hide' | 'quit') => {
@@ -54,6 +56,7 @@ export function watchQuitQuestion(): void {
       text: [
         ...(connected ? [t('quit.text')] : []),
         ...(unread > 0 ? [t('quit.unread', { count: unread })] : []),
+        ...(wouldBeLost() ? [t('recording.inMemoryOnly')] : []),
         ...(unsaved.length > 0 ? [t('quit.unsaved', { windows: namesText(unsaved) })] : []),
       ].join(' '),
       dismissed: () => void answer({}),
