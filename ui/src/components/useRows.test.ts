@@ -9,6 +9,7 @@ test.each([
   ['one more letter', 'Spiele', 'sc', 'Schach'],
   ['what fits already stays', 'Schach', 'sch', 'Schach'],
   ['the same letter again goes on', 'Spiele', 's', 'Schach'],
+  ['the same letter in haste, too', 'Spiele', 'ss', 'Schach'],
   ['after the last row comes the first', 'Vortrag', 'AY', 'Aylin'],
   ['nobody is called so', 'Mira', 'xyz', undefined],
 ])('typing leads to a name: %s', (_, from, typed, to) => {

@@ -164,11 +164,13 @@ export function placeAfter<Row>(before: Row[], now: Row[], at: number, idOf: (ro
 }
 
 // The row that typed letters lead to: the next one whose name begins with them, starting over at the top. One letter
-// moves on from the row, more may stay on it. -1 for none.
+// moves on from the row, and so does the same one again; more may stay on it. -1 for none.
 export function rowNamed(names: string[], from: number, typed: string): number {
   const wanted = folded(typed);
   const start = typed.length > 1 ? from : from + 1;
   const after = (i: number) => (i - start + names.length) % names.length;
   const found = names.flatMap((name, i) => (folded(name).startsWith(wanted) ? i : []));
-  return found.sort((a, b) => after(a) - after(b))[0] ?? -1;
+  if (found.length > 0) return found.sort((a, b) => after(a) - after(b))[0]!;
+  const [first = '', ...more] = typed;
+  return more.length > 0 && more.every((letter) => letter === first) ? rowNamed(names, from, first) : -1;
 }
