@@ -14,8 +14,9 @@ import { isJumping } from './jumping';
 const rowHeight = 32;
 const nobody = new Set<string>();
 
-// Finds a person or a channel by a part of the name and leads to the row in the tree.
-export default function Jump({ server }: { server: Server }) {
+// Finds a person or a channel by a part of the name and leads to the row in the tree. Never loaded late: whoever
+// types at once after the keys that open it would write into the tree.
+export function Jump({ server }: { server: Server }) {
   const [text, setText] = useState('');
   const [current, setCurrent] = useState<string | null>(null);
   const field = useRef<HTMLInputElement>(null);

@@ -1,5 +1,5 @@
 import './main.css';
-import { type CSSProperties, lazy, Suspense, useRef } from 'react';
+import { type CSSProperties, useRef } from 'react';
 import { ChatArea } from '../chat/ChatArea';
 import { Dialogs } from '../../components/Dialogs';
 import { Guarded } from '../../components/Guarded';
@@ -21,6 +21,7 @@ import { Added } from '../Added';
 import { startMainPageTasks } from './mainPageTasks';
 import { HoldUnread } from './closing';
 import { Divider } from './Divider';
+import { Jump } from './Jump';
 import { isJumping } from './jumping';
 import { MenuBar } from './MenuBar';
 import { ServerTabs } from './ServerTabs';
@@ -38,8 +39,6 @@ startMainPageTasks();
 const pixels = (width: number) => (width > 0 ? `${width}px` : undefined);
 
 const noStatus = new Store<ServerStatus | null>(null);
-
-const Jump = lazy(() => import('./Jump'));
 
 const no = new Store(false);
 const noTreeView = new Store<TreeView | null>(null);
@@ -107,7 +106,7 @@ export default function MainWindow() {
         {info && <Divider part="info" />}
       </main>
       <Guarded>{shown.showStatusBar && <StatusBar />}</Guarded>
-      <Suspense>{jumping && active && <Jump key={active.id} server={active} />}</Suspense>
+      {jumping && active && <Jump key={active.id} server={active} />}
       <Dialogs />
       <HoldUnread />
     </div>
