@@ -281,10 +281,8 @@ export const views = [
   }),
   main('no-sound', {
     act: voice({
-      audioErrorWords: {
-        key: 'failure.microphone',
-        values: { reason: { key: 'failure.deviceMissing', values: {} } },
-      },
+      audioErrorKind: 'microphone',
+      audioErrorWords: { key: 'failure.microphoneMissing', values: {} },
     }),
   }),
   main('failed', {
@@ -385,15 +383,20 @@ export const views = [
   main('nickname', { act: choose('u-1', 'context.changeNickname') }),
   main('quit', { act: emit('app:on-quit-confirm', { connected: true, unsaved: ['New identity'] }) }),
   main('link', {
-    act: emit('app:on-connect-url', {
-      address: 'voice.example.org:9987',
-      nickname: 'Mira',
-      defaultChannel: 'Spiele/Schach',
-      privilegeKey: 'abc',
-      password: null,
-      channelPassword: null,
-      raw: '',
-    }),
+    act: async (page) => {
+      await page.evaluate(() => {
+        window.played.answers['app:get-pending-connect-url'] = () => ({
+          address: 'voice.example.org:9987',
+          nickname: 'Mira',
+          defaultChannel: 'Spiele/Schach',
+          privilegeKey: 'abc',
+          password: null,
+          channelPassword: null,
+          raw: '',
+        });
+      });
+      await emit('app:on-connect-url', null)(page);
+    },
   }),
   settings('hotkeys', {
     name: 'settings-background-keys',
