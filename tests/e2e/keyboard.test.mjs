@@ -120,6 +120,14 @@ test('an evening without a mouse', async (t) => {
     await shows(page, '.voice-dock', 'Microphone muted');
   });
 
+  await t.test('a key to talk with opens no menu', async () => {
+    await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: 'f10' });
+    press('F10', 'ctrl+k'); // which would do nothing while a menu is open
+    await focused(page, '.jump input');
+    press('Escape');
+    await ipc(page, 'app:patch-view-preferences', { pushToTalkKey: '' });
+  });
+
   await t.test('where the keys type Russian', async () => {
     execFileSync('setxkbmap', ['ru']);
     execFileSync('xdotool', ['keydown', '37', 'key', '45', 'keyup', '37']); // Ctrl, and what is K elsewhere

@@ -19,7 +19,8 @@ export function useShortcuts(entries: MenuEntries, openMenus: () => void): void 
       if (event.defaultPrevented) return;
       const keys = keyBinding(event, letterOf(event));
       const entry = latest.current.entries.find((each) => each !== '-' && keys && each.keys === keys);
-      if ((!entry && keys !== 'f10') || isBusy()) return; // looking for it in the page takes longest
+      if ((!entry && keys !== 'f10') || ownKeys().includes(keys!)) return;
+      if (isBusy()) return; // looking for it in the page takes longest
       if (entry && entry !== '-') {
         event.preventDefault();
         if (!entry.disabled) entry.run?.();
@@ -46,10 +47,9 @@ export function useShortcuts(entries: MenuEntries, openMenus: () => void): void 
   }, []);
 }
 
-// Whoever talks with the Alt key wants no menu after each sentence.
-function isAltTaken(): boolean {
+// Whoever talks with the Alt key or F10 wants no menu with each sentence.
+function ownKeys(): string[] {
   const { pushToTalkKey, hotkeys, whisperHolds } = settings.get();
-  return [pushToTalkKey, ...[...hotkeys, ...whisperHolds].map(({ binding }) => binding)].some((binding) =>
-    /^alt(left|right)?$/.test(binding),
-  );
+  return [pushToTalkKey, ...[...hotkeys, ...whisperHolds].map(({ binding }) => binding)];
 }
+const isAltTaken = () => ownKeys().some((binding) => /^alt(left|right)?$/.test(binding));
