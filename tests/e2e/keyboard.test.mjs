@@ -249,6 +249,10 @@ test('among a hundred people', async (t) => {
     press('Return');
     await bans.waitForSelector('.table-body [role=row]:nth-child(4)', { hidden: true });
     await shows(bans, '.table-body :focus', 'Cem');
+    press('Return');
+    await focused(bans, '.button-row .kq-btn');
+    press('Escape'); // back from what is known about him
+    await shows(bans, '.table-body :focus', 'Cem');
     press('End', 'Delete');
     await shows(bans, '.dialog', 'Dora');
     await bans.focus('.dialog .kq-btn-danger');
