@@ -12,6 +12,11 @@ Gio.bus_get_sync(Gio.BusType.SESSION).call_sync(*status, wish, None, Gio.DBusCal
 def tell(event):
     if event.detail1:
         print(event.source.get_name(), flush=True)
+        table = event.source
+        while table and not table.get_table_iface():
+            table = table.get_parent()
+        if table:  # readers that are late ask for rows that have gone
+            table.get_table_iface().get_row_extent_at(999, 999)
 
 
 listener = Atspi.EventListener.new(tell)

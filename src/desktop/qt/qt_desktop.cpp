@@ -37,6 +37,7 @@
 #include "desktop/qt/profiles.h"
 #include "desktop/qt/schemes.h"
 #include "desktop/qt/screen_reader.h"
+#include "desktop/qt/table_guard.h"
 #include "desktop/qt/tray_icon.h"
 #include "desktop/qt/window.h"
 #include "runtime/reply.h"
@@ -349,6 +350,7 @@ class QtDesktop : public Desktop {
         // Some are closed before their page counts as loaded.
         if (event.kind == WindowEvent::Kind::page_loaded || event.kind == WindowEvent::Kind::destroyed)
             QTimer::singleShot(pause_before_ready_page, qApp, [this] { prepare_page(); });
+        if (event.kind == WindowEvent::Kind::page_loaded) guard_tables();
         if (event.kind == WindowEvent::Kind::page_died) revive(event.window);
         if (event.kind == WindowEvent::Kind::page_held_up)
             on_main_thread([this, label = event.window] { end_delay(label); });
