@@ -103,10 +103,11 @@ Services read_services(const Json& settings) {
     auto address = [&](std::string_view name) { return without_end(table ? text_at(*table, name) : ""); };
     const char* variable = std::getenv("TALVORI_NEWS_TICKER_URL");
     auto news = without_end(variable ? variable : "");
+    auto updates = address("updates");
     return {.forum = address("forum"),
             .forum_keys = table ? text_at(*table, "forumKeys") : "",
             .server_list = address("serverList"),
-            .updates = address("updates"),
+            .updates = updates.empty() ? std::string(update_service) : updates,
             .news = news.empty() ? address("news") : news,
             .catalog = address("catalog"),
             .licence = address("licence"),

@@ -110,14 +110,16 @@ test('an update is found, fetched, verified and started, and the program makes r
 });
 
 test('what is wrong with an update is said, nothing of it runs, and the program stays', async (t) => {
-  // A program whose folder is out of the user's reach: the system asks for the password.
+  // A program for all users of the computer: the system asks for the password.
   const bin = mkdtempSync(join(tmpdir(), 'kq-bin-'));
   t.after(() => rmSync(bin, { recursive: true }));
   writeFileSync(join(bin, 'pkexec'), '#!/bin/sh\nsleep 1\nexit 126\n', {
     mode: 0o755,
   });
+  mkdirSync(join(bin, 'libexec/talvori-kq'), { recursive: true });
+  writeFileSync(join(bin, 'libexec/talvori-kq/install-update'), '');
   const { service, program, updateFolders, ran } = await startWithUpdates(t, {
-    APPIMAGE: '/nowhere/talvori-kq',
+    APPIMAGE: join(bin, 'bin/talvori-kq'),
     PATH: `${bin}:${process.env.PATH}`,
   });
   const good = pack((write) => write('talvorikq-setup'));

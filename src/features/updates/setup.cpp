@@ -1,8 +1,8 @@
 #include "features/updates/setup.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -10,6 +10,7 @@
 #include <csignal>
 #include <optional>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/numbers.h"
@@ -33,20 +34,6 @@ Result<fs::path> find_setup_file(const fs::path& folder) {
     return found[0];
 }
 
-// What root does, given the archive, its SHA-256 and the name of the setup. It closes its output to tell that
-// the setup begins.
-constexpr char run_as_root[] = R"(set -e
-folder=$(mktemp -d /var/tmp/talvori-kq-update.XXXXXXXX)
-trap 'rm -rf "$folder"' EXIT
-cp "$1" "$folder/archive"
-echo "$2  $folder/archive" | sha256sum --check --status
-mkdir "$folder/new"
-tar -xf "$folder/archive" -C "$folder/new" --no-same-owner
-chmod u+x "$folder/new/$3"
-exec >/dev/null
-"$folder/new/$3" /P /R /UPDATE
-)";
-
 // The exit code of a program that ends within a second; none = it goes on.
 std::optional<int> early_end(pid_t process) {
     for (int i = 0; i < 20; ++i) {
@@ -56,6 +43,91 @@ std::optional<int> early_end(pid_t process) {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
     return {};
+}
+
+std::unexpected<Error> not_started(const std::string& why) {
+    return fail("failure.updateNotStarted", {{"reason", std::string(trim(why))}});
+}
+
+struct Descriptor {
+    int number = -1;
+    explicit Descriptor(int number_) : number(number_) {}
+    Descriptor(Descriptor&& other) noexcept : number(std::exchange(other.number, -1)) {}
+    ~Descriptor() { close(); }
+    void close() {
+        if (number >= 0) ::close(std::exchange(number, -1));
+    }
+};
+
+struct Pipe {
+    Descriptor out, in;
+};
+
+Result<Pipe> make_pipe() {
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0) return system_error();
+    return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
+}
+
+// Until nobody writes any more.
+std::string read_all(const Descriptor& pipe, std::size_t most = 10'000) {
+    std::string text(most, '\0');
+    std::size_t length = 0;
+    for (ssize_t more = 0; length < most; length += more) {
+        more = ::read(pipe.number, text.data() + length, most - length);
+        if (more < 0 && errno == EINTR)
+            more = 0;
+        else if (more <= 0)
+            break;
+    }
+    return text.substr(0, length);
+}
+
+struct Streams {
+    int in = -1, out = -1, errors = -1;  // -1 = nothing
+};
+
+// Starts a program that goes on when this one ends.
+Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    for (auto [stream, given] :
+         {std::pair(STDIN_FILENO, streams.in), {STDOUT_FILENO, streams.out}, {STDERR_FILENO, streams.errors}})
+        if (given >= 0)
+            posix_spawn_file_actions_adddup2(&files, given, stream);
+        else
+            posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // what libraries leave open
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    sigset_t none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setsigdefault(&attributes, &all);
+    posix_spawnattr_setflags(&attributes,
+                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    pid_t process = 0;
+    int error = ::posix_spawnp(&process, arguments[0], &files, &attributes, arguments.data(), environ);
+    posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&files);
+    if (error != 0) return not_started(words[0] + ": " + std::generic_category().message(error));
+    return process;
+}
+
+// Once the installation has told its errors and ended, and this program, too, the new one begins, or the old
+// one again, as the user himself: it needs his screen and his sound. Given the program and the number of this
+// process.
+constexpr char start_again[] = R"(reason=$(cat)
+tail --pid="$1" -f /dev/null
+TALVORI_KQ_UPDATE_FAILURE=$reason exec "$0")";
+
+fs::path update_helper() {
+    return program_file().parent_path().parent_path() / "libexec/talvori-kq/install-update";
 }
 
 // Another user of the computer could name our folder, too, and run for ever. The login belongs to a process
@@ -78,52 +150,38 @@ Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder)
     return setup;
 }
 
-Result<> start_setup(const fs::path& setup, const std::optional<PackedSetup>& for_all) {
+Result<> start_setup(const fs::path& setup) {
     // It asks nothing, starts the program again, and knows that there is one already.
-    std::vector<std::string> words{setup, "/P", "/R", "/UPDATE"};
-    if (for_all)
-        words = {"pkexec",        "/bin/sh",       "-c", run_as_root, "talvori-kq-update", for_all->archive,
-                 for_all->digest, setup.filename()};
-    std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
-    arguments.push_back(nullptr);
-
-    // Closed at the moment when the setup begins, or when nothing comes of it.
-    int pipe[2];
-    if (::pipe2(pipe, O_CLOEXEC) != 0) return system_error();
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    // Nothing of ours, which would be gone in the middle of its work.
-    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
-    if (for_all) posix_spawn_file_actions_adddup2(&files, pipe[1], STDOUT_FILENO);
-    posix_spawnattr_t attributes;
-    posix_spawnattr_init(&attributes);
-    sigset_t none, all;
-    sigemptyset(&none);
-    sigfillset(&all);
-    posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setsigdefault(&attributes, &all);
-    posix_spawnattr_setflags(&attributes,
-                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-    pid_t process = 0;
-    int error = ::posix_spawnp(&process, arguments[0], &files, &attributes, arguments.data(), environ);
-    posix_spawnattr_destroy(&attributes);
-    posix_spawn_file_actions_destroy(&files);
-    ::close(pipe[1]);
-    pollfd begins{.fd = pipe[0], .events = 0};
-    if (error == 0) ::poll(&begins, 1, -1);
-    ::close(pipe[0]);
-
-    constexpr int dismissed = 126, refused = 127;  // of pkexec
-    auto not_started = [](const std::string& why) {
-        return fail("failure.updateNotStarted", {{"reason", why}});
-    };
-    if (error != 0) return not_started(words[0] + ": " + std::generic_category().message(error));
+    auto process = TRY(start_apart({setup, "/P", "/R", "/UPDATE"}, {}));
     auto code = early_end(process);
-    if (for_all && (code == dismissed || code == refused)) return fail("failure.updateRights");
-    if (code.value_or(0) != 0) return not_started(std::to_string(*code));
+    return code.value_or(0) == 0 ? Result<>() : not_started(std::to_string(*code));
+}
+
+Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature) {
+    auto begins = TRY(make_pipe()), reason = TRY(make_pipe());
+    const Descriptor packed{::open(archive.c_str(), O_RDONLY | O_CLOEXEC)};
+    if (packed.number < 0) return system_error();
+    auto process = TRY(start_apart({"pkexec", update_helper(), version, signature},
+                                   {packed.number, begins.in.number, reason.in.number}));
+    begins.in.close();
+    reason.in.close();
+    if (read_all(begins.out, 1).empty()) {             // whatever it says, it begins
+        constexpr int dismissed = 126, refused = 127;  // of pkexec
+        auto words = read_all(reason.out);
+        int status = 0;
+        ::waitpid(process, &status, 0);
+        if (WIFEXITED(status) && (WEXITSTATUS(status) == dismissed || WEXITSTATUS(status) == refused))
+            return fail("failure.updateRights");
+        return not_started(words);
+    }
+    TRY(start_apart({"/bin/sh", "-c", start_again, program_file(), std::to_string(::getpid())},
+                    {reason.out.number}));
     return {};
+}
+
+bool is_installed_for_all() {
+    struct stat helper{};
+    return ::stat(update_helper().c_str(), &helper) == 0 && helper.st_uid == 0;
 }
 
 bool is_at_work(const fs::path& folder) {
@@ -134,10 +192,6 @@ bool is_at_work(const fs::path& folder) {
             is_ours(process->path()))
             return true;
     return false;
-}
-
-bool is_installed_for_all() {
-    return ::access(program_file().parent_path().c_str(), W_OK) != 0;
 }
 
 }  // namespace kq

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "base/files.h"
@@ -14,22 +13,20 @@ namespace kq {
 // an error, and then there is no folder.
 Result<fs::path> unpack_update(std::string_view archive, const fs::path& folder);
 
-// The archive that it came in, and its SHA-256.
-struct PackedSetup {
-    fs::path archive;
-    std::string digest;
-};
+// Starts it as the user. Succeeds once it runs, and it goes on when this program ends.
+Result<> start_setup(const fs::path& setup);
 
-// Starts it, for an installation that belongs to all users with the administrator's rights; the system asks
-// for the password. While the user types it, his other programs could replace what lies in his folders: so
-// root takes a copy of the archive, and runs the setup in that if it is the one we know. Succeeds once it
-// runs, and it goes on when this program ends.
-Result<> start_setup(const fs::path& setup, const std::optional<PackedSetup>& for_all = {});
+// Lets the administrator install what the archive has, for a program that belongs to all users; the system
+// asks for his password. The user's other programs could change or start whatever lies in his folders: so
+// there is a helper out of their reach, which takes a copy and installs it if it has the right signature.
+// Succeeds once it does so. When that and this program have ended, the program is started again; the
+// environment variable TALVORI_KQ_UPDATE_FAILURE then has the reason why nothing was installed.
+Result<> install_for_all(const fs::path& archive, const std::string& version, const std::string& signature);
 
 // Something out of this folder runs, or waits for the password to do so.
 bool is_at_work(const fs::path& folder);
 
-// The user may not change the folder of the running program.
+// There is such a helper.
 bool is_installed_for_all();
 
 }  // namespace kq

@@ -31,7 +31,7 @@ std::string VersionNumbers::text() const {
 
 VersionNumbers client_version_numbers() {
     auto [major, minor, patch] = parse_version_triplet(client_version);
-    return {major, minor, patch, build_timestamp};
+    return {major, minor, patch, std::uint64_t(build_timestamp)};
 }
 
 std::optional<VersionNumbers> latest_update_version(const Json& info, std::string_view channel) {

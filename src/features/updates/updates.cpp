@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text.h"
+#include "base/translations.h"
 #include "base/web_address.h"
 #include "features/features.h"
 #include "features/lifetime/quit.h"
@@ -134,8 +135,8 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
     auto archive = CO_TRY(co_await download(updates, address));
     const auto digest = archive->hash.result().toHex().toStdString();
     CO_TRY(verify_update_archive(updates, asset, digest));
-    std::optional<PackedSetup> for_all;
-    const fs::path setup =
+    const bool for_all = is_installed_for_all();
+    const fs::path started =
         CO_TRY(co_await updates.runtime.on_pool([&, dir = updates.data_dir]() -> Result<fs::path> {
             remove_work_folder(dir);
             std::error_code error;
@@ -143,17 +144,18 @@ Task<> fetch_and_start(Updates& updates, const Json& asset, const std::string& v
             auto folder = fs::temp_directory_path(error) / ("talvori-kq-" + version + "-" + random_hex(8));
             if (!error) fs::create_symlink(folder, work_link(dir), error);
             if (error) return fail(error.message());
-            auto unpacked = TRY(unpack_update(archive->bytes, folder));
-            if (is_installed_for_all()) {
-                for_all = {folder / ("packed-" + random_hex(8)), digest};
-                TRY(write_file(for_all->archive, archive->bytes));
-            }
-            return unpacked;
+            auto setup = TRY(unpack_update(archive->bytes, folder));
+            if (!for_all) return setup;
+            auto packed = folder / ("packed-" + random_hex(8));
+            TRY(write_file(packed, archive->bytes));
+            return packed;
         }));
     archive.reset();
-    tell(updates, "Starting installer " + setup.string());
+    tell(updates, "Starting installer " + started.string());
     // The user may take his time for the password.
-    co_return co_await updates.runtime.on_thread([setup, for_all] { return start_setup(setup, for_all); });
+    co_return co_await updates.runtime.on_thread([=, signature = text_at(asset, "signature")] {
+        return for_all ? install_for_all(started, version, signature) : start_setup(started);
+    });
 }
 
 Task<Json> install(Updates& updates) {
@@ -200,11 +202,24 @@ Task<Json> set_channel(const Updates& updates, Json channel) {
     co_return channel;
 }
 
-// The member "updateKey" beside the address of the service.
-std::string update_key(const fs::path& data_dir) {
+// Whose signature counts. The user may name somebody else, beside the address of the service, but not for
+// what the administrator installs.
+std::string signer(const fs::path& data_dir) {
     auto settings = load_settings(data_dir);
     auto services = member(settings, "services");
-    return services ? trimmed_text_at(*services, "updateKey") : "";
+    auto own = services && !is_installed_for_all() ? trimmed_text_at(*services, "updateKey") : "";
+    return own.empty() ? std::string(update_key) : own;
+}
+
+// The program was started by the end of an installation that has failed.
+Task<> tell_failure(Windows& windows, std::string reason) {
+    log_warning("[updater] nothing was installed: " + reason);
+    co_await windows.desktop.show_message({.kind = MessageDialog::Kind::error,
+                                           .window = "main",
+                                           .title = std::string(product_name),
+                                           .text = lookup_translation("updater.failed", {{"reason", reason}}),
+                                           .buttons = {lookup_translation("common.close")}});
+    co_return Result<>();
 }
 
 }  // namespace
@@ -230,13 +245,20 @@ void add_updates(Program& program) {
     Windows& windows = program.windows;
     add_update_requests(program.router,
                         program.keep<Updates>(program.runtime, program.events, program.http,
-                                              program.services.updates, update_key(program.data),
-                                              program.data, [&quit = program.get<Quit>()] { quit.leave(); }));
+                                              program.services.updates, signer(program.data), program.data,
+                                              [&quit = program.get<Quit>()] { quit.leave(); }));
     windows.add({"updater", {540, 620}, {460, 520}, "menu.help.checkUpdates"});
     program.router.add("updater:check", [&windows](IpcRequest&) -> Task<Json> {
         CO_TRY(co_await open_window(windows, window_request(windows, "updater")));
         co_return Json{{"ok", true}};
     });
+    const char* failure = std::getenv("TALVORI_KQ_UPDATE_FAILURE");
+    if (!failure || !*failure) return;
+    windows.follow([&windows, reason = std::string(failure)](const WindowEvent& event) mutable {
+        if (event.kind == WindowEvent::Kind::shown && event.window == "main" && !reason.empty())
+            windows.runtime.spawn(tell_failure(windows, std::exchange(reason, "")));
+    });
+    ::unsetenv("TALVORI_KQ_UPDATE_FAILURE");
 }
 
 }  // namespace kq

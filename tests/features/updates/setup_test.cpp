@@ -5,9 +5,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <QCryptographicHash>
 #include <csignal>
 
+#include "base/text.h"
 #include "support/archives.h"
 #include "support/temporary_folder.h"
 
@@ -57,58 +57,117 @@ TEST(Setup, AFullDiskLeavesNothingBehind) {
     EXPECT_FALSE(fs::exists(home.path / "new"));
 }
 
-// Like the real one, the played "pkexec" passes on nothing that it has inherited.
-TEST(Setup, RunsOnceTheSystemHasAgreed) {
+TEST(Setup, OfTheUserRunsOnWithoutUs) {
     TemporaryFolder home;
-    auto script = [&](const std::string& name, const std::string& text) {
-        write_file(home.path / name, "#!/bin/bash\ncd '" + home.path.string() + "'\n" + text).value();
-        fs::permissions(home.path / name, fs::perms::owner_all);
-        return home.path / name;
-    };
-    const std::string path = std::getenv("PATH");
-    ::setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
-    const std::string pass_on =
-        "sleep 1.5; for file in /proc/$$/fd/*; do [ ${file##*/} -lt 3 ] || eval \"exec ${file##*/}>&-\"; "
-        "done; "
-        "exec \"$@\"";
-    const std::string refused =
-        "Update abgebrochen: Die Administratorrechte für die Installation wurden nicht erteilt.";
-    const struct {
-        const char* what;
-        std::string pkexec;  // "" = as the user
-        std::string setup, error;
-    } cases[] = {
-        {"as the user", "", "echo $* >ran; exec sleep 3", ""},
-        {"at once", "", "echo $* >ran", ""},
-        {"with the password", pass_on, "echo $* >ran; exec sleep 3", ""},
-        {"another took its place meanwhile", "echo x >>packed; " + pass_on, "echo $* >ran",
-         "Installer konnte nicht gestartet werden (1)."},
-        {"without it", "sleep 1.5; exit 126", "echo $* >ran", refused},
-        {"with a wrong one", "exit 127", "echo $* >ran", refused},
-        {"it fails", "", "exit 3", "Installer konnte nicht gestartet werden (3)."},
-    };
-    for (const auto& [what, pkexec, setup, error] : cases) {
+    const fs::path setup = home.path / "talvorikq-setup";
+    for (auto [what, text, error] : {std::tuple("long", "echo $* >ran; exec sleep 3", ""),
+                                     {"short", "echo $* >ran", ""},
+                                     {"bad", "exit 3", "Installer konnte nicht gestartet werden (3)."}}) {
         fs::remove(home.path / "ran");
-        if (!pkexec.empty()) script("pkexec", pkexec);
-        auto program = script("talvorikq-setup", setup);
-        std::optional<PackedSetup> packed;
-        if (!pkexec.empty()) {
-            auto bytes =
-                make_archive({{program.filename(), *read_file(program)}}, archive_write_set_format_pax);
-            write_file(home.path / "packed", bytes).value();
-            packed = {home.path / "packed", QCryptographicHash::hash({bytes.data(), qsizetype(bytes.size())},
-                                                                     QCryptographicHash::Sha256)
-                                                .toHex()
-                                                .toStdString()};
-        }
-        auto started = start_setup(program, packed);
+        write_file(setup, "#!/bin/sh\ncd '" + home.path.string() + "'\n" + text).value();
+        fs::permissions(setup, fs::perms::owner_all);
+        auto started = start_setup(setup);
         EXPECT_EQ(started ? "" : started.error().text, error) << what;
-        EXPECT_EQ(read_file(home.path / "ran").value_or(""), error.empty() ? "/P /R /UPDATE\n" : "") << what;
+        EXPECT_EQ(read_file(home.path / "ran").value_or(""), *error ? "" : "/P /R /UPDATE\n") << what;
     }
-    ::setenv("PATH", path.c_str(), 1);
     auto started = start_setup(home.path / "missing");
     ASSERT_FALSE(started);
     EXPECT_THAT(started.error().text, testing::HasSubstr("No such file"));
+}
+
+// A played "pkexec" runs the real helper as it is installed, with the key of these tests. Like the real one
+// it passes on only the three usual streams.
+struct ForAll : testing::Test {
+    TemporaryFolder home;
+    const std::string path = std::getenv("PATH");
+    std::string signature;
+
+    ForAll() {
+        ::setenv("APPIMAGE", (home.path / "bin/talvori-kq").c_str(), 1);
+        ::setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
+        script("pkexec", "exec \"$@\" 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-");
+        // The program that is started again notes why.
+        script("bin/talvori-kq",
+               "echo \"again: $TALVORI_KQ_UPDATE_FAILURE\" >\"$(dirname \"$0\")/../again\"");
+        run("cd " + home.path.string() + " && openssl genpkey -algorithm ed25519 -out private.pem");
+        auto helper = *read_file("src/features/updates/install-update.in");
+        replace_all(helper, "@KQ_UPDATE_KEY@",
+                    run("openssl pkey -in " + (home.path / "private.pem").string() +
+                        " -pubout -outform DER | tail -c 32 | base64 -w0"));
+        put("libexec/talvori-kq/install-update", helper);
+    }
+    ~ForAll() override {
+        ::unsetenv("APPIMAGE");
+        ::setenv("PATH", path.c_str(), 1);
+    }
+    void put(const fs::path& name, const std::string& text) {
+        fs::create_directories((home.path / name).parent_path());
+        write_file(home.path / name, text).value();
+        fs::permissions(home.path / name, fs::perms::owner_all);
+    }
+    void script(const fs::path& name, const std::string& text) { put(name, "#!/bin/sh\n" + text + "\n"); }
+    static std::string run(const std::string& command) {
+        std::string output;
+        auto* pipe = ::popen((command + " 2>/dev/null").c_str(), "r");
+        for (int letter; (letter = std::fgetc(pipe)) != EOF;) output += char(letter);
+        EXPECT_EQ(::pclose(pipe), 0) << command;
+        return output;
+    }
+    // Writes the update and signs it.
+    fs::path pack(const std::string& setup) {
+        script("new/talvorikq-setup", setup);
+        run("cd " + home.path.string() +
+            " && tar -czf packed -C new . && printf '4.9.0 %s' $(sha256sum packed | cut -d' ' -f1) >text");
+        signature = run("cd " + home.path.string() +
+                        " && openssl pkeyutl -sign -rawin -inkey private.pem -in text | base64 -w0");
+        return home.path / "packed";
+    }
+    // In a process of its own, which ends as the program does.
+    std::string install(const fs::path& packed, const std::string& version = "4.9.0") {
+        auto process = ::fork();
+        if (process == 0) {
+            auto done = install_for_all(packed, version, signature);
+            write_file(home.path / "answer", done ? "begun" : done.error().text).value();
+            ::_exit(0);
+        }
+        ::waitpid(process, nullptr, 0);
+        return *read_file(home.path / "answer");
+    }
+    std::string again() {
+        for (int i = 0; i < 500 && !fs::exists(home.path / "again"); ++i) ::usleep(10'000);
+        return read_file(home.path / "again").value_or("");
+    }
+};
+
+TEST_F(ForAll, TheProgramComesBackAfterTheSetupAndSaysWhatWentWrong) {
+    ASSERT_TRUE(is_installed_for_all() || ::getuid() != 0);
+    const auto ran = "echo $* >" + (home.path / "ran").string() + "; sleep 0.3; ";
+    EXPECT_EQ(install(pack(ran)), "begun");
+    EXPECT_EQ(again(), "again: \n");
+    EXPECT_EQ(*read_file(home.path / "ran"), "/P /R /UPDATE\n");
+    fs::remove(home.path / "again");
+    EXPECT_EQ(install(pack(ran + "echo 'The disk is full' >&2; exit 1")), "begun");
+    EXPECT_EQ(again(), "again: The disk is full\n");
+}
+
+TEST_F(ForAll, NothingRunsThatWasNotSignedAsItIs) {
+    const auto packed = pack("touch " + (home.path / "ran").string());
+    const std::string not_started = "Installer konnte nicht gestartet werden";
+    EXPECT_THAT(install(packed, "4.9.1"), testing::StartsWith(not_started));
+    auto bytes = *read_file(packed);
+    write_file(packed, bytes + "x").value();  // another program of the user, while he types the password
+    EXPECT_THAT(install(packed), testing::StartsWith(not_started));
+    write_file(packed, bytes).value();
+    std::swap(signature[0], signature[1]);
+    EXPECT_THAT(install(packed), testing::StartsWith(not_started));
+    signature = "";
+    EXPECT_THAT(install(packed), testing::StartsWith(not_started));
+    for (auto refusal : {"exit 126", "exit 127"}) {
+        script("pkexec", refusal);
+        EXPECT_THAT(install(packed), testing::HasSubstr("Administratorrechte"));
+    }
+    EXPECT_FALSE(fs::exists(home.path / "ran"));
+    EXPECT_FALSE(fs::exists(home.path / "again"));
 }
 
 // Only root can play him.

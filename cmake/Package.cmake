@@ -1,0 +1,20 @@
+# A Debian package of what `cmake --install` puts in place, see scripts/package.
+
+file(READ /etc/debian_version debian)
+string(REGEX MATCH "^[0-9]+" debian "${debian}")
+set(CPACK_GENERATOR DEB)
+set(CPACK_PACKAGE_CONTACT Talvori)
+set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "Voice chat on several servers at once")
+set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
+set(CPACK_STRIP_FILES ON)
+set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
+set(CPACK_DEBIAN_PACKAGE_SECTION net)
+# A newer build of the same version is newer for apt, too, and so is that for the next Debian.
+set(CPACK_DEBIAN_PACKAGE_VERSION ${PROJECT_VERSION}+${KQ_BUILD_TIME}~deb${debian})
+# What is linked is found; this is not: the engine's process, pictures and texts of its windows, and what the program
+# runs.
+set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
+set(CPACK_DEBIAN_PACKAGE_DEPENDS "libqt6webenginecore6-bin, qt6-image-formats-plugins, qt6-translations-l10n, \
+openssl, pkexec, xdg-utils")
+set(CPACK_DEBIAN_PACKAGE_RECOMMENDS qt6-wayland)
+include(CPack)
