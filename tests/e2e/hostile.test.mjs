@@ -83,6 +83,21 @@ test('a hostile server', async (t) => {
     await listened();
   });
 
+  await t.test('an address stays in one piece among letters from right to left', async () => {
+    const message = 'שלום\\shttps:\\/\\/evil.example\\/אבג.bank.example\\sשלום';
+    await say(`notifytextmessage targetmode=2 invokerid=9 invokername=Mal invokeruid=mal msg=${message}`);
+    const link = await page.waitForSelector('a[href^="https://evil.example"]');
+    const [host, end] = await link.evaluate(({ firstChild: text }) =>
+      ['evil', 'bank'].map((word) => {
+        const range = document.createRange();
+        range.setStart(text, text.data.indexOf(word));
+        range.setEnd(text, text.data.indexOf(word) + word.length);
+        return range.getBoundingClientRect().left;
+      }),
+    );
+    assert.ok(host < end, `${host} ${end}`);
+  });
+
   await t.test('a text that is hard to read takes no time', async (t) => {
     const wait = await longestWait(async () => {
       for (const hard of [

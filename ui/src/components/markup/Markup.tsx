@@ -80,8 +80,9 @@ function Pieces({ pieces, ...how }: PiecesProps) {
     switch (piece.tag) {
       case 'link':
       case 'invitation':
+        // Among letters from right to left the end of an address would stand alone, like another one.
         return (
-          <a key={i} tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
+          <a key={i} dir="auto" tabIndex={tabIndex} href={piece.href} title={piece.href} onClick={openLink}>
             {inside}
             {piece.host && <span className="link-host"> ({piece.host})</span>}
           </a>
