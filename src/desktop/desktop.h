@@ -152,6 +152,7 @@ struct MessageDialog {
     std::string title;
     std::string text;
     std::vector<std::string> buttons;  // the last one also answers for a closed dialog
+    bool is_unasked = false;  // comes by itself: a key or click meant for something else only closes it
     bool operator==(const MessageDialog&) const = default;
 };
 

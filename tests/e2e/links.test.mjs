@@ -118,7 +118,7 @@ test('links', async (t) => {
     });
     await follow(preview, 'mailto:ada@example.org?attach=/etc/passwd');
     await until('the question', () => program.windows().length === 3);
-    execFileSync('xdotool', ['key', 'Escape']);
+    execFileSync('xdotool', ['key', 'Return']); // as somebody who is typing meanwhile
     await until('no question', () => program.windows().length === 2);
     assert.equal(system.opened().length, 3);
   });

@@ -15,13 +15,17 @@
 #include <QScreen>
 #include <QStandardPaths>
 #include <QStyle>
+#include <QTimer>
 #include <algorithm>
+#include <chrono>
 
 #include "base/translations.h"
 #include "desktop/qt/conversions.h"
 
 namespace kq {
 namespace {
+
+constexpr std::chrono::seconds time_to_read{1};
 
 // A dialog grows with its text, until its buttons lie beside the screen.
 QString fitting_text(QString text, const QWidget& dialog) {
@@ -165,7 +169,12 @@ void Dialogs::show_message(const MessageDialog& wanted, std::function<void(std::
         auto* button = box->addButton(text(label).replace('&', "&&"),
                                       is_last ? QMessageBox::RejectRole : QMessageBox::AcceptRole);
         if (is_last) box->setEscapeButton(button);
-        if (&label == &wanted.buttons.front()) box->setDefaultButton(button);
+        if (wanted.is_unasked && !is_last) {
+            button->setEnabled(false);
+            QTimer::singleShot(time_to_read, button, [button] { button->setEnabled(true); });
+        }
+        if (&label == (wanted.is_unasked ? &wanted.buttons.back() : &wanted.buttons.front()))
+            box->setDefaultButton(button);
         QObject::connect(button, &QAbstractButton::clicked, [answer, label] { answer(label); });
     }
     // It takes its width from its parts alone.

@@ -44,7 +44,8 @@ Task<> offer_mail(Windows& windows, std::string address) {
         {.window = browser,
          .title = "Browser",
          .text = lookup_translation("links.mail", {{"address", receiver_of(address)}}),
-         .buttons = {open, lookup_translation("common.cancel")}});
+         .buttons = {open, lookup_translation("common.cancel")},
+         .is_unasked = true});
     windows.of<MailQuestion>() = {.next = windows.runtime.now() + seconds(10)};
     if (chosen == open) open_outside(windows.desktop, address);
     co_return Result<>();
