@@ -55,7 +55,7 @@ SingleInstance::SingleInstance(const fs::path& data_dir, const fs::path& door_na
         bool is_free = take_place();
         // Not every disk knows locks: there only the answer tells that somebody is here.
         bool is_known = is_free || errno == EWOULDBLOCK;
-        if (!is_free && hand_over(arguments)) {
+        if (!is_free && hand_over(arguments, door_name)) {
             role = Role::handed_over;
             return;
         }
@@ -95,13 +95,14 @@ void SingleInstance::open_door(const std::string& name) {
         log_warning("[main] later starts cannot be heard: " + std::string(strerror(errno)));
 }
 
-bool SingleInstance::hand_over(const std::vector<std::string>& arguments) {
+bool SingleInstance::hand_over(const std::vector<std::string>& arguments, std::string door_name) {
     char name[sizeof(sockaddr_un::sun_path)];
     auto length = pread(lock, name, sizeof name, 0);
-    if (length <= 0) return false;
+    // A full disk has not kept it. Then the first one is found from the same session alone.
+    if (length > 0) door_name.assign(name, std::size_t(length));
     int socket = open_socket();
     limit_waiting(socket, patience);
-    auto address = address_of(std::string(name, std::size_t(length)));
+    auto address = address_of(door_name);
     std::string text = json_text(arguments);
     bool taken = connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
                  send(socket, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(text.size()) &&

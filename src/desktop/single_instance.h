@@ -34,7 +34,7 @@ class SingleInstance {
   private:
     bool take_place();
     void open_door(const std::string& name);
-    bool hand_over(const std::vector<std::string>& arguments);
+    bool hand_over(const std::vector<std::string>& arguments, std::string door_name);
     // Until the door gives none; errno says why.
     void accept_guests(const std::function<bool(std::vector<std::string>)>& second_start);
 

@@ -44,6 +44,14 @@ TEST(SingleInstance, a_later_start_hands_its_arguments_over_and_the_place_is_fre
     EXPECT_EQ(SingleInstance(folder.path, folder.path / "x", {}).role, Role::first);
 }
 
+TEST(SingleInstance, a_full_disk_hides_nobody) {
+    TemporaryFolder folder;
+    SingleInstance first(folder.path, folder.path / "x", {});
+    fs::resize_file(folder.path / "talvori-kq.lock", 0);
+    first.listen([](auto) { return true; });
+    EXPECT_EQ(SingleInstance(folder.path, folder.path / "x", {}).role, Role::handed_over);
+}
+
 TEST(SingleInstance, a_start_that_comes_at_the_end_gets_the_place) {
     TemporaryFolder folder;
     std::optional<SingleInstance> first(std::in_place, folder.path, folder.path / "x",
