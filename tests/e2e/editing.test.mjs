@@ -245,7 +245,10 @@ test('editing together', async (t) => {
     await mira.page.waitForSelector(row('Ana'), { hidden: true });
     await say(mira, 'three');
     await ana.page.waitForSelector('.dialog');
-    await ana.page.keyboard.press('Escape');
+    await until('the message to be closed', async () => {
+      await ana.page.keyboard.press('Escape'); // not in its first second
+      return (await ana.page.$('.dialog')) === null;
+    });
     const { activeConnectionId } = await ana.ask('connection:list');
     assert.equal(await ana.connect({ reconnect: activeConnectionId }), 'connected');
     await say(mira, 'four');

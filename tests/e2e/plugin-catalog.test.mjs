@@ -37,7 +37,6 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
     await (await settings.waitForSelector(`::-p-aria([name="${name}"][role="button"])`)).focus();
     await settings.keyboard.press('Enter');
   };
-  const isOn = (name) => until(`the focus on ${name}`, () => settings.evaluate((text) => document.activeElement.innerText === text, name));
 
   offer('1.1');
   await press(settings, 'Install: Soundboard');
@@ -76,6 +75,6 @@ test('a plugin is found, installed, agreed to, updated and deleted', async (t) =
   await pressKey('Delete');
   await until('the end', async () => (await plugin()) === undefined);
   assert.equal(existsSync(folder), false);
-  await isOn('Install from file…');
   await settings.waitForSelector('[aria-label="Install: Soundboard"]:enabled');
+  await until('the keys to go on', () => settings.evaluate(() => document.activeElement.matches('[aria-label^="Install: "]')));
 });

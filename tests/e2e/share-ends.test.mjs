@@ -52,7 +52,12 @@ test('a share ends', async (t) => {
     await ipc(mira, 'connection:join-channel', { channelId: '1' });
     await shows(mira, '.voice-dock', 'Mira · Lobby');
     const close = '.dialog-buttons button:first-child, .notice-close';
-    await mira.$$eval(close, (all) => all.forEach((each) => each.click()));
+    await until('no message', () =>
+      mira.$$eval(close, (all) => {
+        for (const each of all) each.click(); // some take none in their first second
+        return all.length === 0;
+      }),
+    );
   };
   const reload = () => mira.reload();
   const crash = async () => {

@@ -120,6 +120,7 @@ test('the program keeps to its own folders, and the console quiet', async (t) =>
     '.config/pulse/cookie',
     '.local/share/applications/com.talvori.kq.desktop',
     '.local/share/icons/hicolor/128x128/apps/com.talvori.kq.png',
+    '.local/share/icons/hicolor/48x48/apps/com.talvori.kq.png',
   ]);
 });
 
@@ -153,9 +154,13 @@ test('favourites connect at the start, and what takes a question waits for the w
   const main = await program.page('main');
   await shows(main, 'body', 'Closed at ten');
   await shows(main, 'body', 'has a password');
-  await main.evaluate(() => [...document.querySelectorAll('.dialog button')].find((each) => each.innerText === 'Understood').click());
+  // Neither question takes an answer in its first second.
+  await press(main, 'Understood');
   await main.locator('.dialog [type=password]').fill('secret');
-  await main.keyboard.press('Enter');
+  await until('the answer', async () => {
+    await main.keyboard.press('Enter');
+    return (await main.$('.dialog')) === null;
+  });
   await until('both servers', async () => {
     const { connections } = await ipc(main, 'connection:list');
     return connections.length === 2 && connections.every(({ state }) => state === 'connected');
