@@ -33,16 +33,16 @@ async function freePort() {
 
 // `test` is the context of a node test: the program ends with it. `env` adds to the environment; `home` is that
 // of a program that has ended, for one that remembers what was done there. Events are silent unless `eventSounds` says
-// otherwise: most who listen want to hear people.
+// otherwise: most who listen want to hear people. `services` are the addresses of those that the program has.
 export async function startProgram(
   test,
-  { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')), eventSounds = false } = {},
+  { args = [], env = {}, home = mkdtempSync(join(tmpdir(), 'kq-e2e-')), eventSounds = false, services } = {},
 ) {
   mkdirSync(join(home, 'run'), { mode: 0o700, recursive: true });
   const settings = join(home, 'kq', 'settings.json');
   if (!eventSounds && !existsSync(settings)) {
     mkdirSync(join(home, 'kq'), { recursive: true });
-    writeFileSync(settings, JSON.stringify({ view: { eventSounds, activityExplained: true } }));
+    writeFileSync(settings, JSON.stringify({ services, view: { eventSounds, activityExplained: true } }));
   }
   const port = await freePort();
   const environment = {

@@ -154,12 +154,13 @@ test('favourites connect at the start, and what takes a question waits for the w
   const main = await program.page('main');
   await shows(main, 'body', 'Closed at ten');
   await shows(main, 'body', 'has a password');
-  // Neither question takes an answer in its first second.
-  await press(main, 'Understood');
-  await main.locator('.dialog [type=password]').fill('secret');
-  await until('the answer', async () => {
-    await main.keyboard.press('Enter');
-    return (await main.$('.dialog')) === null;
+  // The last one lies on top, and takes no answer in its first second.
+  await until('no more questions', async () => {
+    const question = (await main.$$('.dialog')).at(-1);
+    const password = await question?.$('[type=password]');
+    if (await password?.evaluate(({ value }) => !value)) await password.type('secret');
+    await question?.$eval('.dialog-buttons button:last-child', (button) => button.click());
+    return !question;
   });
   await until('both servers', async () => {
     const { connections } = await ipc(main, 'connection:list');

@@ -5,6 +5,7 @@ import { seriousFindings } from '../../ui/dev/axe.mjs';
 import { ipc, startProgram } from './program.mjs';
 import { english, press, row, shows } from './reading.mjs';
 import { startServer } from './server.mjs';
+import { startServices } from './services.mjs';
 
 // Label, request and payload, and what is there once the window has read what it shows.
 const dialog = (view, content, params) => [
@@ -71,7 +72,8 @@ async function check(page) {
 
 test('all windows', async (t) => {
   const server = await startServer(t, '--talkers', '1', '--echo', '--music');
-  const program = await startProgram(t, english);
+  const { nicknames } = (await startServices(t)).services;
+  const program = await startProgram(t, { ...english, services: { nicknames } });
   const main = await program.page('main');
 
   await t.test('the first start', async () => {
