@@ -22,7 +22,13 @@ function useCanBeRead(comesUnasked: boolean, isOnTop: boolean): boolean {
   return canBeRead;
 }
 
-export default function DialogBox({ dialog, isOnTop }: { dialog: DialogRequest; isOnTop: boolean }) {
+interface DialogBoxProps {
+  dialog: DialogRequest;
+  isOnTop: boolean;
+  onShown: () => void;
+}
+
+export default function DialogBox({ dialog, isOnTop, onShown }: DialogBoxProps) {
   const {
     title,
     text,
@@ -45,6 +51,7 @@ export default function DialogBox({ dialog, isOnTop }: { dialog: DialogRequest; 
   const field = useId();
   const answered = useRef(false);
   const form = useRef<HTMLFormElement>(null);
+  useEffect(onShown, []);
   const proposal = useRef<HTMLInputElement>(null);
   useEffect(() => proposal.current?.select(), [error]); // what is typed next takes the place of what was refused
 

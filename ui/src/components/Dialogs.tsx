@@ -1,6 +1,6 @@
 import './dialogs.css';
 import { X } from 'lucide-react';
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useState } from 'react';
 import { announced, dialogs, dismissNotice, notices } from '../stores/dialogs';
 import { useStore } from '../stores/store';
 import { t } from '../texts';
@@ -10,12 +10,23 @@ const DialogBox = lazy(() => import('./DialogBox'));
 // Shows the dialogs and notices that other code asks for. Stands once in each window.
 export function Dialogs() {
   const open = useStore(dialogs);
+  // They come up one after the other: of two at once the first would take the second for a part of the window behind
+  // it, and nobody could reach that one.
+  const [newest, setNewest] = useState(-1);
+  const next = open.find(({ key }) => key > newest);
   return (
     <>
       <Suspense>
-        {open.map((dialog) => (
-          <DialogBox key={dialog.key} dialog={dialog} isOnTop={dialog === open.at(-1)} />
-        ))}
+        {open
+          .filter((dialog) => dialog.key <= newest || dialog === next)
+          .map((dialog) => (
+            <DialogBox
+              key={dialog.key}
+              dialog={dialog}
+              isOnTop={dialog === open.at(-1)}
+              onShown={() => setNewest(dialog.key)}
+            />
+          ))}
       </Suspense>
       <Notices hasTime={open.length === 0} />
       <Announced />
