@@ -11,8 +11,8 @@ export function keepFocus(): void {
   let timer = 0;
   addEventListener('keydown', () => (hasKeys ||= last.isConnected), true); // what the pointer has lost stays lost
   addEventListener('pointerdown', () => (hasKeys = false), true);
-  root.addEventListener('focusin', ({ target }) => {
-    last = target as Element;
+  root.addEventListener('focusin', () => {
+    last = document.activeElement!; // a list has handed the focus on to its row before this hears of it
     list = last.closest('[role=tree], [role=grid]');
     place.selectNode(last);
     place.collapse(true);
