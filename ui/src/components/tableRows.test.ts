@@ -28,3 +28,11 @@ test('the search wants all words in one cell', () => {
   expect(search('guest day')).toEqual([]);
   expect(search('')).toHaveLength(4);
 });
+
+test('a few letters find an id by its beginning, more of them anywhere', () => {
+  const ids = ['anNa4kQ+x9Lw=', 'Qp7/aNnaR2zzt='];
+  const search = (wanted: string) =>
+    found(ids, searchTexts([{ title: 'Id', width: '1fr', text: (id: string) => id, isId: true }]), wanted);
+  expect(search('anna')).toEqual([ids[0]]);
+  expect(search('annar2')).toEqual([ids[1]]);
+});

@@ -9,6 +9,7 @@ export interface Column<Row> {
   order?: (row: Row) => number; // where its text would sort wrongly
   look?: (row: Row) => string; // a class for the cell
   iconOf?: (row: Row) => LucideIcon; // stands before its text
+  isId?: boolean; // letters without a meaning: a few of them find it from its beginning only
   isExtra?: boolean; // left out where there is little room
 }
 
@@ -31,22 +32,34 @@ export function sorted<Row>(rows: Row[], columns: Column<Row>[], sorting: Sortin
   return keyed.map(({ row }) => row);
 }
 
+interface Searched {
+  text: Folded;
+  isId: boolean;
+}
+
 // What a row is found by; each text is made once.
-export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => Folded[] {
-  const texts = new Map<Row, Folded[]>();
+export function searchTexts<Row>(columns: Column<Row>[]): (row: Row) => Searched[] {
+  const texts = new Map<Row, Searched[]>();
   return (row) => {
     let those = texts.get(row);
     if (!those) {
-      those = columns.map((column) => folded(column.text(row)));
+      those = columns.map(({ text, isId = false }) => ({ text: folded(text(row)), isId }));
       texts.set(row, those);
     }
     return those;
   };
 }
 
+const partOfId = 6; // letters that hardly stand in an id by chance
+
 // The rows with a text that holds every word.
-export function found<Row>(rows: Row[], textsOf: (row: Row) => Folded[], wanted: string): Row[] {
-  if (!wanted.trim()) return rows;
+export function found<Row>(rows: Row[], textsOf: (row: Row) => Searched[], wanted: string): Row[] {
+  const whole = folded(wanted.trim());
+  if (!whole) return rows;
   const isFound = searchFor(wanted);
-  return rows.filter((row) => textsOf(row).some(isFound));
+  return rows.filter((row) =>
+    textsOf(row).some(({ text, isId }) =>
+      isId && whole.length < partOfId ? text.startsWith(whole) : isFound(text),
+    ),
+  );
 }

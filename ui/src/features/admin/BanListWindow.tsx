@@ -78,7 +78,6 @@ function BanList({ server }: { server: Server }) {
         title: t('client.name'),
         width: 'minmax(110px, 1.5fr)',
         text: (ban) => namesText(namesOf(ban)),
-        look: () => 'strong',
       },
       { title: t('ban.what'), width: 'minmax(160px, 2fr)', text: banText },
       { title: t('ban.reason'), width: 'minmax(110px, 2fr)', text: (ban) => first(ban).reason },
@@ -269,8 +268,8 @@ function OneBanning({ server, banning, back, undo }: OneBanningProps) {
       },
       { title: t('client.name'), width: '1fr', text: (row) => row.nickname },
       { title: t('ban.ip'), width: '1fr', text: (row) => row.ip },
-      { title: t('ban.uid'), width: '1fr', text: (row) => row.uniqueId },
-      { title: t('ban.hwid'), width: '1fr', text: (row) => row.hardwareId },
+      { title: t('ban.uid'), width: '1fr', text: (row) => row.uniqueId, isId: true },
+      { title: t('ban.hwid'), width: '1fr', text: (row) => row.hardwareId, isId: true },
     ],
     [],
   );

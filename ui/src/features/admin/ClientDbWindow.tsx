@@ -62,7 +62,6 @@ function ClientDb({ server }: { server: Server }) {
         title: t('client.name'),
         width: 'minmax(120px, 2fr)',
         text: (row) => row.nickname,
-        look: () => 'strong',
       },
       {
         title: t('client.description'),
@@ -90,7 +89,7 @@ function ClientDb({ server }: { server: Server }) {
         order: (row) => row.totalConnections,
       },
       { title: t('ban.ip'), width: 'minmax(80px, 1fr)', text: (row) => row.lastIp ?? '' },
-      { title: t('ban.uid'), width: 'minmax(90px, 1.5fr)', text: (row) => row.uniqueId },
+      { title: t('ban.uid'), width: 'minmax(90px, 1.5fr)', text: (row) => row.uniqueId, isId: true },
     ],
     [],
   );

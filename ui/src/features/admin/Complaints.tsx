@@ -26,7 +26,6 @@ export function Complaints({ server }: ToolProps) {
         title: t('complaint.about'),
         width: 'minmax(110px, 1fr)',
         text: (row) => row.targetName,
-        look: () => 'strong',
       },
       { title: t('complaint.text'), width: 'minmax(160px, 3fr)', text: (row) => row.message },
       { title: t('complaint.by'), width: 'minmax(100px, 1fr)', text: (row) => row.fromName },

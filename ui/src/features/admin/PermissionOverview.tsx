@@ -60,7 +60,6 @@ function Overview({ server, person }: { server: Server; person: Person }) {
             ? '–'
             : valueText({ isSwitch: !granted && isSwitch(known.get(permissionId)?.name) }, value),
         order: ({ value }) => value ?? 0,
-        look: () => 'strong',
       },
       {
         title: t('overview.from'),

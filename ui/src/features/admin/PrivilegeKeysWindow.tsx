@@ -49,7 +49,6 @@ function PrivilegeKeys({ server }: { server: Server }) {
         title: t('privilegeKey.group'),
         width: 'minmax(120px, 1.5fr)',
         text: groupName,
-        look: () => 'strong',
       },
       {
         title: t('privilegeKey.channel'),

@@ -25,8 +25,8 @@ function Queries({ server }: { server: Server }) {
   const { rows, failure, reload } = useList(server, (of) => request('connection:list-queries', of));
   const columns = useMemo<Column<QueryLogin>[]>(
     () => [
-      { title: t('query.login'), width: '1fr', text: (row) => row.username, look: () => 'strong' },
-      { title: t('ban.uid'), width: '1.5fr', text: (row) => row.uniqueId ?? '' },
+      { title: t('query.login'), width: '1fr', text: (row) => row.username },
+      { title: t('ban.uid'), width: '1.5fr', text: (row) => row.uniqueId ?? '', isId: true },
       {
         title: t('query.server'),
         width: '110px',

@@ -27,7 +27,6 @@ export function TemporaryPasswords({ server }: ToolProps) {
         title: t('password.label'),
         width: 'minmax(110px, 1.5fr)',
         text: (row) => row.password,
-        look: () => 'strong',
       },
       { title: t('client.description'), width: 'minmax(110px, 2fr)', text: (row) => row.description },
       { title: t('ban.until'), width: '120px', text: (row) => momentText(row.end), order: (row) => row.end },

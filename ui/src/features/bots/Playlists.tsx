@@ -29,7 +29,7 @@ export function Playlists({ server, rows, failure, bots, nameOf, reload }: Playl
   const mayWith = useMayWith(server, chosen.length === 1 ? chosen[0]!.id : undefined);
   const columns = useMemo<Column<Playlist>[]>(
     () => [
-      { title: t('bot.playlistTitle'), width: 'minmax(140px, 2fr)', text: nameOf, look: () => 'strong' },
+      { title: t('bot.playlistTitle'), width: 'minmax(140px, 2fr)', text: nameOf },
       {
         title: t('bot.playedBy'),
         width: 'minmax(100px, 1fr)',

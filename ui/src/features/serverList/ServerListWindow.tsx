@@ -31,7 +31,6 @@ export default function ServerListWindow() {
         title: t('serverList.name'),
         width: 'minmax(160px, 2fr)',
         text: ({ name }) => name,
-        look: () => 'strong',
       },
       { title: t('connect.address'), width: 'minmax(160px, 1fr)', text: ({ address }) => address },
       {
