@@ -21,7 +21,10 @@ Object.assign(program.answers, {
   'fs.readFile': ({ path }) => find(path),
   'fs.writeFile': ({ path, data }) => void files.set(path, data),
   'fs.appendFile': ({ path, data }) => void files.set(path, (files.get(path) ?? '') + data),
-  'fs.mkdir': ({ path }) => void (files.has(path) ? program.refuse('EEXIST') : files.set(path, null)),
+  'fs.mkdir': ({ path, recursive }) => {
+    if (!files.has(path)) files.set(path, null);
+    else if (!recursive || files.get(path) !== null) program.refuse('EEXIST');
+  },
   'fs.readdir': ({ path }) =>
     [...files.keys()]
       .filter((name) => name.startsWith(`${path}\\`))

@@ -105,13 +105,14 @@ export function appendFileSync(path, data, options) {
 }
 export function mkdirSync(path, options) {
   const recursive = options === true || Boolean(options?.recursive);
+  const isNew = recursive && !existsSync(path);
   try {
     rpcSync('fs.mkdir', { path: pathOf(path), recursive });
   } catch (error) {
     if (recursive && error.code === 'EEXIST') return undefined;
     throw error;
   }
-  return recursive ? pathOf(path) : undefined;
+  return isNew ? pathOf(path) : undefined;
 }
 export function readdirSync(path, options) {
   const folder = pathOf(path);
