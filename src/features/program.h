@@ -52,6 +52,9 @@ struct Program {
     std::function<fs::path()> log_file = [] { return fs::path(); };  // of this run; any thread
     std::string browser_version = {};                                // of the engine that shows the pages
 
+    // Told what this start was called with, and later ones that hand over to it.
+    std::vector<std::function<void(const std::vector<std::string>& arguments)>> on_start = {};
+
     // What must be done before the program ends, one after the other.
     std::vector<std::function<Task<>()>> last_tasks = {};
 

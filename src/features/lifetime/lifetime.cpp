@@ -55,6 +55,7 @@ void add_lifetime(Program& program) {
     Router& router = program.router;
     Windows& windows = program.windows;
     auto& links = program.keep<ConnectLinks>(windows);
+    program.on_start.push_back([&links](auto& arguments) { links.accept(arguments); });
     auto& quit = program.keep<Quit>(windows);
     auto& lost_page = program.keep<LostPage>(windows, quit);
     lost_page.close_microphone = [&tabs = program.tabs] { set_input_muted(tabs, true); };
@@ -104,7 +105,7 @@ void add_lifetime(Program& program) {
 
 Task<> open_windows(Program& program, std::vector<std::string> arguments) {
     Windows& windows = program.windows;
-    program.get<ConnectLinks>().accept(arguments);
+    for (auto& follower : program.on_start) follower(arguments);
     CO_TRY(co_await restore_windows(windows));
     bool at_login = std::ranges::find(arguments, "--autostart") != arguments.end();
     bool has_link = std::ranges::any_of(arguments, is_connect_link);
@@ -128,7 +129,7 @@ std::vector<std::string> with_activation(std::vector<std::string> arguments) {
 
 bool start_again(Program& program, const std::vector<std::string>& arguments) {
     if (program.get<Quit>().is_leaving()) return false;
-    program.get<ConnectLinks>().accept(arguments);
+    for (auto& follower : program.on_start) follower(arguments);
     for (auto& argument : arguments)
         if (argument.starts_with(activation))
             program.desktop.use_activation(argument.substr(activation.size()));

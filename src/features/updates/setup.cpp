@@ -120,11 +120,11 @@ Result<pid_t> start_apart(std::vector<std::string> words, Streams streams) {
 }
 
 // Once the installation has told its errors and ended, and this program, too, the new one begins, or the old
-// one again, as the user himself: it needs his screen and his sound. Given the program and the number of this
-// process.
-constexpr char start_again[] = R"(reason=$(cat)
+// one again, as the user himself: it needs his screen and his sound. Given the program, the number of
+// this process and the argument that takes the reason.
+constexpr char start_again[] = R"(reason=$(head -c 9999; cat >/dev/null)
 tail --pid="$1" -f /dev/null
-TALVORI_KQ_UPDATE_FAILURE=$reason exec "$0")";
+exec "$0" "$2$reason")";
 
 fs::path update_helper() {
     return program_file().parent_path().parent_path() / "libexec/talvori-kq/install-update";
@@ -174,8 +174,9 @@ Result<> install_for_all(const fs::path& archive, const std::string& version, co
             return fail("failure.updateRights");
         return not_started(words);
     }
-    TRY(start_apart({"/bin/sh", "-c", start_again, program_file(), std::to_string(::getpid())},
-                    {reason.out.number}));
+    TRY(start_apart(
+        {"/bin/sh", "-c", start_again, program_file(), std::to_string(::getpid()), std::string(update_end)},
+        {reason.out.number}));
     return {};
 }
 

@@ -16,6 +16,7 @@
 #include "features/updates/setup.h"
 #include "features/updates/update_info.h"
 #include "features/windows/windows.h"
+#include "platform/desktop_entry.h"
 #include "runtime/http_json.h"
 
 namespace kq {
@@ -211,15 +212,31 @@ std::string signer(const fs::path& data_dir) {
     return own.empty() ? std::string(update_key) : own;
 }
 
-// The program was started by the end of an installation that has failed.
-Task<> tell_failure(Windows& windows, std::string reason) {
-    log_warning("[updater] nothing was installed: " + reason);
-    co_await windows.desktop.show_message({.kind = MessageDialog::Kind::error,
+Task<> tell_user(Windows& windows, MessageDialog::Kind kind, std::string text) {
+    while (!(co_await windows.desktop.window_state("main")).value_or(WindowState()).visible)
+        co_await windows.runtime.sleep_for(milliseconds(200));
+    co_await windows.desktop.show_message({.kind = kind,
                                            .window = "main",
                                            .title = std::string(product_name),
-                                           .text = lookup_translation("updater.failed", {{"reason", reason}}),
+                                           .text = text,
                                            .buttons = {lookup_translation("common.close")}});
     co_return Result<>();
+}
+
+// An installation that has ended starts the program. Its user may have done so meanwhile: then this is the
+// old one, whatever was installed.
+void follow_end_of_update(Windows& windows, const std::vector<std::string>& arguments) {
+    auto end = std::ranges::find_if(arguments, [](auto& each) { return each.starts_with(update_end); });
+    if (end == arguments.end()) return;
+    std::error_code error;
+    if (auto reason = end->substr(update_end.size()); !reason.empty()) {
+        log_warning("[updater] nothing was installed: " + reason);
+        windows.runtime.spawn(tell_user(windows, MessageDialog::Kind::error,
+                                        lookup_translation("updater.failed", {{"reason", reason}})));
+    } else if (!fs::equivalent("/proc/self/exe", program_file(), error)) {
+        windows.runtime.spawn(
+            tell_user(windows, MessageDialog::Kind::info, lookup_translation("updater.startAnew")));
+    }
 }
 
 }  // namespace
@@ -252,13 +269,7 @@ void add_updates(Program& program) {
         CO_TRY(co_await open_window(windows, window_request(windows, "updater")));
         co_return Json{{"ok", true}};
     });
-    const char* failure = std::getenv("TALVORI_KQ_UPDATE_FAILURE");
-    if (!failure || !*failure) return;
-    windows.follow([&windows, reason = std::string(failure)](const WindowEvent& event) mutable {
-        if (event.kind == WindowEvent::Kind::shown && event.window == "main" && !reason.empty())
-            windows.runtime.spawn(tell_failure(windows, std::exchange(reason, "")));
-    });
-    ::unsetenv("TALVORI_KQ_UPDATE_FAILURE");
+    program.on_start.push_back([&windows](auto& arguments) { follow_end_of_update(windows, arguments); });
 }
 
 }  // namespace kq

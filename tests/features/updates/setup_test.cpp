@@ -87,8 +87,7 @@ struct ForAll : testing::Test {
         ::setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
         script("pkexec", "exec \"$@\" 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-");
         // The program that is started again notes why.
-        script("bin/talvori-kq",
-               "echo \"again: $TALVORI_KQ_UPDATE_FAILURE\" >\"$(dirname \"$0\")/../again\"");
+        script("bin/talvori-kq", "echo \"$*\" >\"$(dirname \"$0\")/../again\"");
         run("cd " + home.path.string() + " && openssl genpkey -algorithm ed25519 -out private.pem");
         auto helper = *read_file("src/features/updates/install-update.in");
         replace_all(helper, "@KQ_UPDATE_KEY@",
@@ -143,11 +142,11 @@ TEST_F(ForAll, TheProgramComesBackAfterTheSetupAndSaysWhatWentWrong) {
     ASSERT_TRUE(is_installed_for_all() || ::getuid() != 0);
     const auto ran = "echo $* >" + (home.path / "ran").string() + "; sleep 0.3; ";
     EXPECT_EQ(install(pack(ran)), "begun");
-    EXPECT_EQ(again(), "again: \n");
+    EXPECT_EQ(again(), "--update-end=\n");
     EXPECT_EQ(*read_file(home.path / "ran"), "/P /R /UPDATE\n");
     fs::remove(home.path / "again");
     EXPECT_EQ(install(pack(ran + "echo 'The disk is full' >&2; exit 1")), "begun");
-    EXPECT_EQ(again(), "again: The disk is full\n");
+    EXPECT_EQ(again(), "--update-end=The disk is full\n");
 }
 
 TEST_F(ForAll, NothingRunsThatWasNotSignedAsItIs) {

@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include "base/translations.h"
+#include "features/lifetime/lifetime.h"
 #include "features/updates/setup.h"
 #include "support/test_program.h"
 
@@ -101,6 +103,33 @@ TEST_F(UpdatesTest, NobodyWantsAnyMoreAreNotInstalledAndMayBeWantedAgain) {
     ASSERT_EQ(errors.size(), 2);
     EXPECT_EQ(errors[0], "Das Update wurde abgebrochen");
     EXPECT_THAT(errors[1], HasSubstr("Prüfsumme stimmt nicht"));
+}
+
+TEST(UpdatesEnd, IsToldByTheProgramThatItStartsAndByOneThatRunsMeanwhile) {
+    TestProgram test;
+    set_locale("en");
+    add_lifetime(test.program);
+    add_updates(test.program);
+    auto& messages = test.desktop.messages;
+    test.runtime.spawn(open_windows(test.program, {"--update-end=No space left"}));
+    test.runtime.run_for(seconds(1));
+    ASSERT_EQ(messages.size(), 1);
+    EXPECT_THAT(messages[0].text, HasSubstr("not updated. The reason:\n\nNo space left"));
+
+    start_again(test.program, {"--update-end=The network is down"});
+    test.runtime.run_for(seconds(1));
+    ASSERT_EQ(messages.size(), 2);
+    EXPECT_THAT(messages[1].text, HasSubstr("The network is down"));
+
+    start_again(test.program, {"--update-end="});  // the new one was there already when the user started it
+    test.runtime.run_for(seconds(1));
+    EXPECT_EQ(messages.size(), 2);
+    ::setenv("APPIMAGE", "/bin/sh", 1);
+    start_again(test.program, {"--update-end="});
+    test.runtime.run_for(seconds(1));
+    ::unsetenv("APPIMAGE");
+    ASSERT_EQ(messages.size(), 3);
+    EXPECT_THAT(messages[2].text, HasSubstr("Start it anew"));
 }
 
 }  // namespace
