@@ -116,7 +116,8 @@ struct ForAll : testing::Test {
     fs::path pack(const std::string& setup) {
         script("new/talvorikq-setup", setup);
         run("cd " + home.path.string() +
-            " && tar -czf packed -C new . && printf '4.9.0 %s' $(sha256sum packed | cut -d' ' -f1) >text");
+            " && tar -czf packed -C new . && printf 'talvori-kq linux x64 4.9.0 %s' $(sha256sum packed | cut "
+            "-d' ' -f1) >text");
         signature = run("cd " + home.path.string() +
                         " && openssl pkeyutl -sign -rawin -inkey private.pem -in text | base64 -w0");
         return home.path / "packed";
@@ -167,6 +168,16 @@ TEST_F(ForAll, NothingRunsThatWasNotSignedAsItIs) {
     }
     EXPECT_FALSE(fs::exists(home.path / "ran"));
     EXPECT_FALSE(fs::exists(home.path / "again"));
+}
+
+TEST_F(ForAll, NothingRunsNorRemainsOnceTheProgramThatAskedHasGone) {
+    script("mktemp", "exec /usr/bin/mktemp -d " + (home.path / "copy.XXXXXX").string());
+    const auto packed = pack("touch " + (home.path / "ran").string());
+    const auto helper = (home.path / "libexec/talvori-kq/install-update").string();
+    run(helper + " 4.9.0 " + signature + " <" + packed.string() + " | true");
+    EXPECT_FALSE(fs::exists(home.path / "ran"));
+    for (auto& each : fs::directory_iterator(home.path))
+        EXPECT_FALSE(each.path().filename().string().starts_with("copy.")) << each.path();
 }
 
 // Only root can play him.

@@ -32,13 +32,16 @@ TEST(UpdateInfo, ReadsVersions) {
 }
 
 TEST(UpdateInfo, OnlyWhatIsNotOlderAndSignedByTheRightOneIsInstalled) {
-    const std::string key = "TESFpvw1CxO8nMYZFDiLiA/1naIsRLS9VS4akEPDnn8=";
+    const std::string key = "ExD2ywOtWbpsasNdZRpIP4GdC+5a86Lq1SYnVWa0vhI=";
     const Json asset{{"sha256", "BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD"},
                      {"signature",
-                      "JK5VPVumms6ybO1ktzmDURxI7Aey3BdzxhMmVBSSrRtMW/"
-                      "BHk9Eb8i6VsyOtHVOX9r3tW+c3IHBBn0EHa++UCA=="}};
-    Json changed = asset;
+                      "aSkwyZ7pufCaxLlOdTtuYdUzIr5zuHXVheL1l/P65lyzekp1yJmUZ8"
+                      "tZLPhGrlnVwN72rY3IaIK5I7WD2l31Bw=="}};
+    Json changed = asset, other_program = asset;
     changed["sha256"] = "00";
+    other_program["signature"] =
+        "Ph/WivPQH1b5OyFGlZY2nDZo5dzyZ9x7+w98pwyJsNQy+Iv+cKskU8"
+        "AKWSix9Ijj9oBHc5bU1VKfipO3sm6jAQ==";
     const auto same = client_version_numbers();
     const struct {
         const Json& offer;
@@ -47,6 +50,7 @@ TEST(UpdateInfo, OnlyWhatIsNotOlderAndSignedByTheRightOneIsInstalled) {
     } cases[] = {{asset, {5, 0, 0}, key, ""},
                  {asset, {5, 0, 1}, key, "failure.updateUnsigned"},
                  {changed, {5, 0, 0}, key, "failure.updateUnsigned"},
+                 {other_program, {5, 0, 0}, key, "failure.updateUnsigned"},
                  {asset, {5, 0, 0}, "AAAA", "failure.updateUnsigned"},
                  {Json::object(), {5, 0, 0}, key, "failure.updateUnsigned"},
                  {Json::object(), {same.major, same.minor, same.patch}, "", ""},
