@@ -137,13 +137,19 @@ async function startDesktop(t, ...args) {
 }
 
 test('a desktop without a panel tells what happened while the window was out of sight', async (t) => {
-  const { home, env, hears } = await startDesktop(t, 'news');
+  const { home, env, panel, hears } = await startDesktop(t, 'news');
   const main = await (await startProgram(t, { env, home })).page('main');
   await main.waitForSelector('.app-shell');
-  await main.evaluate(() =>
-    Notification.requestPermission().then(() => new Notification('Has arrived', { body: 'a <b>.zip' })),
-  );
+  const notice = await main.evaluateHandle(async () => {
+    await Notification.requestPermission();
+    const made = new Notification('Has arrived', { body: 'a <b>.zip' });
+    return { hasGone: new Promise((resolve) => (made.onclose = resolve)) };
+  });
   assert.equal(await hears(), 'Has arrived: a &lt;b&gt;.zip');
+
+  // Whoever tells next counts from one again, and a click there is not meant for this one.
+  panel.kill();
+  await notice.evaluate(({ hasGone }) => hasGone);
 });
 
 test('a message to a window out of sight is told once for each person, until he was read', async (t) => {

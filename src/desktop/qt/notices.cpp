@@ -4,6 +4,7 @@
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
+#include <QDBusServiceWatcher>
 
 #include "base/build_info.h"
 #include "base/translations.h"
@@ -24,6 +25,11 @@ Notices::Notices() {
     auto bus = QDBusConnection::sessionBus();
     bus.connect(service, object, service, "ActionInvoked", this, SLOT(click(uint, QString)));
     bus.connect(service, object, service, "NotificationClosed", this, SLOT(forget(uint, uint)));
+    // The next service counts from the start: a click on one of its notices is not meant for an older one.
+    auto* watcher = new QDBusServiceWatcher(service, bus, QDBusServiceWatcher::WatchForOwnerChange, this);
+    connect(watcher, &QDBusServiceWatcher::serviceOwnerChanged, this, [this] {
+        for (auto& [number, notice] : std::exchange(shown, {})) notice->close();
+    });
 }
 
 void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function<void()> otherwise) {
@@ -31,9 +37,8 @@ void Notices::show(std::shared_ptr<QWebEngineNotification> notice, std::function
     auto wanted = message("Notify");
     wanted << text(product_name) << 0U << text(program_identifier) << notice->title()
            << notice->message().toHtmlEscaped()
+           // Xfce knows none without a name.
            << QStringList{"default", text(lookup_translation("common.open"))}
-           // Xfce knows none without a name
-
            << QVariantMap{{"desktop-entry", text(program_identifier)}} << -1;
     auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(wanted), this);
     connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, notice, otherwise] {
