@@ -376,6 +376,7 @@ test('windows do what is asked of them before their page is there, or if it neve
   const page = await program.pageAt('http://127.0.0.1:');
   await until('both', async () => (await page.title()) === 'reached#more');
   await program.window('Nobody answers');
+  assert.match((await entry(main, 'hasty')).mistake, /^ERR_CONNECTION_REFUSED .*127.0.0.1:1/);
   await sleep(700);
   const front = execFileSync('xdotool', ['getactivewindow', 'getwindowname'], { encoding: 'utf8' });
   assert.equal(front.trim(), 'Hasty', 'who types goes on');

@@ -5,6 +5,7 @@
 #include "base/web_address.h"
 #include "features/plugins/allowance.h"
 #include "features/plugins/user_calls.h"
+#include "runtime/tcp.h"
 
 namespace kq {
 namespace {
@@ -73,6 +74,21 @@ Size size_at(const Json& object) {
 std::string origin_of(const std::string& address) {
     return address.substr(0, address.find('/', std::string_view("http://").size()));
 }
+std::uint16_t port_of(const std::string& address) {
+    auto origin = origin_of(address);
+    return parse_integer<std::uint16_t>(std::string_view(origin).substr(origin.rfind(':') + 1)).value_or(80);
+}
+
+// One that takes its time is waited for by the page.
+Task<> expect_server(Runtime& runtime, std::string address) {
+    const auto host = address_host(address), port = ":" + std::to_string(port_of(address));
+    for (std::string each : {"127.0.0.1", "[::1]"}) {
+        if (host != "localhost" && !each.contains(host)) continue;
+        auto reached = co_await TcpStream::connect(runtime, each + port, runtime.now() + seconds(1));
+        if (reached || reached.error() == tcp_timeout) co_return Result<>();
+    }
+    co_return fail("ERR_CONNECTION_REFUSED (-102) loading '" + address + "'", "ERR_CONNECTION_REFUSED");
+}
 
 std::string title_of(std::string_view text) {
     return first_characters(text, longest_title);
@@ -120,16 +136,18 @@ WindowOptions options_of(WindowCalls& calls, const std::shared_ptr<RunningPlugin
 Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Number number, Json wanted,
                  std::string address) {
     auto& own = plugin->of<OwnWindows>();
-    auto turn = co_await own.work.wait(calls.plugins.needs.runtime, plugin->scope, work_of_window);
+    auto& runtime = calls.plugins.needs.runtime;
+    auto turn = co_await own.work.wait(runtime, plugin->scope, work_of_window);
+    // The window opens all the same, and says so to the user.
+    auto reached = co_await expect_server(runtime, address);
     CO_TRY(plugin->still_runs());
 
     auto& open = own.open;
     if (auto found = open.find(number); found != open.end()) {
         calls.desktop.change_window(found->second.label, {.address = address});
-        co_return Result<>();
+        co_return reached;
     }
-    if (open.size() >= most_windows || !own.openings.take(calls.plugins.needs.runtime.now()))
-        co_return fail("Zu viele Fenster");
+    if (open.size() >= most_windows || !own.openings.take(runtime.now())) co_return fail("Zu viele Fenster");
     auto options = options_of(calls, plugin, number, wanted, address);
     const std::string label = options.label;
     calls.owners[label] = {plugin, number};
@@ -139,7 +157,7 @@ Task<> show_page(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, Numb
         co_return std::unexpected(opened.error());
     }
     if (flag_at(wanted, "alwaysOnTop")) calls.desktop.change_window(label, {.always_on_top = true});
-    co_return Result<>();
+    co_return reached;
 }
 
 Task<Json> open_window(std::shared_ptr<WindowCalls> calls, PluginCall call) {
@@ -169,11 +187,8 @@ Task<> run_script(WindowCalls& calls, std::shared_ptr<RunningPlugin> plugin, std
     auto state = co_await calls.desktop.window_state(label);
     auto address = state ? local_page_address(state->address) : std::nullopt;
     if (!address) co_return Result<>();
-    auto origin = origin_of(*address);
-    auto port =
-        parse_integer<std::uint16_t>(std::string_view(origin).substr(origin.rfind(':') + 1)).value_or(80);
-    if (CO_TRY(co_await calls.plugins.is_served_by(plugin, port)))
-        co_await calls.desktop.run_script(label, std::move(script), origin);
+    if (CO_TRY(co_await calls.plugins.is_served_by(plugin, port_of(*address))))
+        co_await calls.desktop.run_script(label, std::move(script), origin_of(*address));
     co_return Result<>();
 }
 

@@ -13,6 +13,8 @@ struct PluginWindowTest : PluginsTest {
     Router router;
     Windows windows{runtime, desktop, events, tabs, folder.path, router};
     std::shared_ptr<FarPage> page;
+    const TcpListener server = *TcpListener::listen(runtime, "127.0.0.1:0", [](auto) {});
+    const std::string port = std::to_string(server.port()), site = "http://localhost:" + port + "/";
 
     PluginWindowTest() { serve_window_calls(plugins, windows); }
 
@@ -38,27 +40,29 @@ TEST_F(PluginWindowTest, ShowsPagesOfThisComputerAndObeys) {
         CO_TRY(co_await plugins.start(install("demo")));
         page = desktop.pages["Plugin demo"];
         for (Json number : {Json(1.5), Json(-1), Json("1"), Json()})
-            EXPECT_EQ(CO_TRY(co_await open(number, "http://localhost:1/")), "winId fehlt");
+            EXPECT_EQ(CO_TRY(co_await open(number, site)), "winId fehlt");
         for (auto url :
              {"https://localhost:1/", "http://192.168.0.1/", "file:///etc/passwd", "", "http://x.localhost/",
               "http://127.0.0.2/", "http://localhost.example/", "http://localhost@example.org/"})
             EXPECT_THAT(CO_TRY(co_await open(1, url)), testing::StartsWith("Plugin-Fenster: nur lokale"))
                 << url;
 
-        EXPECT_EQ(
-            CO_TRY(co_await open(0, "HTTP://LocalHost:1?a", {{"width", 0}, {"height", -5}, {"minWidth", 9}})),
-            "");
+        EXPECT_EQ(CO_TRY(co_await open(0, "HTTP://LocalHost:" + port + "?a",
+                                       {{"width", 0}, {"height", -5}, {"minWidth", 9}})),
+                  "");
         const std::string label = "plugin-ui-1";
         auto& window = desktop.windows.at(label);
-        EXPECT_EQ(window.page, "http://localhost:1/?a");
+        EXPECT_EQ(window.page, site + "?a");
         EXPECT_EQ(window.title, "demo");
         EXPECT_EQ(window.size, Size({800, 600}));
         EXPECT_EQ(window.minimum_size, Size());
         EXPECT_TRUE(window.visible && window.resizable && !window.world.door);
         EXPECT_TRUE(window.world.may_load("http://[::1]:2/"));
         EXPECT_FALSE(window.world.may_load("http://example.org/"));
-        EXPECT_EQ(CO_TRY(co_await open(0, "http://127.1:2/")), "");
-        EXPECT_EQ(desktop.states.at(label).address, "http://127.0.0.1:2/");
+        EXPECT_EQ(CO_TRY(co_await open(0, "http://127.1:" + port)), "");
+        EXPECT_EQ(desktop.states.at(label).address, "http://127.0.0.1:" + port + "/");
+        EXPECT_EQ(CO_TRY(co_await open(0, "http://[::1]:1/")),
+                  "ERR_CONNECTION_REFUSED (-102) loading 'http://[::1]:1/'");
 
         EXPECT_EQ(CO_TRY(co_await act(0, "setSize", {{"width", 300}})), "");
         EXPECT_EQ(desktop.states.at(label).size, Size({300, 600}));
@@ -75,14 +79,14 @@ TEST_F(PluginWindowTest, ShowsPagesOfThisComputerAndObeys) {
         co_await until([&] { return desktop.events().size() == 2; });
         EXPECT_THAT(desktop.events(), testing::ElementsAre(R"(__window{"event":"did-finish-load","winId":0})",
                                                            R"(__window{"event":"closed","winId":0})"));
-        EXPECT_EQ(CO_TRY(co_await open(0, "http://localhost:1/")), "");
+        EXPECT_EQ(CO_TRY(co_await open(0, site)), "");
         EXPECT_TRUE(desktop.windows.contains("plugin-ui-2"));
 
         auto follow = desktop.windows.at("plugin-ui-2").world.open_link;
-        for (auto link : {"http://localhost:1/a", "http://localhost:1/b", "https://example.org/"})
+        for (auto link : {site + "a", site + "b", std::string("https://example.org/")})
             follow("plugin-ui-2", link);
         co_await until([&] { return desktop.windows.contains("plugin-ui-4"); });
-        EXPECT_EQ(desktop.windows.at("plugin-ui-3").page, "http://localhost:1/a");
+        EXPECT_EQ(desktop.windows.at("plugin-ui-3").page, site + "a");
         EXPECT_EQ(desktop.opened_with_system, std::vector<std::string>{"https://example.org/"});
         co_await plugins.stop("demo");
         EXPECT_TRUE(desktop.windows.empty());
@@ -95,8 +99,7 @@ TEST_F(PluginWindowTest, ScriptsRunOnlyInItsOwnPages) {
         CO_TRY(co_await plugins.start(install("demo")));
         page = desktop.pages["Plugin demo"];
         auto own = CO_TRY(co_await page->call_blocking("http.listen", {{"port", 0}}))["value"]["port"];
-        auto stranger = TcpListener::listen(runtime, "127.0.0.1:0", [](auto) {});
-        for (auto port : {stranger->port(), own.get<std::uint16_t>()}) {
+        for (auto port : {server.port(), own.get<std::uint16_t>()}) {
             CO_TRY(co_await open(1, "http://localhost:" + std::to_string(port) + "/a"));
             EXPECT_EQ(CO_TRY(co_await act(1, "eval", {{"code", "a()"}})), "");
             co_await runtime.sleep_for(milliseconds(50));
@@ -111,7 +114,7 @@ TEST_F(PluginWindowTest, ItsPagesAskTheUserAndWait) {
     run([&]() -> Task<> {
         CO_TRY(co_await plugins.start(install("demo")));
         page = desktop.pages["Plugin demo"];
-        CO_TRY(co_await open(3, "http://localhost:1/"));
+        CO_TRY(co_await open(3, site));
         auto address = plugins.find("demo")->questions;
         auto path = address.substr(address.find("/ask/"));
         auto ask = [&](std::string place, std::string kind) -> Task<std::string> {
@@ -138,8 +141,8 @@ TEST_F(PluginWindowTest, WhoWantsTooMuchWaits) {
         CO_TRY(co_await plugins.start(install("demo")));
         page = desktop.pages["Plugin demo"];
         auto start = runtime.now();
-        for (int number = 1; number <= 20; ++number) CO_TRY(co_await open(number, "http://localhost:1/"));
-        EXPECT_EQ(CO_TRY(co_await open(21, "http://localhost:1/")), "Zu viele Fenster");
+        for (int number = 1; number <= 20; ++number) CO_TRY(co_await open(number, site));
+        EXPECT_EQ(CO_TRY(co_await open(21, site)), "Zu viele Fenster");
         EXPECT_GT(runtime.now() - start, seconds(3));
 
         // It opens a new one for each that the user closes.
@@ -148,7 +151,7 @@ TEST_F(PluginWindowTest, WhoWantsTooMuchWaits) {
         for (int number = 21; number <= 32; ++number) {
             close_one();
             desktop.windows.erase(desktop.windows.begin());
-            opened += CO_TRY(co_await open(number, "http://localhost:1/")).empty();
+            opened += CO_TRY(co_await open(number, site)).empty();
         }
         EXPECT_EQ(opened, 10);
         co_return Result<>();

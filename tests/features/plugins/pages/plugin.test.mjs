@@ -148,6 +148,14 @@ test('windows open with their page and close when the program says so', async ()
   await window.loadURL('http://localhost:1/#/more');
   assert.equal(window.webContents.isLoading(), false);
   program.calls.pop();
+  const open = program.answers['window.open'];
+  for (const [code, address] of [['EIO', 'http://localhost:1/#/more'], ['ERR_CONNECTION_REFUSED', 'http://localhost:2/']]) {
+    program.answers['window.open'] = () => program.refuse(code);
+    await assert.rejects(window.loadURL('http://localhost:2/'), { code });
+    assert.equal(window.webContents.getURL(), address);
+    program.calls.pop();
+  }
+  program.answers['window.open'] = open;
   assert.deepEqual(program.asked(), [
     [
       'window.open',

@@ -81,8 +81,10 @@ export class BrowserWindow extends EventEmitter {
         options: withoutMissing({ title: this.title, show: this.visible, ...options }),
       });
     } catch (error) {
-      Object.assign(this, { address: before, opened: wasOpen, loading: false });
-      this.webContents.emit('did-stop-loading');
+      if (error.code !== 'ERR_CONNECTION_REFUSED') {
+        Object.assign(this, { address: before, opened: wasOpen, loading: false });
+        this.webContents.emit('did-stop-loading');
+      } // else the window is there, with a page that tells the user
       throw error;
     }
   }
