@@ -21,19 +21,18 @@ constexpr std::uintmax_t left_for_others = 100
                                            << 20;  // of the disk, so that the user's settings can be saved
 
 std::unexpected<Error> no_access(const fs::path& path) {
-    return fail(
-        "EACCES: Zugriff außerhalb des Plugin-Ordners verweigert, '" + valid_text(path.string()) + "'",
-        "EACCES");
+    return fail("EACCES: Zugriff außerhalb des Plugin-Ordners verweigert, '" + path_for_plugin(path) + "'",
+                "EACCES");
 }
 
-// The system's error as plugins know it: "ENOENT: No such file or directory, '/a/b'".
+// The system's error as plugins know it: "ENOENT: No such file or directory, '\a\b'".
 std::unexpected<Error> file_error(int error, const fs::path& path, std::string text = {}) {
     std::string_view code = error == ENOENT                     ? "ENOENT"
                             : error == EACCES || error == EPERM ? "EACCES"
                             : error == EEXIST                   ? "EEXIST"
                                                                 : "EIO";
     if (text.empty()) text = std::generic_category().message(error);
-    return fail(std::string(code) + ": " + text + ", '" + valid_text(path.string()) + "'", code);
+    return fail(std::string(code) + ": " + text + ", '" + path_for_plugin(path) + "'", code);
 }
 
 // A path that the plugin has named: as it is shown, and where it really is.

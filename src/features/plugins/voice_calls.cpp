@@ -5,6 +5,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "features/plugins/connection_calls.h"
+#include "features/plugins/paths.h"
 #include "features/voice/voice.h"
 #include "runtime/one_for_all.h"
 #include "session/node_ids.h"
@@ -112,7 +113,7 @@ Task<Json> send_sound(Voice& voice, PluginCall call) {
             if (stop.stop_requested()) return {};
             auto file = TRY(file_to_read(files, arguments, "filePath"));
             std::error_code error;
-            if (!fs::is_regular_file(file, error)) return fail("Datei fehlt: " + valid_text(file.string()));
+            if (!fs::is_regular_file(file, error)) return fail("Datei fehlt: " + path_for_plugin(file));
             return engine.play_transmit_sound(
                 file, clamp_finite(number_at(arguments, "volume").value_or(1), 0.0, 1.0),
                 flag_at(arguments, "hearLocal", true), flag_at(arguments, "muteMic"), stop);

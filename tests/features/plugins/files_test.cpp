@@ -77,9 +77,11 @@ TEST_F(PluginFilesTest, ReadAndWriteOnlyWhereThePluginMay) {
     EXPECT_EQ(content("plugins/Demo/sub/d.txt"), "new");
     EXPECT_EQ(content("new.txt"), "none");
     EXPECT_EQ(content("secret.txt"), "old");
-    EXPECT_EQ(
-        call_plugin_files(files, "fs.readFile", {{"path", "../x"}}).error().text,
-        "EACCES: Zugriff außerhalb des Plugin-Ordners verweigert, '" + (root / "plugins/x").string() + "'");
+    EXPECT_EQ(call_plugin_files(files, "fs.readFile", {{"path", "../x"}}).error().text,
+              "EACCES: Zugriff außerhalb des Plugin-Ordners verweigert, '" +
+                  path_for_plugin(root / "plugins/x") + "'");
+    EXPECT_EQ(call_plugin_files(files, "fs.readFile", {{"path", "sub/x"}}).error().text,
+              "ENOENT: No such file or directory, '" + path_for_plugin(folder) + "\\sub\\x'");
 }
 
 TEST_F(PluginFilesTest, TheClientsOwnFilesStayWhateverThePluginTries) {

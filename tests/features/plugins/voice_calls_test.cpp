@@ -1,5 +1,6 @@
 #include "features/plugins/voice_calls.h"
 
+#include "features/plugins/paths.h"
 #include "features/voice/voice_program.h"
 #include "voice/wav.h"
 
@@ -103,7 +104,7 @@ TEST_F(PluginVoiceTest, ItsSoundsEndWithIt) {
     for (auto name : {" ", "nothing", "../secret"})
         EXPECT_EQ(call("playSound", {{"file", name}}), "Sound not found: " + std::string(name));
     EXPECT_EQ(call("playTransmitSound", {{"filePath", "no.wav"}}),
-              "Datei fehlt: " + (plugin->files.folder / "no.wav").string());
+              "Datei fehlt: " + path_for_plugin(plugin->files.folder / "no.wav"));
     EXPECT_THAT(call("playTransmitSound", {{"filePath", "../secret.wav"}}), testing::StartsWith("EACCES"));
     EXPECT_FALSE(is_heard());
 
