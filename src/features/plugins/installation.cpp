@@ -24,7 +24,7 @@ std::vector<fs::path> folders_in(const fs::path& parent) {
 }
 
 // Archives often hold one folder with all the rest.
-fs::path folder_with_manifest(const fs::path& folder) {
+Result<fs::path> folder_with_manifest(const fs::path& folder) {
     std::error_code ignored;
     auto has_manifest = [&](const fs::path& each) {
         return fs::is_regular_file(each / "manifest.json", ignored);
@@ -32,7 +32,8 @@ fs::path folder_with_manifest(const fs::path& folder) {
     if (has_manifest(folder)) return folder;
     auto inner = folders_in(folder);
     auto found = std::ranges::find_if(inner, has_manifest);
-    return found == inner.end() ? folder : *found;
+    if (found == inner.end()) return fail("failure.pluginNoManifest");
+    return *found;
 }
 
 // A file, or a folder with all its files and folders. They can be written afterwards, whatever they were.
@@ -89,7 +90,7 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     std::unique_ptr<StagedPlugin> staged(new StagedPlugin(plugins));
     if (fs::is_directory(source, error)) {
         if (is_within(source, plugins)) return fail("failure.pluginFormat");  // it would hold itself
-        auto found = folder_with_manifest(source);
+        auto found = TRY(folder_with_manifest(source));
         TRY(read_plugin_manifest(found));  // before all is copied
         TRY(copy_files(found, staged->staging));
         staged->folder = staged->staging;
@@ -99,7 +100,7 @@ Result<std::unique_ptr<StagedPlugin>> StagedPlugin::from(const fs::path& plugins
     if (lower_extension(source) != ".zip") return fail("failure.pluginFormat");
     if (auto unpacked = unpack_archive(source, staged->staging, limits); !unpacked)
         return fail("failure.pluginArchive", {{"reason", unpacked.error()}});
-    staged->folder = folder_with_manifest(staged->staging);
+    staged->folder = TRY(folder_with_manifest(staged->staging));
     staged->manifest = TRY(read_plugin_manifest(staged->folder));
     return staged;
 }

@@ -154,6 +154,7 @@ TEST_F(PluginInstallationTest, WhatIsRefusedChangesNothing) {
              {make_archive({{"manifest.json", manifest("demo", "2")}}, archive_write_set_format_pax),
               "kein Archiv"},
              {make_archive({{"a.js", ""}}), "manifest.json nicht lesbar"},
+             {make_archive({{"a/b/manifest.json", manifest("demo", "2")}}), "weder ganz oben noch"},
              {whole, "fehlt seine Datei"},
              {make_archive({{"manifest.json", manifest("../x", "2")}}), "Ungültige Plugin-ID"}}) {
         auto refused = install(bytes);
