@@ -73,6 +73,20 @@ Result<> take_over(const fs::path& old, const fs::path& folder) {
     return {};
 }
 
+// An error when some of it could not be deleted. Folders that the user has closed himself are open
+// afterwards.
+Result<> open_for_removal(const fs::path& folder) {
+    std::error_code error;
+    if (!fs::is_directory(fs::symlink_status(folder, error))) return {};
+    fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add, error);
+    const bool is_empty = fs::is_empty(folder, error);
+    if (!error && !is_empty && ::access(folder.c_str(), W_OK | X_OK) != 0)
+        error = {errno, std::generic_category()};
+    if (error) return fail(valid_text(folder.filename().string()) + ": " + error.message());
+    for (auto& inner : folders_in(folder)) TRY(open_for_removal(inner));
+    return {};
+}
+
 }  // namespace
 
 StagedPlugin::StagedPlugin(const fs::path& plugins)
@@ -138,16 +152,17 @@ Result<std::optional<InstalledPlugin>> replaced_plugin(const std::vector<Install
 }
 
 Result<> remove_plugin_folder(const fs::path& folder) {
-    // At once: a program that is killed meanwhile leaves no half of it.
+    if (auto open = open_for_removal(folder); !open)
+        return fail("failure.pluginRemove", {{"reason", open.error()}});
+    // At once: nobody ever meets half of it. What is left after a kill goes at the next start.
     auto aside = folder.parent_path() / (staging_name + random_hex(16));
     std::error_code error;
     fs::rename(folder, aside, error);
     if (error == std::errc::no_such_file_or_directory) return {};
-    if (!error) fs::remove_all(aside, error);
-    if (!error) return {};
-    std::error_code ignored;
-    fs::rename(aside, folder, ignored);
-    return fail("failure.pluginRemove", {{"reason", error.message()}});
+    if (error) return fail("failure.pluginRemove", {{"reason", error.message()}});
+    fs::remove_all(aside, error);
+    if (error) log_warning("[plugins] left until the next start: " + aside.string() + ": " + error.message());
+    return {};
 }
 
 void finish_plugin_changes(const fs::path& plugins) {

@@ -261,6 +261,32 @@ TEST_F(PluginInstallationTest, NothingTakesThePlaceOfAPluginUnasked) {
     EXPECT_TRUE(ask("plugins:install-from-url", offer)) << "its own next version";
 }
 
+// The administrator may delete everything, so somebody else tries.
+TEST(PluginRemoval, APluginStaysWholeOrIsGone) {
+    TemporaryFolder folder;
+    constexpr uid_t nobody = 65534;
+    const auto plugins = folder.path / "plugins", foreign = plugins / "foreign/z", own = plugins / "own/a";
+    for (auto& place : {foreign, own}) {
+        fs::create_directories(place);
+        ASSERT_TRUE(write_file(place / "x", ""));
+        ASSERT_TRUE(write_file(place.parent_path() / "manifest.json", ""));
+    }
+    const bool is_administrator = ::geteuid() == 0;
+    for (auto& place : {folder.path, plugins, foreign.parent_path(), own.parent_path(), own})
+        ASSERT_TRUE(!is_administrator || ::chown(place.c_str(), nobody, nobody) == 0);
+    fs::permissions(own, fs::perms(0500));
+    EXPECT_EXIT(
+        {
+            if (is_administrator && ::setuid(nobody) != 0) std::_Exit(2);
+            const bool stays = !remove_plugin_folder(plugins / "foreign");
+            std::_Exit(remove_plugin_folder(plugins / "own") && stays == is_administrator ? 0 : 1);
+        },
+        testing::ExitedWithCode(0), "");
+    if (is_administrator)
+        EXPECT_EQ(names_in(plugins / "foreign"), (std::vector<std::string>{"manifest.json", "z"}));
+    EXPECT_FALSE(fs::exists(plugins / "own"));
+}
+
 // An update again and again, killed at another moment each time, and then the end of the plugin.
 TEST(PluginUpdate, AKillLeavesOneVersionWhole) {
     TemporaryFolder folder;
